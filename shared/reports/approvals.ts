@@ -3,6 +3,7 @@ import type { Shift } from '../cash/rows.ts'
 import { groupBy } from '../core/groups.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
+import type { Engagement } from '../orders/rows.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { ApprovalAction, ApprovedNeed } from '../state/command.ts'
 import type { AuditRow, State } from '../state/model.ts'
@@ -32,19 +33,38 @@ function shiftFinder({ shifts }: Pick<State, 'shifts'>) {
   }
 }
 
-/** Why, as it was said for what the manager allowed: it stands on whatever row that wrote. */
-function reasonOf(state: State, { id, refId, at }: AuditRow, receipt: ReceiptRow | undefined): string {
-  if (receipt?.type === 'REFUND') return receipt.reason ?? ''
-  const details = receipt ? [receipt.ticketDiscountDetail, ...receipt.lines.map((line) => line.discountDetail)] : []
-  const written: ReadonlyArray<object | undefined> = [
+/** What was taken off a receipt or an order at that time. */
+function discountsAt(at: string, receipt: ReceiptRow | undefined, order: Engagement | null) {
+  if (receipt?.type === 'SALE' && receipt.at === at) {
+    return [receipt.ticketDiscountDetail, ...receipt.lines.map((line) => line.discountDetail)]
+  }
+  return order && (order.updatedAt ?? order.createdAt) === at ? order.lines.map((line) => line.discountDetail) : []
+}
+
+const TAKEN_OFF: readonly unknown[] = ['discount', 'comp', 'restricted']
+
+/**
+ * Why, as it was said for what the manager allowed. It stands on a row that the command wrote: those of another time, though
+ * about the same receipt or order, have reasons of their own.
+ */
+function reasonOf(state: State, { id, refId, at }: AuditRow, actions: readonly ApprovedNeed[], receipt?: ReceiptRow) {
+  const order = findEngagement(state, refId)
+  const [discount] = actions.filter(({ action }) => TAKEN_OFF.includes(action))
+  const detail =
+    discount &&
+    discountsAt(at, receipt, order).find((row) => row?.name && Boolean(row.comp) === (discount.action === 'comp'))
+  const rows: ReadonlyArray<{ at: string; reasonId?: string | null; reason?: string } | null | undefined> = [
+    receipt?.type === 'REFUND' ? receipt : null,
     rowById(state.voids, `${id}:void`),
     receipt && rowById(state.ticketPayments, `${receipt.id}:back1`),
-    rowById(state.valueReceipts, refId) ?? rowById(state.valueReceipts, id),
-    findEngagement(state, refId)?.log.find((event) => event.at === at),
+    rowById(state.valueReceipts, id) ?? rowById(state.valueReceipts, refId),
+    order?.log.find((event) => event.at === at),
     rowById(state.ticketPayments, id),
+    rowById(state.cashMovements, id),
+    rowById(state.paymentCorrections, id),
   ]
-  const reasons = written.map((row) => (row && 'reason' in row ? String(row.reason ?? '') : ''))
-  return details.find((detail) => detail?.name)?.name ?? reasons.find(Boolean) ?? ''
+  const row = rows.find((each) => each?.at === at && each.reason)
+  return { reasonId: (detail ?? row)?.reasonId ?? null, reason: detail?.name ?? row?.reason ?? '' }
 }
 
 function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) {
@@ -56,6 +76,9 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
   const named = receipt?.shiftId ?? closed?.id ?? ticket?.shiftId
   const covering = named ? undefined : shiftAt(row)
   const shiftId = named ?? covering?.id ?? null
+  const actions = (approval.actions as Array<ApprovalAction | ApprovedNeed>).map(
+    (action): ApprovedNeed => (typeof action === 'string' ? { action } : { ...action }),
+  )
   return {
     id: row.id,
     at: row.at,
@@ -68,10 +91,10 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
     requesterName: staffNameOf(state, actor),
     approverId: approval.staffId,
     approverName: staffNameOf(state, approval.staffId),
-    actions: (approval.actions as Array<ApprovalAction | ApprovedNeed>).map((action) =>
-      typeof action === 'string' ? { action } : { ...action },
-    ),
-    reason: closed?.differenceReason ?? reasonOf(state, row, receipt),
+    actions,
+    ...(closed?.differenceReason === undefined
+      ? reasonOf(state, row, actions, receipt)
+      : { reasonId: null, reason: closed.differenceReason }),
     deviceId: row.deviceId ?? null,
     offline: approval.offline === true,
     self: approval.self === true || approval.staffId === actor,

@@ -157,15 +157,23 @@ describe('approvals', () => {
     const discount = { type: 'percent' as const, value: 35, name: 'Regular' }
     const sale = { ...sell('one', [coffee], 20_000, { discount }), actor: 'ana', approval }
     const refund = { saleId: 'one', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
-    const state = run(shop(), sale, {
-      ...command('sale.refund', refund),
-      approval: { ...approval, actions: ['refund'] },
-    })
+    const later = '2026-03-02T05:00:00.000Z'
+    const state = run(
+      shop({ customers: [{ id: 'budi', name: 'Budi', active: true }] as State['customers'] }),
+      sale,
+      // Another customer has nothing to do with why its price was lower.
+      {
+        ...command('sale.setCustomer', { saleId: 'one', customerId: 'budi' }, { at: later, actor: 'ana' }),
+        approval: { ...approval, actions: ['customer'] },
+      },
+      { ...command('sale.refund', refund), approval: { ...approval, actions: ['refund'] } },
+    )
     const { approvals } = salesBreakdown(state)
-    expect(approvals.totals).toEqual({ count: 2, offline: 2, self: 1 })
+    expect(approvals.totals).toEqual({ count: 3, offline: 3, self: 1 })
     const on = (day: string) => salesBreakdown(state, { from: day, to: day }).approvals.totals.count
-    expect([on('2026-03-01'), on('2026-03-02')]).toEqual([0, 2])
+    expect([on('2026-03-01'), on('2026-03-02')]).toEqual([0, 3])
     expect(approvals.rows.map((row) => [row.reason, row.requesterName, row.self]).sort()).toEqual([
+      ['', 'Ana', false],
       ['Cold', 'Owner', true],
       ['Regular', 'Ana', false],
     ])

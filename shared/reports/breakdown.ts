@@ -60,6 +60,7 @@ function refundRow(state: State, refund: RefundRow, staffId: string) {
     originalAt: (original && writtenAt(original)) || null,
     staffId,
     staffName: staffNameOf(state, staffId),
+    reasonId: refund.reasonId ?? null,
     reason: refund.reason ?? '',
     itemCount: roundQuantity(count),
     total: amountOf(refund.total, 'sale.total'),

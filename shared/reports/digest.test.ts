@@ -114,11 +114,15 @@ it('names who gave guests back what they had paid too much, and their payments a
     shop(),
     command('ticket.save', { id: 't', lines }, { at }),
     command('ticket.pay', { ticketId: 't', methodId: 'qris', amount: 50_000, verified: true }, { at }),
-    sell('a', at, { ticketId: 't', payments: [], givesBack: 'Cold' }),
+    sell('a', at, {
+      ticketId: 't',
+      payments: [],
+      givesBack: { reasonId: 'void-long-wait', reason: 'Menunggu terlalu lama' },
+    }),
   )
   const text = textOf(state).replaceAll('\u00a0', ' ')
   expect(text).toContain('*Payments*\n- QRIS: Rp 25.000\n')
-  expect(text).toContain('*Shares given back to guests*\n- Rp 25.000 — Owner · Cold')
+  expect(text).toContain('*Shares given back to guests*\n- Rp 25.000 — Owner · Waited too long')
 })
 
 it('compares with the same weekdays since the shop opened', () => {

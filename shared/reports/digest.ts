@@ -260,10 +260,10 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
         .map(({ staffId, self }) => ({ staff: personOf(state, staffId), count: self })),
     },
     ...(breakdown.sharesBack.length && {
-      sharesBack: breakdown.sharesBack.map(({ staffId, reason, amount }) => ({
-        staff: personOf(state, staffId),
-        reason,
-        amount,
+      sharesBack: breakdown.sharesBack.map((row) => ({
+        staff: personOf(state, row.staffId),
+        ...reasonText(state, row, 'void'),
+        amount: row.amount,
       })),
     }),
     ...(unsold.length && { keyItemsUnsold: unsold }),

@@ -18,6 +18,7 @@ export function sharesGivenBack(state: State, { nearDay, keep }: Omit<Selection,
     staffName: staffNameOf(state, actor),
     methodId,
     method: name,
+    reasonId: ('reasonId' in row && row.reasonId) || null,
     reason: 'reason' in row ? row.reason : '',
     amount: amount + tip,
   }))

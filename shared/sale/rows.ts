@@ -63,7 +63,7 @@ export interface SalePayload {
   expectedVersion?: string
   expectedPaid?: number
   /** Why its guests, who have paid more than it comes to by now, get the difference back. Older tills say only that. */
-  givesBack?: string | true
+  givesBack?: string | ReasonSpec | true
   /** What stood on the ticket then: the other lines were added as the guests paid. */
   changedFrom?: {
     lines: Array<Pick<BasketLine, 'id' | 'quantity'>>

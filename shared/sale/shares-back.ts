@@ -1,5 +1,6 @@
+import { reasonGiven } from '../accounts/named.ts'
 import { sum } from '../core/money.ts'
-import { assertArray, assertMoney, isPlainObject, optionalText } from '../core/validate.ts'
+import { allowKeys, assertArray, assertMoney, isPlainObject, optionalText } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPart, TicketPartRefund } from '../tickets/rows.ts'
 import { billOf } from './held-parts.ts'
@@ -43,6 +44,12 @@ type Trail = Pick<TicketPart, 'shiftId' | 'staffId' | 'actor' | 'deviceId' | 'at
 
 const MAX_REASON = 300
 
+/** Older tills say it in words alone, or not at all. */
+function whyBack(given: SalePayload['givesBack']): { reason: string; reasonId?: string } {
+  if (isPlainObject(given)) return reasonGiven(allowKeys(given, ['reasonId', 'reason'], 'data.givesBack'))
+  return { reason: given === true ? '' : optionalText(given, 'data.givesBack', { max: MAX_REASON }).trim() }
+}
+
 /** As much of the shares goes back in cash as is too much: what is left of the last one pays as its guest had paid. */
 export function sharesBack(
   state: State,
@@ -54,8 +61,8 @@ export function sharesBack(
 ) {
   const held = sum(parts, (part) => part.amount)
   const there = moneyThere(payments)
-  const reason = givesBack === true ? '' : optionalText(givesBack, 'data.givesBack', { max: MAX_REASON }).trim()
-  const isWanted = there > 0 || givesBack === true || reason !== ''
+  const why = whyBack(givesBack)
+  const isWanted = there > 0 || givesBack === true || why.reason !== ''
   const over = (shares: number) => (isWanted ? sharesOver(shares, due, there) : 0)
   // Guests who paid a till without its network are gone, with whatever change they had.
   const isTaken = there > 0 || offlineAt !== undefined
@@ -86,7 +93,7 @@ export function sharesBack(
     const { id: methodId, name, type } = cash
     const money = isWhole ? partBack(part, cash) : { methodId, name, type, amount: less }
     const place = { ticketId, storeId, ...trail }
-    return [{ id: `${saleId}:back${at + 1}`, kind: 'refund', refundOf: id, ...place, ...money, reason }]
+    return [{ id: `${saleId}:back${at + 1}`, kind: 'refund', refundOf: id, ...place, ...money, ...why }]
   })
   // Whoever makes the sale had read of it, and hands it out.
   const amount = sum(rows, ({ amount, tip = 0 }) => amount + tip)

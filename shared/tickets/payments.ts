@@ -1,3 +1,4 @@
+import { reasonGiven } from '../accounts/named.ts'
 import { fail } from '../core/errors.ts'
 import { percentOf } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -51,7 +52,7 @@ export const TICKET_PAY_KEYS = [
   'tipStaff',
   'moneyId',
 ] as const
-const REFUND_KEYS = ['id', 'paymentId', 'methodId', 'reason', 'shiftId', 'storeId'] as const
+const REFUND_KEYS = ['id', 'paymentId', 'methodId', 'reason', 'reasonId', 'shiftId', 'storeId'] as const
 
 const MAX_REFERENCE = 120
 const MAX_PAYER = 40
@@ -243,6 +244,7 @@ export interface PartReturn {
   paymentId: string
   methodId?: string | null
   reason: string
+  reasonId?: string | null
   shiftId?: string | null
   storeId?: string
 }
@@ -272,8 +274,6 @@ export function refundTicketPayment(state: State, command: Command<PartReturn>):
   const id = newPaymentId(state, command)
   const part = returnedPart(state, data.paymentId)
   const method = returningMethod(state, data.methodId ?? part.methodId)
-  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
-  if (!reason) fail('INVALID_STRING', 'data.reason is required')
   return append(state, {
     id,
     kind: 'refund',
@@ -281,7 +281,7 @@ export function refundTicketPayment(state: State, command: Command<PartReturn>):
     ticketId: part.ticketId,
     storeId: part.storeId,
     ...partBack(part, method),
-    reason,
+    ...reasonGiven(data),
     ...trail(state, command, part.storeId),
   })
 }

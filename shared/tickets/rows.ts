@@ -78,6 +78,7 @@ export interface TicketPartRefund extends PartBase {
   kind: 'refund'
   refundOf: string
   reason: string
+  reasonId?: string
 }
 
 export type TicketPayment = TicketPart | TicketPartRefund

@@ -1,6 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { completesOnTap, type PayTrigger } from '../../shared/sale/payment-rules.ts'
+import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client, LeaveQuestion } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
@@ -51,7 +52,7 @@ export interface CheckoutDeps extends CompletionDeps {
   /** A share that a cashier had ticked by mistake. */
   unseePart(partId: string, then: () => void): void
   /** Asks why guests get back what they had paid of it. */
-  askWhyBack(amount: number, then: (reason: string) => unknown): void
+  askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void
 }
 
 export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {

@@ -8,6 +8,7 @@ import type {
   LineShare,
   PaymentInput,
   PricedBasket,
+  ReasonSpec,
   SalePayload,
   SplitPart,
 } from '../../shared/sale/rows.ts'
@@ -84,7 +85,7 @@ export interface PaySession {
   /** Others have paid or closed this order, and the sheet says so. */
   isOver?: boolean
   /** Why guests of the ticket get back what they have paid too much. */
-  givesBack?: string
+  givesBack?: ReasonSpec | string
   externalRef: string
   printReceipt: boolean
   /** What its payments may ask beside their amounts. */

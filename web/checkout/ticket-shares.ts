@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isOnWord } from '../../shared/payments/came.ts'
 import { partCommands, paysOut, type ShareRow } from '../../shared/sale/payment-rules.ts'
+import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { partBack } from '../../shared/sale/shares-back.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
@@ -110,11 +111,11 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   }
 
   /** Whoever may not hand it out alone reads that before they look for a reason. */
-  function askWhyBack(amount: number, then: (reason: string) => unknown): void {
+  function askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void {
     const title = t('payBack.cash', { amount: client.money(amount) })
     const words = client.role() === 'cashier' && notice(t('approval.title'), 'warn')
     const options = { title, notice: words, submit: title, over: true } as const
-    askReason('void', options, ({ reason }) => then(reason))
+    askReason('void', options, then)
   }
 
   const neverCame = ({ amount, name: method }: TicketPart): string =>
@@ -145,9 +146,14 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const unseen = isOnWord(share) && switchRow({ label, name: 'unseen', help: neverCame(share) })
     const backRows = html`${unseen}<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
     const amount = client.money(handedOver(back))
-    askReason('void', { title, notice: backRows, submit: title, amount }, async ({ reason }, { unseen } = {}) => {
-      if (unseen) return unsee(share, reason)
-      const data = { id: client.uid(), methodId: method.id, ...undoing(share, reason) }
+    askReason('void', { title, notice: backRows, submit: title, amount }, async (why, { unseen } = {}) => {
+      if (unseen) return unsee(share, why.reason)
+      const data = {
+        id: client.uid(),
+        methodId: method.id,
+        ...undoing(share, why.reason),
+        reasonId: why.reasonId ?? null,
+      }
       await client.command('ticket.refundPayment', data)
       sheetDone(client, `${t('ticketPay.refunded')} · ${waysText(client, back)}`)
     })
