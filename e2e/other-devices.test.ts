@@ -86,7 +86,7 @@ test('while the shop server is down and its proxy answers for it, a till opens, 
   await expect.poll(shop.receiptNumbers, { timeout: 60_000 }).toEqual(numbers)
 })
 
-test('a phone joins for a waiter, who knows the guests and takes no money, and becomes a till once their order is saved', async () => {
+test('a phone joins for a waiter, who knows the guests and takes no money; made a till, it ends its payment before it is a phone again', async () => {
   await shop.upsert('customers', { id: 'rina', name: 'Rina Dewi' })
   const { code } = await shop.ask('POST', 'api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
   const { page: phone } = await open(PHONE)
@@ -104,11 +104,18 @@ test('a phone joins for a waiter, who knows the guests and takes no money, and b
 
   const { devices } = await shop.ask('GET', 'api/fleet')
   const { id: deviceId } = (devices as Array<{ id: string }>).at(-1) ?? {}
-  await shop.ask('POST', 'api/devices/profile', { deviceId, profile: 'till' })
-  await phone.getByRole('button', { name: /^Save/ }).click()
-  await phone.getByLabel('Ticket name').fill('Table 4')
-  await confirm(phone, 'Save')
+  const becomes = (profile: string) => shop.ask('POST', 'api/devices/profile', { deviceId, profile })
+  const known = await shop.receiptNumbers()
+  await becomes('till')
   await says(phone, 'This device is now: Till')
+  await phone.getByRole('button', { name: /^Charge/ }).click()
+  await becomes('waiter')
+  // It hears the shop meanwhile.
+  await phone.waitForResponse(/api\/bootstrap/)
+  await confirm(phone, 'Confirm payment')
+  await confirm(phone, 'New sale')
+  await says(phone, 'This device is now: Waiter’s phone')
   await tapItem(phone, 'Es teh')
-  await payCash(phone)
+  expect(await phone.getByRole('button', { name: /^Charge/ }).count()).toBe(0)
+  expect(await shop.receiptNumbers()).toHaveLength(known.length + 1)
 })

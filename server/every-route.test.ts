@@ -149,7 +149,6 @@ const ASKED_BY: Record<string, string> = {
   'GET /api/bootstrap': 'waiter kitchen display',
   'POST /api/commands': 'waiter kitchen display',
   'POST /api/fleet/report': 'waiter kitchen display',
-  'POST /api/devices/profile/ready': 'waiter kitchen display',
   'GET /api/notices': 'waiter kitchen display',
   'GET /api/app/latest': 'waiter kitchen display',
   'POST /api/staff/grant': 'waiter kitchen',

@@ -77,10 +77,9 @@ function serverOf(shop: Shop, store?: Store) {
     return endOf(secret) ? null : principal
   }
 
-  function askerOf({ kind, deviceId = '' }: Principal): Who {
+  function askersOf({ kind, deviceId = '' }: Principal): readonly Who[] {
     const device = kind === 'device' && shop.devices.get(deviceId)
-    const { profile = 'till' } = device ? profilesNow(shop, device) : {}
-    return profile === 'till' ? kind : profile
+    return device ? profilesNow(shop, device).map((profile) => (profile === 'till' ? kind : profile)) : [kind]
   }
 
   function admitted(who: readonly Who[], token: string): Principal {
@@ -94,10 +93,11 @@ function serverOf(shop: Shop, store?: Store) {
       const code = token ? 'SESSION_INVALID' : 'UNAUTHORIZED'
       return refuse(401, (secret && endOf(secret)) ?? code, 'You are not signed in')
     }
-    const asker = askerOf(principal)
-    if (who.includes(asker) || (who.includes('owner') && isOwner(shop, principal))) return principal
+    const askers = askersOf(principal)
+    if (askers.some((asker) => who.includes(asker)) || (who.includes('owner') && isOwner(shop, principal)))
+      return principal
     const { status, code, message } = PROFILE_DENIAL
-    return asker !== principal.kind && who.includes('device')
+    return !askers.includes(principal.kind) && who.includes('device')
       ? refuse(status, code, message)
       : refuse(403, 'FORBIDDEN', 'Owner access required')
   }

@@ -23,7 +23,7 @@ test('a device joins as what its code says, and sells nothing there', async () =
   expect(rejected).toMatchObject([{ code: 'DEVICE_PROFILE_FORBIDDEN' }])
 })
 
-test('a till that becomes a waiter’s phone first ends what is under way on it', async () => {
+test('a till that becomes a waiter’s phone ends its payment, and what it had sold counts', async () => {
   const { owner, till, grant, clock, mia } = await office()
   const at = () => new Date(clock.now).toISOString()
   const sell = async () => (await till('POST /api/commands', { commands: [coffee({ grant, at: at() })] }))[1].rejected
@@ -40,12 +40,14 @@ test('a till that becomes a waiter’s phone first ends what is under way on it'
   // Two days without a network: what was sold there counts.
   clock.now += 2_880 * MINUTE
   expect(await sell()).toEqual([])
-  expect(await self()).toMatchObject({ nextProfile: 'waiter', sales: 1 })
-  const late = coffee({ grant, at: at() })
-  clock.now += MINUTE
-  await till('POST /api/devices/profile/ready')
   expect(await self()).toMatchObject({ profile: 'waiter', sales: 0 })
-  clock.now += MINUTE
+  // Guests may stand there, with a code to pay by.
+  const asksProvider = async () => (await till('GET /api/payments/exceptions'))[0]
+  clock.now += 5 * MINUTE
+  expect([await asksProvider(), await sell()]).toEqual([200, []])
+  const late = coffee({ grant, at: at() })
+  clock.now += 6 * MINUTE
+  expect(await asksProvider()).toBe(403)
   expect((await till('POST /api/commands', { commands: [late] }))[1].rejected).toEqual([])
   expect(await sell()).toMatchObject([{ code: 'DEVICE_PROFILE_FORBIDDEN' }])
   // Nothing of then is under way weeks later, whatever time it names.

@@ -13,12 +13,12 @@ import type { Shop } from '../shop.ts'
 import { isOwner } from './accounts/sessions.ts'
 
 /**
- * What each device is for. It may be told otherwise while somebody works on it, or while it has no network: then it goes on as
- * before until nothing is under way there, so that no payment is refused whose money lies on the counter.
+ * What each device is for. It may be told otherwise while somebody works on it, or while it has no network: what it did until it
+ * heard of it counts, and a payment that was open then is ended, so that none is refused whose money lies on the counter.
  */
 
-/** A device that never says that it is ready becomes what it is for all the same. */
-const LATEST_MS = 12 * 3_600_000
+/** So long a payment may still be open on a device that has just heard. */
+const ENDING_MS = 10 * 60_000
 /** What others of its room bring of its work, or a server that was put back asks for again, comes later still. */
 const UNDER_WAY_MS = 7 * 86_400_000
 
@@ -29,11 +29,11 @@ function profileAt({ profile, before }: Device, time: number): DeviceProfile {
   return before && !(before.until !== undefined && before.until < time) ? before.profile : profile
 }
 
-/** What a device is for now, and what it is to become. */
-export function profilesNow(shop: Pick<Shop, 'now'>, device: Device): Pick<Principal, 'profile' | 'nextProfile'> {
-  const profile = profileAt(device, shop.now())
-  return { profile, ...(profile !== device.profile && { nextProfile: device.profile }) }
-}
+/** What a device may ask as: what it is for, and what it was, as long as that may be under way. */
+export const profilesNow = (shop: Pick<Shop, 'now'>, device: Device): readonly DeviceProfile[] => [
+  device.profile,
+  profileAt(device, shop.now()),
+]
 
 /**
  * Whether a device may send something: as what it is for, or as what it was for when that was done. Weeks later nothing of
@@ -51,25 +51,15 @@ export function deviceDecision(
   return decision.ok || !device || isOver ? decision : profileDecision(profileAt(device, Date.parse(at)), request)
 }
 
-function endBefore(shop: Pick<Shop, 'keep'>, device: Device, until: number): void {
-  const { before } = device
-  if (before) shop.keep({ kind: 'device', device: { ...device, before: { ...before, until } } })
-}
-
-/** Who asks, as a device is told about itself: it hears with it what it is to become. */
+/** Who asks, as a device is told about itself: from then on it is what somebody has made of it. */
 export function selfOf(shop: Shop, principal: Principal): Principal {
   const device = principal.kind === 'device' && shop.devices.get(principal.deviceId ?? '')
   if (!device) return principal
-  if (device.before && device.before.until === undefined) endBefore(shop, device, shop.now() + LATEST_MS)
-  const { profile, ...next } = profilesNow(shop, device)
-  return { ...principal, ...(profile !== 'till' && { profile }), ...next }
-}
-
-/** Nothing is under way on the device any more. */
-export function takeUpProfile(shop: Shop, { principal }: Call) {
-  const device = shop.devices.get(principal.deviceId ?? '')
-  if (device && profilesNow(shop, device).nextProfile) endBefore(shop, device, shop.now() - 1)
-  return { ok: true }
+  const { before, profile } = device
+  if (before && before.until === undefined) {
+    shop.keep({ kind: 'device', device: { ...device, before: { ...before, until: shop.now() + ENDING_MS } } })
+  }
+  return { ...principal, ...(profile !== 'till' && { profile }) }
 }
 
 /** The shops whose devices somebody looks after; null for all. */
@@ -87,7 +77,9 @@ export function changeProfile(shop: Shop, call: Call) {
   if (!device?.active || !(shops?.includes(device.storeId) ?? true)) {
     return refuse(404, 'NOT_FOUND', 'This device belongs to no shop of yours')
   }
-  const now = profileAt(device, shop.now())
+  const { before: last } = device
+  // What it never heard of, it never was.
+  const now = last && last.until === undefined ? last.profile : device.profile
   const before = now === profile ? undefined : { profile: now }
   if (device.profile !== profile) shop.keep({ kind: 'device', device: { ...device, profile, before } })
   return { ok: true }

@@ -13,7 +13,7 @@ import type { Device } from '../records.ts'
 import { endKeys, hasKey, issue, open, typedCode } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { isOwner, type Sessions } from './accounts/sessions.ts'
-import { changeProfile, profileIn, profilesNow, shopsLookedAfter, takeUpProfile } from './device-profiles.ts'
+import { changeProfile, profileIn, shopsLookedAfter } from './device-profiles.ts'
 import type { Incidents } from './incidents.ts'
 import { freeName, tillLine, tillsCalled } from './till-names.ts'
 
@@ -169,7 +169,7 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
         name,
         storeId,
         active,
-        ...profilesNow(shop, device),
+        profile: device.profile,
         lastSeenAt: last ? new Date(last.at).toISOString() : null,
         report: last?.report ?? null,
         stale: last !== undefined && shop.now() - last.at > STALE_MS,
@@ -194,7 +194,6 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
     'POST /api/devices/enroll': [['anyone'], enroll],
     'POST /api/fleet/report': [EVERY_DEVICE, report],
     'POST /api/devices/profile': [['owner', 'staff'], (call) => changeProfile(shop, call)],
-    'POST /api/devices/profile/ready': [EVERY_DEVICE, (call) => takeUpProfile(shop, call)],
     'GET /api/fleet': [['owner', 'staff'], fleet],
     'GET /api/notices': [['owner', 'staff', ...EVERY_DEVICE], () => ({ client: {} })],
     'GET /api/app/latest': [['owner', 'staff', ...EVERY_DEVICE], () => ({ bundle: RELEASE, releases: [] })],

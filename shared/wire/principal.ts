@@ -8,7 +8,5 @@ export interface Principal {
   staffId?: string
   /** What a device is for, where it is no till. */
   profile?: DeviceProfile
-  /** What it is to become, once nothing is under way on it. */
-  nextProfile?: DeviceProfile
   [member: string]: unknown
 }

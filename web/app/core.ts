@@ -164,6 +164,8 @@ export function createCore(platform: Platform, late: LateParts) {
     toast,
     errorText,
     now,
+    // Any sheet may be a payment, a refund, or the count of a drawer.
+    isPaying: () => sheets.modalOpen() || adds.to('session').some((watcher) => watcher.holdsMoney?.()),
     channel: platform.channel,
   })
 

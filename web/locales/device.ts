@@ -674,15 +674,9 @@ export const device = {
     fr: 'Montre aux clients leurs achats et le total.',
   },
   'device.profile.saved': {
-    en: '{device}: {name}. It changes as soon as nothing is under way there.',
-    id: '{device}: {name}. Berubah begitu tidak ada pekerjaan yang berjalan di sana.',
-    fr: '{device} : {name}. Le changement se fait dès que plus rien n’y est en cours.',
-  },
-  'device.profile.becomes': { en: 'becomes: {name}', id: 'akan menjadi: {name}', fr: 'devient : {name}' },
-  'device.profile.soon': {
-    en: 'This device becomes: {name}. Finish or save this order first.',
-    id: 'Perangkat ini akan menjadi: {name}. Selesaikan atau simpan dulu pesanan ini.',
-    fr: 'Cet appareil devient : {name}. Terminez ou enregistrez d’abord cette commande.',
+    en: '{device}: {name}. It changes once it is online and nobody is paying there.',
+    id: '{device}: {name}. Berubah begitu perangkat itu online dan tidak ada yang sedang membayar di sana.',
+    fr: '{device} : {name}. Le changement se fait dès qu’il est en ligne et que personne n’y paie.',
   },
   'device.profile.now': {
     en: 'This device is now: {name}',

@@ -22,7 +22,6 @@ export interface FleetDevice {
   storeId?: string
   active?: boolean
   profile?: DeviceProfile
-  nextProfile?: DeviceProfile
   lastSeenAt?: string | null
   report?: { apkVersion?: string | null; model?: string | null; capabilities?: { transports?: object } } | null
   stale?: boolean
@@ -84,7 +83,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   }
 
   function deviceRow(device: FleetDevice): Markup {
-    const { id, name, storeId, active, report, lastSeenAt, profile = 'till', nextProfile } = device
+    const { id, name, storeId, active, report, lastSeenAt, profile = 'till' } = device
     const { apkVersion, model } = report ?? {}
     const app = apkVersion ? t('fleet.version', { version: apkVersion }) : t('fleet.versionUnknown')
     const about = report ? `${app} · ${model || t('fleet.modelUnknown')}` : t('fleet.noReport')
@@ -93,12 +92,11 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     const can = CAPABILITIES.map((key) => `${t(`fleet.cap.${key}`)} ${SIGNS.get(stated.get(key)) ?? '?'}`)
     const { stores } = client.state
     const shop = stores.length > 1 && findById(stores, storeId)?.name
-    const becomes = nextProfile && statusLine(t('device.profile.becomes', { name: purposeName(nextProfile) }), 'warn')
     return listRow({
       ...(active && { action: 'device-purpose', id }),
       leading: uiIcon('device'),
       title: name || report?.model || t('settings.audit.device'),
-      subtitle: html`<b>${purposeName(profile)}</b>${shop && ` · ${shop}`} · ${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}: ${can.join(' · ')}`}${becomes}${flags(device)}`,
+      subtitle: html`<b>${purposeName(profile)}</b>${shop && ` · ${shop}`} · ${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}: ${can.join(' · ')}`}${flags(device)}`,
       trailing: active && statusLine(t('fleet.active')),
       className: 'fleet-device',
       attrs: { 'data-device': id },
@@ -157,7 +155,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   function editPurpose(id: string | undefined): void {
     const device = load().value?.devices?.find((row) => row.id === id)
     if (!device) return
-    const chosen = device.nextProfile ?? device.profile ?? 'till'
+    const chosen = device.profile ?? 'till'
     client.showModal(device.name || t('device.purpose'), purposeField(chosen), (form) => savePurpose(form, device), {
       kind: 'sheet',
       name: 'device-purpose',

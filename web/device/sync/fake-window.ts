@@ -25,6 +25,7 @@ export const UNSEEN = {
   toast: () => undefined,
   errorText: (error) => (error as Error).message,
   now: () => LATER,
+  isPaying: () => false,
   channel: null,
 } satisfies Partial<SyncDeps>
 

@@ -1,3 +1,4 @@
+import { deviceProfileOf } from '../../../shared/access/device-profile.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
@@ -93,6 +94,8 @@ export interface SyncDeps extends EngineRules, Omit<WritesDeps, 'onWorkspaceLost
   toast(message: string): void
   errorText(error: unknown): string
   now(): string
+  /** Somebody may be taking money on this device, or it holds some that no sale counts yet. */
+  isPaying(): boolean
 }
 
 export function createSync(deps: SyncDeps) {
@@ -283,6 +286,11 @@ export function createSync(deps: SyncDeps) {
     })
     const answer = readPull(body, known)
     if (isElsewhere(asked, answer)) throw failure('error.OTHER_SHOP', { code: 'OTHER_SHOP' })
+    const { principal } = answer
+    const profile = deviceProfileOf(principal?.profile)
+    const isOther = principal?.kind === 'device' && profile !== deviceProfileOf(asked.principal?.profile)
+    // A till that was made something else first ends the payment that is open on it.
+    if (isOther && deps.isPaying()) return true
     await readAhead(asked.state)
     const state = answer.state && (await shareAhead(asked.state, answer.state))
     // Whoever tells what changed since the last answer has all that stood in that.
@@ -307,6 +315,7 @@ export function createSync(deps: SyncDeps) {
       return rebuilt({ ...whole, ...withSent(whole, taken, now()) }, { ...answer, state }, now(), deps, ofRoom)
     })
     if (current && state) lastPull = { tag: answer.etag ?? '', state }
+    if (current && isOther) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
     const latest = getEnvelope()
     const early = latest ? relay.waiting(latest) : null
     const conflicts = unchanged || !current ? 0 : (latest?.conflicts?.filter(({ id }) => !early?.has(id)).length ?? 0)
