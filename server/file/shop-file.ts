@@ -28,6 +28,14 @@ const TABLES = `
   create table if not exists found (reading integer, value text, place integer, primary key (reading, value, place)) without rowid;
   create table if not exists asked (id integer primary key, till text, answer text, refused text)`
 
+/**
+ * How new a program must be to write the file, as a number that stands in it. It grows only with a change that an earlier
+ * program couldn't read, or would harm: that one refuses the file then.
+ */
+export const FORM = 1
+export const formOf = (db: Database): number => Number(db.prepare('pragma application_id').get()?.application_id)
+export const setForm = (db: Database): void => db.exec(`pragma application_id = ${FORM}`)
+
 /** Each list of the state has a table of its own. */
 export const tableOf = (list: string): string => `list_${list}`
 export const createList = (db: Database, list: string): void =>
@@ -91,6 +99,11 @@ export function openFile(path: string): Database {
   try {
     if (!existsSync(path)) makeFile(path)
     db = new DatabaseSync(path, { timeout: PATIENCE_MS })
+    if (formOf(db) > FORM) {
+      throw new Error(
+        'a newer version of this program has written it. Start that version; or put the copy that you made before it in its place',
+      )
+    }
     db.exec(TABLES)
     return db
   } catch (error) {

@@ -22,6 +22,7 @@ import { coffee } from '../testing.ts'
 import { backUp } from './backup.ts'
 import { replaced } from './made-file.ts'
 import { askToShutOut } from './revoke.ts'
+import { formOf } from './shop-file.ts'
 import { openStore } from './store.ts'
 
 const DAY = 86_400_000
@@ -309,6 +310,22 @@ test('a copy is made while the shop sells, never in the place of another file, a
   expect(await send(key, sale())).toMatchObject({ status: 200 })
   // A program that was killed leaves its newest changes beside the file that the copy replaces.
   copyFileSync(`${path}-wal`, `${copy}-wal`)
+  path = copy
+  expect((await start().pull(key)).sales).toHaveLength(2)
+})
+
+test('an earlier program refuses a shop that a newer one has written, and changes nothing in it', async () => {
+  const key = await trade()
+  const copy = join(folder, 'copy.db')
+  backUp(copy, path)
+  for (const server of open) server.close()
+  const file = new DatabaseSync(path)
+  file.exec(`pragma application_id = ${formOf(file) + 1}`)
+  file.close()
+  const before = readFileSync(path)
+  expect(() => start()).toThrow('a newer version of this program')
+  expect(() => start(0, true)).toThrow('a newer version of this program')
+  expect(readFileSync(path)).toEqual(before)
   path = copy
   expect((await start().pull(key)).sales).toHaveLength(2)
 })

@@ -16,7 +16,7 @@ import { DamagedRow, isDamage, LEAVE_OUT, OwnerError } from './file-fault.ts'
 import { type ListTable, listTable } from './list-table.ts'
 import { LISTS } from './looked-for.ts'
 import { type ServedFile, serveFile } from './open-file.ts'
-import { isWhole, namesIn, type Sealed, sealed, textIn } from './shop-file.ts'
+import { FORM, formOf, isWhole, namesIn, type Sealed, sealed, setForm, textIn } from './shop-file.ts'
 
 /**
  * The shop in one database: its journal, and what the shop is after the last row of it. Both change together or not at all,
@@ -104,6 +104,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
     assertSound(db)
     if (isUncounted(db)) inOne(() => countAll(db))
     keepCounts(db)
+    if (formOf(db) < FORM) inOne(() => setForm(db))
   } catch (error) {
     const { cause = error } = error as Error
     throw isDamage(cause) ? damagedFile(path, cause) : error
