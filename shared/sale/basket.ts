@@ -255,7 +255,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     isAsOrdered(state) ||
     promised[key] === id ||
     (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
-  const store = saleStore(state, data, path, kept)
+  const store = saleStore(state, data, options.at ?? at, path, kept)
   const entries = assertArray(data.lines, `${path}.lines`, { min: 1, max: MAX_LINES })
   const note = optionalText(data.note, `${path}.note`, { max: 1000 })
   const ext = data.ext == null ? undefined : validateSaleExt(data.ext, `${path}.ext`, {}, { state })

@@ -13,9 +13,11 @@ import type { SalePayload } from './rows.ts'
 /** Whether the guests ordered on a ticket with this store, customer or order type: it is theirs until they pay. */
 export type Kept = (key: 'storeId' | 'customerId' | 'orderTypeId', id: string) => boolean
 
-export function saleStore(state: State, data: SalePayload, path: string, kept: Kept): Store {
+export function saleStore(state: State, data: SalePayload, at: string, path: string, kept: Kept): Store {
   const store = rowNamed('store', state.stores, data.storeId ?? MAIN_STORE, `${path}.storeId`)
-  if (store.active === false && !kept('storeId', store.id)) {
+  // What a till sold without a network before the store was switched off arrives after it.
+  const wasOpen = store.updatedAt !== undefined && Date.parse(at) < Date.parse(store.updatedAt)
+  if (store.active === false && !wasOpen && !kept('storeId', store.id)) {
     fail('STORE_INACTIVE', `${path}.storeId: store "${store.name}" is inactive`)
   }
   return store

@@ -302,8 +302,9 @@ test('what was sold last is told by its time, also where an earlier sale arrives
   const movements = moved([90, 20], [40, -4], [60, -4])
   const state = stocked(movements)
   expect(dormant(state, { storeId: 'main', days: 30, at: AT }).rows).toMatchObject([{ lastSale: ago(40) }])
-  const slots = movements.reduce<PastSlot[]>((known, row) => withMovement(state, known, row), [])
-  expect(slots).toMatchObject([{ lastSale: ago(40), lastReceipt: ago(90) }])
+  const elsewhere = moved([10, -1, { storeId: 'annex' }])
+  const slots = [...movements, ...elsewhere].reduce<PastSlot[]>((known, row) => withMovement(state, known, row), [])
+  expect(slots).toMatchObject([{ lastSale: ago(40), lastReceipt: ago(90) }, { lastSale: ago(10) }])
 })
 
 test('an order is late once its lead time is over; the day’s summary tells what ran out', () => {

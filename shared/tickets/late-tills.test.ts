@@ -347,6 +347,10 @@ test('an open table is served and paid as it began, whatever of its order was sw
   expect(run(state, add(line('coffee'))).tickets[0]?.lines).toHaveLength(2)
   expect(refusal(() => run(state, bill({ orderTypeId: 'box' })))).toContain('ORDER_TYPE_INACTIVE')
   expect(refusal(() => run(state, bill({ ticketId: null })))).toContain('STORE_INACTIVE')
+  // Sold before that, by a till without a network.
+  const coffee = { lines: [line('coffee')], payments: [{ methodId: 'cash', amount: 20_000 }] }
+  const earlier = command('sale.complete', coffee, { at: '2026-03-02T03:00:00.000Z' })
+  expect(run(state, earlier).sales).toHaveLength(1)
   const half = { id: 't', newId: 'n', lines: [{ lineId: 't:line1', quantity: 1 }] }
   expect(run(state, add(line('coffee')), command('ticket.split', half)).tickets).toHaveLength(2)
   expect(refusal(() => run(state, add(line('cake'))))).toContain('ITEM_HIDDEN_FOR_PRICE_LIST')
