@@ -7,14 +7,29 @@ import { ensureInstalled } from './tools.mjs'
 /** Serves the built client with a shop server of its own, on this machine only. */
 
 const OPTIONS = {
+  help: { type: 'boolean', short: 'h' },
   'new-key': { type: 'boolean' },
   'leave-out-damaged': { type: 'boolean' },
   revoke: { type: 'string' },
   backup: { type: 'string' },
 }
 
+const HELP = `
+npm start                            opens the shop on this computer
+npm start -- --backup FILE           copies the whole shop, also while it is open
+npm start -- --new-key               gives the owner another access key
+npm start -- --revoke NAME           shuts out a till that was lost
+npm start -- --leave-out-damaged     repairs a shop whose file a disk has damaged
+
+Before it, as in PORT=4180 npm start:
+PORT         where the shop opens on this computer, instead of 4173
+SHOP_FILE    the file that the shop is in, instead of .data/shop.db
+SHOP_URL     the address at which phones and tablets find it; “none” for none
+`
+
 async function start() {
   const { values: asked } = parseArgs({ options: OPTIONS })
+  if (asked.help) return HELP
   ensureInstalled()
   // Beside a shop that is open, the program that it runs does the work.
   const isAside = asked.backup !== undefined || asked.revoke !== undefined
