@@ -123,5 +123,8 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     schedule()
   }
 
-  return { schedule, freeze, follow }
+  /** Another window of this till may have stored its own. */
+  const isStored = () => !cartChanged(envelope()?.cart, cartOf(page))
+
+  return { schedule, freeze, follow, isStored }
 }

@@ -106,5 +106,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   })
   if (page.defaultView && !platform.bridge.native()) followBrowserBack(page.defaultView, handleBack, sheets.holdsTyped)
   const start = createStart(core, { ...asked, bringShop, applyLanguage: language.applyLanguage })
-  return { client, screens, adds: core.adds, start, bringShop, handleBack }
+  /** Whoever loads the page again finds all of it. */
+  const isAtRest = () => !sheets.modalOpen() && cart.isStored()
+  return { client, screens, adds: core.adds, start, bringShop, handleBack, isAtRest }
 }

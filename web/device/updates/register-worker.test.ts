@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { createOffline } from './register-worker.ts'
 
 afterEach(() => {
+  vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.unstubAllEnvs()
 })
@@ -28,4 +29,39 @@ test.each([
   await new Promise((resolve) => setTimeout(resolve))
   events.dispatchEvent(new Event('online'))
   expect([refused.mock.calls.length, register.mock.calls.length]).toEqual([refusals, tries])
+})
+
+test('a page takes the newer release where nobody works, and never under somebody’s hands', async () => {
+  vi.useFakeTimers()
+  const [update, reload] = [vi.fn(async () => undefined), vi.fn()]
+  const pin = { value: '', defaultValue: '', type: 'password' }
+  const serviceWorker = { controller: null as object | null, getRegistration: async () => ({ update }) }
+  vi.stubGlobal('navigator', { serviceWorker })
+  vi.stubGlobal('document', { baseURI: 'https://shop.example/', querySelectorAll: () => [pin] })
+  vi.stubGlobal('location', { reload })
+  const { drawn } = createOffline()
+  /** A till draws its page after each sync. */
+  const pass = async (minutes: number, isAtRest: boolean) => {
+    for (let half = 0; half < 2 * minutes; half++) {
+      drawn(isAtRest)
+      await vi.advanceTimersByTimeAsync(30_000)
+    }
+  }
+  // The first worker comes once the network has brought the page.
+  await pass(1, true)
+  serviceWorker.controller = { release: 'old' }
+  await pass(70, true)
+  expect([update.mock.calls.length, reload.mock.calls.length]).toEqual([3, 0])
+
+  serviceWorker.controller = { release: 'new' }
+  await pass(5, false)
+  drawn(true)
+  await pass(5, false)
+  pin.value = '12'
+  await pass(1, true)
+  expect(reload).not.toHaveBeenCalled()
+  pin.value = ''
+  drawn(true)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(reload).toHaveBeenCalledOnce()
 })

@@ -1,3 +1,4 @@
+import { FIELDS, type Field, isTyped } from '../../ui/typed-fields.ts'
 import { appRoot } from '../app-root.ts'
 import { askWorker } from './ask-worker.ts'
 
@@ -7,12 +8,47 @@ const DISPLAY_ONLY = '?display'
 const FETCHED_MS = 120_000
 const TRY_AGAIN = 60_000
 
+/** A browser that nobody reloads asks for a newer release once a day at best. */
+const LOOK_EVERY = 1_800_000
+/** Whoever has just locked the till may come back, and what they did is stored and printed meanwhile. */
+const QUIET = 10_000
+
 /**
  * Lets this page open without a network. The build makes the worker: it knows the files of the release. A browser refuses
  * it at an address that it doesn't trust, also where somebody tapped past the warning.
  */
 export function createOffline() {
   let look = async (): Promise<void> => undefined
+  const workers = globalThis.navigator?.serviceWorker
+  /** The worker of this page's release. Another one answers as soon as all files of a newer release are here. */
+  let own = workers?.controller
+  let lookedAt = 0
+  let leaving: ReturnType<typeof setTimeout> | undefined
+
+  /** The newer page is there without a network too. Where none has come, this one stays. */
+  function leave(): void {
+    leaving = undefined
+    if (own && workers.controller && workers.controller !== own) {
+      const isTyping = [...document.querySelectorAll<Field>(FIELDS)].some(isTyped)
+      if (!isTyping) location.reload()
+    } else if (Date.now() - lookedAt > LOOK_EVERY) {
+      lookedAt = Date.now()
+      workers
+        ?.getRegistration(appRoot())
+        .then((registration) => registration?.update())
+        .catch(() => undefined)
+    }
+  }
+
+  /** After each drawing: a page at which nobody works, and that loses nothing, makes room for a newer one. */
+  function drawn(isAtRest: boolean): void {
+    own ??= workers?.controller
+    if (isAtRest) leaving ??= setTimeout(leave, QUIET)
+    else {
+      clearTimeout(leaving)
+      leaving = undefined
+    }
+  }
 
   /** `tell` hears whether the page would open. */
   function registerWorker(tell: (isKept: boolean) => void): void {
@@ -49,7 +85,7 @@ export function createOffline() {
     void look()
   }
 
-  return { registerWorker, spare }
+  return { registerWorker, spare, drawn }
 }
 
 /** For the customer's display alone, unless this device is a till as well. */
