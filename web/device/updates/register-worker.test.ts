@@ -22,7 +22,7 @@ test.each([
   vi.stubGlobal('addEventListener', events.addEventListener.bind(events))
   vi.stubGlobal('navigator', {
     locks: { request: async () => undefined },
-    serviceWorker: { register, getRegistration: async () => known },
+    serviceWorker: { register, getRegistration: async () => known, addEventListener: () => undefined },
   })
   const refused = vi.fn()
   createOffline().registerWorker(refused)
@@ -35,7 +35,14 @@ test('a page takes the newer release where nobody works, and never under somebod
   vi.useFakeTimers()
   const [update, reload] = [vi.fn(async () => undefined), vi.fn()]
   const pin = { value: '', defaultValue: '', type: 'password' }
-  const serviceWorker = { controller: null as object | null, getRegistration: async () => ({ update }) }
+  const serviceWorker = Object.assign(new EventTarget(), {
+    controller: null as object | null,
+    getRegistration: async () => ({ update }),
+  })
+  const takesOver = (release: string) => {
+    serviceWorker.controller = { release }
+    serviceWorker.dispatchEvent(new Event('controllerchange'))
+  }
   vi.stubGlobal('navigator', { serviceWorker })
   vi.stubGlobal('document', { baseURI: 'https://shop.example/', querySelectorAll: () => [pin] })
   vi.stubGlobal('location', { reload })
@@ -49,11 +56,11 @@ test('a page takes the newer release where nobody works, and never under somebod
   }
   // The first worker comes once the network has brought the page.
   await pass(1, true)
-  serviceWorker.controller = { release: 'old' }
+  takesOver('old')
   await pass(70, true)
   expect([update.mock.calls.length, reload.mock.calls.length]).toEqual([3, 0])
 
-  serviceWorker.controller = { release: 'new' }
+  takesOver('new')
   await pass(5, false)
   drawn(true)
   await pass(5, false)

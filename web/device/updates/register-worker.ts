@@ -22,6 +22,11 @@ export function createOffline() {
   const workers = globalThis.navigator?.serviceWorker
   /** The worker of this page's release. Another one answers as soon as all files of a newer release are here. */
   let own = workers?.controller
+  // On the very first page it comes after the page.
+  const noteOwn = () => {
+    own ??= workers.controller
+  }
+  workers?.addEventListener('controllerchange', noteOwn, { once: true })
   let lookedAt = 0
   let leaving: ReturnType<typeof setTimeout> | undefined
 
@@ -42,7 +47,6 @@ export function createOffline() {
 
   /** After each drawing: a page at which nobody works, and that loses nothing, makes room for a newer one. */
   function drawn(isAtRest: boolean): void {
-    own ??= workers?.controller
     if (isAtRest) leaving ??= setTimeout(leave, QUIET)
     else {
       clearTimeout(leaving)
