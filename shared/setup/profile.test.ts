@@ -13,13 +13,14 @@ const fresh = createState()
 
 describe('a new shop', () => {
   test.each<[ProfileId, string[]]>([
-    ['cafe', ['plugin production', 'proofTag main', 'payment qris']],
+    ['cafe', ['plugin production', 'config production.sendOnPayment', 'proofTag main', 'payment qris']],
     [
       'restaurant',
       [
         'plugin restaurant',
         'config restaurant.claimMinutes',
         'plugin production',
+        'config production.sendOnPayment',
         'proofTag main',
         'payment qris',
         'payment transfer',
@@ -58,7 +59,12 @@ test('leaves what the owner chose, and says so', () => {
   )
   const planned = profilePlan(state, profile('restaurant'), 'main')
   expect(refs(planned.ignored)).toEqual(['config restaurant.claimMinutes', 'proofTag main', 'payment qris'])
-  expect(refs(planned.commands)).toEqual(['plugin restaurant', 'plugin production', 'payment transfer'])
+  expect(refs(planned.commands)).toEqual([
+    'plugin restaurant',
+    'plugin production',
+    'config production.sendOnPayment',
+    'payment transfer',
+  ])
   expect(refs(profilePlan(state, profile('retail'), 'main').ignored)).toContain('orderType dine_in serviceCharge')
 
   const two = run(fresh, upsert('stores', { id: 'beach', name: 'Beach' }))

@@ -4,6 +4,7 @@ import { isOnWord } from '../../shared/payments/came.ts'
 import { partCommands, paysOut, type ShareRow } from '../../shared/sale/payment-rules.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { partBack } from '../../shared/sale/shares-back.ts'
+import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
@@ -37,7 +38,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   function savedTicket() {
     const { state, page } = client
     const ticket = findById(state.tickets, page.currentTicket)
-    const sameLines = ticket && JSON.stringify(ticket.lines) === JSON.stringify(page.basket)
+    // What was sent to the kitchen since is no change of the order.
+    const lines = ticket && withKitchenData(ticket, { lines: page.basket }).lines
+    const sameLines = ticket && JSON.stringify(ticket.lines) === JSON.stringify(lines)
     if (!sameLines || (ticket.customerId || '') !== page.customerId) throw new Error(t('ticketPay.saveFirst'))
     return ticket
   }

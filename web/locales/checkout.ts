@@ -205,15 +205,6 @@ export const checkout = {
   },
 
   // Dishes that the kitchen was never told to make
-  'checkout.heldTitle': { en: 'Not sent yet', id: 'Belum dikirim ke dapur', fr: 'Pas encore envoyé' },
-  'checkout.heldBody': {
-    en: 'The kitchen still holds these dishes. Once the bill is paid, nobody makes them.',
-    id: 'Hidangan ini masih ditahan. Setelah tagihan lunas, tidak ada yang memasaknya.',
-    fr: 'Ces plats sont encore retenus. Une fois l’addition payée, personne ne les prépare.',
-  },
-  'checkout.heldSend': { en: 'Send now', id: 'Kirim sekarang', fr: 'Envoyer maintenant' },
-  'checkout.heldRemove': { en: 'Take off the bill', id: 'Hapus dari tagihan', fr: 'Retirer de l’addition' },
-  'checkout.heldLeave': { en: 'Leave as is', id: 'Biarkan', fr: 'Laisser ainsi' },
 
   // Splitting the bill
   'split.open': { en: 'Split bill', id: 'Bagi tagihan', fr: 'Partager l’addition' },

@@ -28,7 +28,7 @@ import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
 import { saleDishes } from './sale-dishes.ts'
 import { productionSetting } from './settings.ts'
-import { dishesOf, madeForSale, unsentParts } from './unsent.ts'
+import { madeForSale, unsentParts } from './unsent.ts'
 
 /** Works out what each station is due for a ticket. It writes nothing, and comes out the same on every device. */
 
@@ -267,21 +267,15 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all')
  * What a sale asks of each station: an order that was ready when it was picked up is not made again, nor what its table had
  * before it paid, and nobody waits for what was given back.
  */
-function partsOfSale(state: State, sale: SaleRow): RoutedPart[] {
-  const toMake = wasToMake(findEngagement(state, sale.engagementId))
-  const lines = sale.lines.filter((line) => (toMake || line.engagementLineId === undefined) && !lineHeld(line))
-  const refunds = refundedSoFar(state, sale.id)
-  const dishes = lines.flatMap((line) =>
-    linesWithout(saleDishes({ ...sale, lines: [line] }), () => refundedQuantity(refundsOfLine(refunds, line.id))),
-  )
-  return unsentParts(state, dishes, ticketZone(state, sale), madeForSale(state, sale.id))
-}
-
-/** What of a sale no station was told of. */
-export const unsentOfSale = (state: State, sale: SaleRow): SlipLine[] => dishesOf(partsOfSale(state, sale))
-
 export function planSale(state: State, sale: SaleRow) {
-  const parts = partsOfSale(state, sale)
+  const toMake = wasToMake(findEngagement(state, sale.engagementId))
+  const refunds = refundedSoFar(state, sale.id)
+  const dishes = sale.lines.flatMap((line) =>
+    toMake || line.engagementLineId === undefined
+      ? linesWithout(saleDishes({ ...sale, lines: [line] }), () => refundedQuantity(refundsOfLine(refunds, line.id)))
+      : [],
+  )
+  const parts = unsentParts(state, dishes, ticketZone(state, sale), madeForSale(state, sale.id))
   return prepStations(state).flatMap((station) => {
     const lines = grouped(rows(parts.filter((row) => row.stations.includes(station.id))))
     assertPrepared(state, lines)

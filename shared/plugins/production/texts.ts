@@ -83,12 +83,6 @@ export const texts = {
   },
   'plugin.production.unsent.mark': { en: 'Not sent', id: 'Belum dikirim', fr: 'Pas envoyé' },
   'plugin.production.unsent.send': { en: 'Send now', id: 'Kirim sekarang', fr: 'Envoyer' },
-  'plugin.production.unsent.served': { en: 'Served already', id: 'Sudah disajikan', fr: 'Déjà servi' },
-  'plugin.production.unsent.paid': {
-    en: '{place} has paid. Not sent to the kitchen: {dishes}',
-    id: '{place} sudah bayar. Belum dikirim ke dapur: {dishes}',
-    fr: '{place} a payé. Pas envoyé en cuisine : {dishes}',
-  },
   'plugin.production.send.hold': { en: 'Hold {item}', id: 'Tahan {item}', fr: 'Retenir {item}' },
   'plugin.production.send.held': { en: 'Held: {items}', id: 'Ditahan: {items}', fr: 'Retenu : {items}' },
   'plugin.production.send.release': {

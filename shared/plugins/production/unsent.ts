@@ -38,7 +38,7 @@ export function unsentParts(
 }
 
 /** Each dish once, without what another station adds to it. */
-export const dishesOf = (parts: readonly RoutedPart[]): SlipLine[] =>
+const dishesOf = (parts: readonly RoutedPart[]): SlipLine[] =>
   grouped(parts.flatMap(({ part }) => (part.optionOf ? [] : [[part, part.quantity] as const])))
 
 /** What stations made for the guests who paid with a sale, each dish once. */

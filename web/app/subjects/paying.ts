@@ -1,6 +1,5 @@
 import { toCollect } from '../../../shared/sale/value-rows.ts'
 import { type CheckoutDeps, createCheckoutUI } from '../../checkout/checkout-sheet.ts'
-import { createHeldDishes, type HeldDeps } from '../../checkout/held-dishes.ts'
 import { createOrderNeeds } from '../../checkout/order-needs.ts'
 import { createPayView } from '../../checkout/pay-view.ts'
 import { createRefundUI } from '../../checkout/refund-sheet.ts'
@@ -22,8 +21,7 @@ import type { Selling } from './selling.ts'
 
 type PayingDeps = Reasons &
   Pick<CheckoutDeps, 'inHand' | 'openDrawerFor' | 'openShift' | 'resetBasket'> &
-  Pick<SharesDeps, 'giveBack'> &
-  Pick<HeldDeps, 'release'> & { selling: Selling; papers: Papers; tickets: ReturnType<typeof createTickets> }
+  Pick<SharesDeps, 'giveBack'> & { selling: Selling; papers: Papers; tickets: ReturnType<typeof createTickets> }
 
 /** What becomes of sales once they are made: the shop may refuse some, or part of them. */
 export function followSales({ client, platform, adds, identity }: Core, { ticketTotal }: Papers, open: () => unknown) {
@@ -55,7 +53,6 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
   const { receipts } = papers
   const { page: document } = platform
   const split = createSplitBill(client, { document })
-  const held = createHeldDishes(client, { ...deps, ...tickets })
   const checkout = createCheckoutUI(client, {
     ...deps,
     ...selling,
@@ -63,7 +60,7 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
     ...createTicketShares(client, deps),
     watchers: () => adds.to('paymentWatcher'),
     more: () => slots.render('checkout.method'),
-    requireBill: (ticketId) => held.askHeld(() => checkout.checkout()) || papers.bills.requireBill(ticketId),
+    requireBill: papers.bills.requireBill,
     openSplit: split.openSplit,
     extras: () => adds.to('payment'),
     showReceipt: (id, done) => receipts.showReceipt(id, done),
@@ -101,5 +98,5 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })
-  return { checkout, customers, parts: [options, customers, checkout, held, needs, split, refunds] }
+  return { checkout, customers, parts: [options, customers, checkout, needs, split, refunds] }
 }

@@ -109,7 +109,6 @@ export function createTill(core: Core, hands: TillHands) {
     tickets,
     inHand,
     resetBasket,
-    release: production.release,
   })
   const { sheet } = paying.checkout
   const unmade = createUnmade(core, production, {

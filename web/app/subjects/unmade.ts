@@ -26,7 +26,6 @@ export function createUnmade(
   adds.add('payment', unmade.payment)
   adds.add('session', unmade.session)
   const unsent = createUnsent(client, { ...production, payment: deps.payment })
-  adds.add('banner', unsent.banner, 'production')
   adds.add('payment', unsent.payment, 'production')
   adds.add('paymentWatcher', unsent.watcher, 'production')
   const kitchenNews: KitchenNews = {

@@ -12,9 +12,10 @@ import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { concerns } from '../../../shared/tickets/station-picture.ts'
 import type { Client } from '../../app/client.ts'
 import { type HearingClient, othersHeard } from '../../app/hear-others.ts'
+import { createTurns } from '../../device/turns.ts'
 import type { TextKey } from '../../i18n.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
-import { pause } from './pause.ts'
+import { until } from './until.ts'
 
 /** What goes to the stations without a tap of its own: after "Save & send", a void, a payment at the counter. */
 
@@ -39,41 +40,37 @@ interface Round {
   /** The shop as this till knew it before the round was saved. */
   before: State
 }
-type Job = Round | { ticketId: string } | { saleId: string } | { changesOf: string }
+/** `release`: its guests pay, and nobody will let go any more what waits for a word. */
+type Job = Round | { ticketId: string; release: 'held' } | { saleId: string } | { changesOf: string }
 
 export function createAutoSend(
   client: HearingClient & Pick<Client, 'state' | 'command' | 'showError' | 'now'>,
   deps: AutoSendDeps,
 ) {
+  const { inTurn, idle } = createTurns()
   let saveAndSend: State | null = null
-  const sends: Job[] = []
-  const changes: Job[] = []
-  let draining = false
 
   const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
-  function jobAfter({ type, data }: ClientCommand): void {
+  function jobAfter({ type, data }: ClientCommand): Job | undefined {
     const { state } = client
     const isSave = type === 'ticket.save' || type === 'ticket.lines.add'
     // Somebody who gave the sheet up doesn't mean the next table that is saved.
     if (!deps.isSaving()) saveAndSend = null
     if (isSave && saveAndSend) {
-      sends.push({ ticketId: text(data.id), before: saveAndSend })
+      const round = { ticketId: text(data.id), before: saveAndSend }
       saveAndSend = null
-      return
+      return round
     }
     if (type === 'sale.complete' && !data.ticketId) {
-      const storeId = text(data.storeId) || MAIN_STORE
-      if (productionActive(state, storeId) && productionSetting(state, 'sendOnPayment')) {
-        sends.push({ saleId: text(data.id) })
-      }
-      return
+      const isSent =
+        productionActive(state, text(data.storeId) || MAIN_STORE) && productionSetting(state, 'sendOnPayment')
+      return isSent ? { saleId: text(data.id) } : undefined
     }
     const ticketId = text(type === 'sale.complete' ? data.ticketId : CHANGES.includes(type) && data.id)
     const slip = state.kitchenOrders.find((row) => concerns(row, ticketId))
-    if (slip && productionActive(state, slip.storeId) && productionSetting(state, 'autoSlips')) {
-      changes.push({ changesOf: ticketId })
-    }
+    const isTold = slip && productionActive(state, slip.storeId) && productionSetting(state, 'autoSlips')
+    return isTold ? { changesOf: ticketId } : undefined
   }
 
   /** What is due, or null when the stations need to hear nothing. */
@@ -86,10 +83,12 @@ export function createAutoSend(
       return plan.slips.length ? { data, text: 'plugin.production.auto.done' } : null
     }
     const ticket = findById(state.tickets, job.ticketId)
-    if (!ticket || !productionActive(state, ticket.storeId ?? MAIN_STORE)) return null
-    if (!planSend(state, ticket.id).slips.length) return null
+    if (!ticket || !productionActive(state, ticketStore(ticket))) return null
+    const release = 'release' in job && { release: job.release }
+    if (!release && !planSend(state, ticket.id).slips.length) return null
     const allergy = ticketAllergy(ticket) ? null : lastAllergy(state, ticket.id)
-    return { data: { ticketId: ticket.id, ...(allergy && { allergy }) }, text: 'plugin.production.send.done' }
+    const data = { ticketId: ticket.id, ...release, ...(allergy && { allergy }) }
+    return { data, text: 'plugin.production.send.done' }
   }
 
   /** What was due before this round would go out too: without the network, others may have sent it. */
@@ -107,18 +106,20 @@ export function createAutoSend(
   }
 
   async function run(job: Job): Promise<void> {
+    // A dish may have run out since, and a colleague may have sent the table.
+    if ('ticketId' in job) await othersHeard(client)
+    // Nothing may come between this look and the command.
+    await until(() => !deps.isBusy())
     let wanted: ReturnType<typeof due> = null
     try {
       const asks = 'ticketId' in job && (hasRunOut(job.ticketId) || ('before' in job && maySendAgain(job)))
-      wanted = asks ? null : due(job)
       if (asks) {
-        while (deps.isSaving()) await pause()
-        deps.send(job.ticketId)
-        return
+        await until(() => !deps.isSaving())
+        return deps.send(job.ticketId)
       }
+      wanted = due(job)
     } catch {
       // The ticket went, or holds a dish that did: who opens the sheet reads why.
-      return
     }
     if (!wanted) return
     try {
@@ -128,42 +129,27 @@ export function createAutoSend(
     }
   }
 
-  /** @public */
-  async function drain(): Promise<void> {
-    if (draining) return
-    draining = true
-    while (sends.length || changes.length) {
-      const [next] = sends.length ? sends.splice(0, 1) : changes.splice(0, 1)
-      // A dish may have run out since, and a colleague may have sent the table.
-      if (next && 'before' in next) await othersHeard(client)
-      // Nothing may come between this look and the command.
-      while (deps.isBusy()) await pause()
-      if (next) await run(next)
-    }
-    draining = false
-  }
+  /** Until all that is due has gone out. @public */
+  const drain = idle
+
+  const queue = (job: Job): void => void inTurn(() => run(job)).catch(client.showError)
 
   /** Every command that this till has queued. */
   function after(command: ClientCommand): void {
-    jobAfter(command)
+    const job = jobAfter(command)
+    if (job) queue(job)
     // A voided sale has told its stations itself; here it comes on paper.
     const told =
       command.type === 'sale.refund' && client.state.kitchenOrders.some(({ sendId }) => sendId === command.id)
     if (told) setTimeout(() => deps.sent(command, 'plugin.production.auto.done'))
-    if (sends.length || changes.length) setTimeout(drain)
-  }
-
-  function send(job: { ticketId: string } | { saleId: string }): void {
-    sends.push(job)
-    setTimeout(drain)
   }
 
   return {
     after,
     drain,
-    /** All that waits for its cook, without asking. */
-    sendTicket: (ticketId: string) => send({ ticketId }),
-    sendSale: (saleId: string) => send({ saleId }),
+    /** All that no cook heard of, without asking. */
+    sendTicket: (ticketId: string) => queue({ ticketId, release: 'held' }),
+    sendSale: (saleId: string) => queue({ saleId }),
     /** The next save is followed by a send. */
     setSaveAndSend(on: boolean): void {
       saveAndSend = on ? client.state : null

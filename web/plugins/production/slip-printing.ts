@@ -13,7 +13,7 @@ import { t } from '../../i18n.ts'
 import { kitchenPrintDocument } from '../../kitchen/slip-print.ts'
 import { stationLabel } from '../../kitchen/slip-words.ts'
 import { type NetworkPrinter, SILENCE } from './network-printer.ts'
-import { pause } from './pause.ts'
+import { until } from './until.ts'
 
 /** Each slip on the paper of its station. What fails stays marked until it is out. */
 
@@ -56,7 +56,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
 
   /** What only a screen shows is on no paper. */
   async function record(orderId: string, transport: 'tcp' | 'system' | 'screen', error = ''): Promise<void> {
-    while (deps.isBusy()) await pause()
+    await until(() => !deps.isBusy())
     try {
       const data = {
         orderId,
