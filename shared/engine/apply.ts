@@ -25,7 +25,7 @@ import type { AuditRow, State } from '../state/model.ts'
 import { tablesPaid } from '../tickets/ticket-paid.ts'
 import { COMMANDS } from './commands.ts'
 
-const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval'] as const
+const COMMAND_KEYS = ['id', 'type', 'entity', 'data', 'actor', 'deviceId', 'at', 'approval', 'unheard'] as const
 const APPROVAL_KEYS = ['staffId', 'grant', 'actions', 'offline', 'self'] as const
 
 export function assertApproval(value: unknown): void {

@@ -71,6 +71,8 @@ export interface Command<Data = unknown> extends Trace {
   /** Carries the type of the data to those who send the command; never set. */
   sent?(data: Data): void
   approval?: Approval
+  /** It asks for dishes, and no station could hear of it then: whoever sent it was told to tell the cooks themselves. */
+  unheard?: true
 }
 
 /** What one command asks of the handler of another: in the same name, at the same time. */

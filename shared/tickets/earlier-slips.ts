@@ -34,7 +34,10 @@ export interface SlipsClearing {
   stationId?: string
 }
 
-/** What was made that day was eaten that day. */
+/**
+ * What was made that day was eaten that day. Where cooks work from paper, nobody ever ticks a slip off: without this, none of
+ * their stations could be deleted, or would get an empty page back.
+ */
 export function clearSlips(state: State, command: Command<SlipsClearing>): void {
   const data = allowKeys(command.data, ['storeId', 'stationId'], 'data')
   const storeId = assertId(data.storeId, 'data.storeId')

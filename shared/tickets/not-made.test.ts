@@ -41,7 +41,6 @@ const LATER = '2026-03-02T06:00:00.000Z'
 
 test.each<[string, State, string[]]>([
   ['is said as long as it stands on the order', cancelled, ['t1: 2 coffee']],
-  ['is over once somebody dealt with it', run(cancelled, answer(cancelled)), []],
   ['asks for no more than the order still holds', run(cancelled, save([coffee(1)])), ['t1: 1 coffee']],
   ['stays so once its station heard of that', run(cancelled, save([coffee(1)]), send()), ['t1: 1 coffee']],
   ['is over with its order', run(cancelled, command('ticket.delete', { id: 't1', voidReason })), []],
@@ -57,7 +56,18 @@ test.each<[string, State, string[]]>([
   ['was eaten where its card is cleared away later', run(ordered, status(ordered, 0, 'cancelled', { at: LATER })), []],
 ])('what a station cancels %s', (_name, state, expected) => expect(read(state)).toEqual(expected))
 
-test('the guests still want it: their station gets it once more, and holds no more than before', () => {
+test.each([
+  ['one more, and takes the other off', [save([coffee(2), coffee(2, 'b')]), send(), save([coffee(2, 'b')]), send()]],
+  ['it in the place of the other', [save([coffee(2, 'b')]), send()]],
+])('who orders %s has it made once, and paid once', (_name, steps) => {
+  const { kitchenOrders, ...state } = run(cancelled, ...steps)
+  const made = kitchenOrders.filter(({ status }) => status === 'new').flatMap(({ lines }) => lines)
+  expect(made.map(({ quantity, name }) => `${quantity} ${name}`)).toEqual(['2 coffee'])
+  expect(takenOff(kitchenOrders).of(made[0] as never)).toBe(0)
+  expect(read({ ...state, kitchenOrders })).toEqual([])
+})
+
+test('what a till of before answers its kitchen still counts, and so do the commands that follow it', () => {
   const again = answer(cancelled, { again: true })
   const state = run(cancelled, again, answer(cancelled, { again: true }))
   expect(state.kitchenOrders.map(({ status, lines }) => `${status} ${lines[0]?.quantity}`)).toEqual([
@@ -65,6 +75,8 @@ test('the guests still want it: their station gets it once more, and holds no mo
     'new 2',
   ])
   expect(read(state)).toEqual([])
+  const served = run(state, command('kitchen.status', { id: again.id, status: 'ready' }), answer(state))
+  expect(served.kitchenOrders.at(-1)?.status).toBe('ready')
   const fewer = run(state, save([coffee(1)]), send())
   expect(fewer.kitchenOrders.at(-1)).toMatchObject({ status: 'new', lines: [{ quantity: -1 }] })
 })

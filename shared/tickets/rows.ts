@@ -194,6 +194,8 @@ export interface KitchenOrder {
   closedAt?: string
   /** Somebody dealt with what its station doesn't make: it is made after all, by a slip of its own, or its guests know. */
   answered?: { at: string; actor: string; again?: true }
+  /** Its cooks were told by mouth, if at all, and may have served it by the time they read it. */
+  unheard?: true
   kind?: SlipKind
   /** The station's name when it was written. */
   stationName?: string

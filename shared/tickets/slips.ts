@@ -186,7 +186,7 @@ export function slipDelta(before: readonly SlipLine[] | null | undefined, snapsh
 /** What every new slip says of itself; it follows the station's last one of the same ticket. */
 export function newSlip(
   state: State,
-  { at, actor, deviceId }: Command,
+  { at, actor, deviceId, unheard }: Command,
   id: unknown,
   { previous, ...content }: SlipContent,
 ): KitchenOrder {
@@ -204,6 +204,7 @@ export function newSlip(
     previousOrderId: previous?.id ?? null,
     metadataOnly: !content.lines.length,
     statusHistory: [{ status: 'new', at, actor }],
+    ...(unheard === true && { unheard }),
   }
 }
 

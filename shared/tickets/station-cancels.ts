@@ -1,18 +1,19 @@
 import { fail } from '../core/errors.ts'
 import { replaceRow } from '../core/row-index.ts'
-import { allowKeys, assertBoolean, assertEach, assertString, linesWithout, MAX_LINES } from '../core/validate.ts'
+import { allowKeys, assertEach, assertString, linesWithout, MAX_LINES } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { closeSlip } from './hand-over.ts'
 import { notMadeAmong } from './not-made.ts'
-import type { KitchenOrder, SlipLine } from './rows.ts'
+import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
 import { slipNow } from './slip-now.ts'
-import { latestSlip, newSlip } from './slips.ts'
-import { slipPicture } from './station-picture.ts'
+import { latestSlip, newSlip, slipDishes } from './slips.ts'
+import { slipPicture, ticketSlips } from './station-picture.ts'
 import { takenOff } from './taken-off.ts'
 import { slipNamed, slipsAround } from './ticket-slips.ts'
 
-/** A station cancels dishes that its guests wait for, and somebody deals with it. */
+/** A station cancels dishes that its guests wait for, and they may order them again. */
 
 const KEPT = ['stationName', 'saleId', 'source', 'copies', 'printMode', 'allergy'] as const
 
@@ -71,6 +72,36 @@ export function cancelDishes(state: State, command: Command<DishesCancelled>): v
   replaceRow(state.kitchenOrders, slip, { ...slip, lines })
 }
 
+/**
+ * What a station cancelled, and somebody takes off and orders again in one save, is a new dish there: else it would take it for
+ * the one that it doesn't make.
+ */
+export function orderAnew(state: State, command: Command, ticket: Ticket, lines: readonly BasketLine[]): void {
+  const cancelled = notMadeAmong(state, ticketSlips(state, ticket.id), command.at).filter(
+    ({ guests }) => guests === ticket.id,
+  )
+  if (!cancelled.length) return
+  const dishesOf = (own: readonly BasketLine[], others: readonly BasketLine[]) =>
+    slipDishes(
+      state,
+      own.filter(({ id }) => !others.some((line) => line.id === id)),
+    )
+  const changed = [dishesOf(ticket.lines, lines), dishesOf(lines, ticket.lines)]
+  const quantityIn = (dishes: ReadonlyArray<Pick<SlipLine, 'key' | 'quantity'>>, { key }: SlipLine) =>
+    dishes.find((dish) => dish.key === key)?.quantity ?? 0
+  for (const [at, { slip, lines: dishes }] of cancelled.entries()) {
+    const anew = dishes.flatMap((line) => {
+      const quantity = Math.min(line.quantity, ...changed.map((rows) => quantityIn(rows, line)))
+      return quantity > 0 ? { ...line, quantity } : []
+    })
+    if (!anew.length) continue
+    const told = anew.map((line) => ({ ...line, quantity: -line.quantity }))
+    const next = nextSlip(state, { ...command, id: `${command.id}:${at}` }, slip, told)
+    const snapshot = linesWithout(next.snapshot, (line) => quantityIn(anew, line))
+    state.kitchenOrders.push(closeSlip({ ...next, snapshot }, command))
+  }
+}
+
 export interface StationAnswer {
   /** The slip that its station cancelled. */
   id: string
@@ -78,15 +109,16 @@ export interface StationAnswer {
   again?: boolean
 }
 
-/** Somebody deals with what a station cancelled: every till hears of it. Who comes second changes nothing. */
+/**
+ * No till asks for this any more. Those that were away still bring it, and the shop's journal holds it: later commands are about
+ * the slips that it wrote.
+ */
 export function answerStation(state: State, command: Command<StationAnswer>): void {
   const data = allowKeys(command.data, ['id', 'again'], 'data')
   const slip = slipNamed(state, data.id)
-  const again = data.again !== undefined && assertBoolean(data.again, 'data.again')
-  if (slip.status !== 'cancelled') fail('KITCHEN_TRANSITION_INVALID', 'its station makes this slip')
-  if (slip.answered) return
-  const rows = again ? notMadeAmong(state, slipsAround(state, slip), command.at) : []
-  const lines = rows.flatMap((row) => (row.slip === slip ? row.lines : []))
+  if (slip.answered || slip.status !== 'cancelled') return
+  const again = data.again === true
+  const lines = again ? linesWithout(slip.lines, takenOff(slipsAround(state, slip)).of) : []
   if (lines.length) state.kitchenOrders.push(nextSlip(state, command, slip, lines))
   const { at, actor } = command
   replaceRow(state.kitchenOrders, slip, { ...slip, answered: { at, actor, ...(again && { again }) } })

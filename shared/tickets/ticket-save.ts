@@ -12,6 +12,7 @@ import { closeUnpaid, passFeeOn } from './order-fee.ts'
 import { openedAs } from './order-type.ts'
 import { noteTakenBack } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
+import { orderAnew } from './station-cancels.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertNeverClosed, assertNoParts, assertTicketRevision } from './ticket-guards.ts'
 import {
@@ -120,7 +121,10 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   if (ticket) assertCoversParts(state, ticket, fields, command)
   assertSaleReasons(data)
   const { lines } = fields
-  if (ticket) ticketLineVoid(state, command, ticket, lines, voidReason)
+  if (ticket) {
+    ticketLineVoid(state, command, ticket, lines, voidReason)
+    orderAnew(state, command, ticket, lines)
+  }
 
   const named = namedLines(id, lines)
   const authorOf = (key: string) => {

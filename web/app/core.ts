@@ -214,6 +214,7 @@ export function createCore(platform: Platform, late: LateParts) {
     receiptPrefix: () => receiptPrefix(workspace),
     sync,
     online: platform.online,
+    alone: () => client.networkDown() && !syncer.inRoom(),
     clockError: () => transport.clockError(),
     uid,
     now,

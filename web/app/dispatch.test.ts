@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
-import { shop } from '../../shared/testing/shop.ts'
+import { command as engineCommand, run, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { EnqueueOptions } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES } from '../device/sync/sync.ts'
@@ -28,7 +28,7 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
     everywhere: () => false,
   })
   const queued: Array<[ClientCommand, EnqueueOptions | undefined]> = []
-  const seen = { asked: [] as unknown[], frozen: false, syncs: 0, fails: false, clockError: 0 }
+  const seen = { asked: [] as unknown[], frozen: false, syncs: 0, fails: false, clockError: 0, alone: false }
   const { command } = createDispatcher({
     page,
     envelope: () => stored,
@@ -55,6 +55,7 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
       seen.syncs += 1
     },
     online: () => true,
+    alone: () => seen.alone,
     clockError: () => seen.clockError,
     uid: () => 'command-1',
     now: () => NOW,
@@ -93,6 +94,18 @@ test('a refusal writes nothing, and the basket can be saved again', async () => 
   seen.fails = true
   await expect(command('sale.complete', sale)).rejects.toThrow('INSUFFICIENT_STOCK')
   expect([seen.frozen, page.busy]).toEqual([false, false])
+})
+
+test('what no station can hear of says so, also once it comes', async () => {
+  const { command, queued, seen } = till({
+    demo: true,
+    state: run(shop(), engineCommand('ticket.save', { id: 't1', name: 'Table 1', ...coffee })),
+  })
+  await command('kitchen.send', { ticketId: 't1' })
+  seen.alone = true
+  await command('kitchen.send', { ticketId: 't1' })
+  await command('sale.complete', sale)
+  expect(queued.map(([{ unheard }]) => unheard)).toEqual([undefined, true, undefined])
 })
 
 test('an order saved for another table leaves the basket at the till to be stored', async () => {

@@ -8,6 +8,7 @@ import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
+import { SENDS } from '../../shared/tickets/table-work.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { clockFailure, isClockWrong } from '../device/clock.ts'
 import type { Apply } from '../device/engine-rules.ts'
@@ -49,6 +50,8 @@ export interface DispatchDeps {
   receiptPrefix(): string
   sync(manual: boolean): Promise<void>
   online(): boolean
+  /** Only this device knows for now what is done on it. */
+  alone(): boolean
   /** By how much the device's clock is ahead of the server's. */
   clockError(): number
   uid(): string
@@ -130,6 +133,7 @@ export function createDispatcher(deps: DispatchDeps) {
       deviceId: envelope.deviceId,
       at: deps.now(),
       ...(freezesPrices(type) && catalogVersion && { catalogVersion }),
+      ...(SENDS.includes(type) && deps.alone() && { unheard: true }),
     }
     const grant = signer(options)
     if (grant?.grant) record.grant = grant.grant

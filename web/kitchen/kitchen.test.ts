@@ -51,6 +51,12 @@ test('a change reaches the station as what is new or cancelled, on the screen an
   expect(html).toContain('Tea &lt;b&gt;&amp; Co')
 })
 
+test('an order that came after an outage may have been told by mouth, and served', () => {
+  const late = run(shop(), save(1), { ...send('kitchen'), unheard: true })
+  expect(read(late)).toContain('Sent late: you may have been told already')
+  expect(read(run(shop(), save(1), send('kitchen')))).not.toContain('Sent late')
+})
+
 test('what is cancelled is struck out where it was ordered, until that order is done', () => {
   const state = run(shop(), save(3), send('kitchen'), save(1), send('kitchen'))
   expect(read(state)).toMatch(/1 To start.*PARTLY CANCELLED1 ×coffee.*2 ×CANCEL coffee.*Start/)

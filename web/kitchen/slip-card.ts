@@ -107,7 +107,8 @@ function notices({ slip, news }: SlipCard): Markup {
   const about = joined([...new Set([slipBanner(slip), ...news.map((row) => cancelledBy(row, slip))])])
   const change = slip.revision > 1 && t('kitchen.revision', { revision: slip.revision })
   const details = !about && slip.metadataOnly && t('kitchen.metadataOnly')
-  return html`${banner(typeBanner(slip))}${change && html`<p class="slip-note">${change}</p>`}${banner(about)}${details && html`<p class="slip-note">${details}</p>`}${banner(allergyText(slip), ' allergy')}${slip.text && html`<p class="slip-text">${slip.text}</p>`}`
+  const late = slip.unheard && !isFinished(slip) ? t('kitchen.slip.late') : ''
+  return html`${banner(typeBanner(slip))}${banner(late)}${change && html`<p class="slip-note">${change}</p>`}${banner(about)}${details && html`<p class="slip-note">${details}</p>`}${banner(allergyText(slip), ' allergy')}${slip.text && html`<p class="slip-text">${slip.text}</p>`}`
 }
 
 export function slipCard(card: SlipCard, now: string): Markup {

@@ -42,10 +42,6 @@ export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
 
   /** What the reason at hand was given for. */
   let explained = ''
-  function explainVoids(reason: unknown): void {
-    page.basketVoidReason = reason
-    explained = questions().join()
-  }
 
   /** Asks once for the same dishes; `then` runs again with the answer. True when it asked. */
   function needVoidReason(then: () => unknown): boolean {
@@ -53,12 +49,13 @@ export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
     if (!asked.length || (page.basketVoidReason && asked.join() === explained)) return false
     const options = { title: t('voids.title'), notice: asked.map((text) => notice(text, 'warn')), note: true }
     askReason('void', options, (reason) => {
-      explainVoids(reason)
+      page.basketVoidReason = reason
+      explained = asked.join()
       client.closeModal()
       return then()
     })
     return true
   }
 
-  return { pendingVoids, explainVoids, needVoidReason }
+  return { pendingVoids, needVoidReason }
 }

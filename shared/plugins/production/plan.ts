@@ -1,5 +1,6 @@
+import { ticketAllergy } from '../../catalogue/allergens.ts'
 import { fail } from '../../core/errors.ts'
-import { clone } from '../../core/json.ts'
+import { clone, sameJson } from '../../core/json.ts'
 import { sum } from '../../core/money.ts'
 import { assertString, findById, linesWithout, roundQuantity } from '../../core/validate.ts'
 import type { SaleRow } from '../../sale/receipt-rows.ts'
@@ -198,6 +199,7 @@ function offStations(state: State, held: readonly HeldDish[]): Station[] {
 export function planSend(state: State, ticketId: string, mode: SendMode = 'all'): SendPlan {
   const source = ticketSource(state, ticketId, mode)
   const zone = ticketZone(state, source.ticket)
+  const allergy = source.ticket && ticketAllergy(source.ticket)
   const lines = freezeTicketLines(state, source.lines, { min: 0 })
   const routes = new Map(
     lines.map(({ key, itemId }) => [key, applyZone(state, routeOf(state, itemId).stationIds, zone)]),
@@ -232,7 +234,10 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all')
     const nameChanged = previous !== null && previous.ticketName !== source.name
     const headChanged =
       nameChanged ||
-      (previous !== null && (previous.note !== source.note || previous.diningOption !== source.diningOption))
+      (previous !== null &&
+        (previous.note !== source.note ||
+          previous.diningOption !== source.diningOption ||
+          (allergy !== null && !sameJson(previous.allergy, allergy))))
     if (!slip.lines.length && !headChanged && !slip.movedFrom) return []
     return [{ ...slip, nameChanged }]
   })

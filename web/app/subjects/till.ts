@@ -75,7 +75,6 @@ export function createTill(core: Core, hands: TillHands) {
     app: page.defaultView ?? page,
     isBusy,
     isSaving: () => ['ticket-save', 'ticket-conflict'].includes(sheets.modalName()),
-    inRoom: core.syncer.inRoom,
     hasPrinter: () => equipment.printers.profiles().length > 0,
   })
   const kitchen = createKitchen(client, {
@@ -114,8 +113,7 @@ export function createTill(core: Core, hands: TillHands) {
   const unmade = createUnmade(core, production, {
     ...tickets,
     showReceipt,
-    sendSheet: kitchen.sendKitchen,
-    payment: { ...sheet, checkout, isOpen: () => sheets.modalName() === 'checkout' },
+    payment: { ...sheet, isOpen: () => sheets.modalName() === 'checkout' },
   })
   const sales = createSalesUI(client, {
     ...production,

@@ -1,4 +1,3 @@
-import { t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { createNotMade, type NotMadeDeps } from '../../kitchen/not-made.ts'
 import type { createProductionUI } from '../../plugins/production/production.ts'
@@ -7,20 +6,11 @@ import type { Core } from '../core.ts'
 
 /** Dishes that guests wait for in vain: a station cancelled them, or was never told. */
 export function createUnmade(
-  { client, adds, identity, sheets }: Core,
+  { client, adds }: Core,
   production: ReturnType<typeof createProductionUI>,
-  deps: Omit<NotMadeDeps, 'locked' | 'covered' | 'sent'>,
+  deps: NotMadeDeps,
 ) {
-  const unmade = createNotMade(client, {
-    locked: identity.locked,
-    covered: sheets.modalOpen,
-    ...deps,
-    sent(command) {
-      const isRouted = client.state.kitchenOrders.some(({ sendId }) => sendId === command.id)
-      if (isRouted) production.sent(command, 'plugin.production.send.done')
-      else client.toast(t('kitchenSend.done'))
-    },
-  })
+  const unmade = createNotMade(client, deps)
   adds.add('banner', unmade.banner)
   adds.add('basketLine', unmade.onLine)
   adds.add('payment', unmade.payment)

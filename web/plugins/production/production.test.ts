@@ -51,7 +51,6 @@ function till(state = restaurant(), inApp = true) {
         return { ok: true }
       },
     },
-    inRoom: () => false,
     hasPrinter: () => world.paper,
     queue: { available: () => inApp, submit: async (job: { id: string }) => queued.push(job.id) },
   } as unknown as ProductionDeps
@@ -63,7 +62,7 @@ function till(state = restaurant(), inApp = true) {
     page,
     command: async (type: string, data: object) => {
       if (page.busy) throw new Error('busy')
-      const record = command(type, data as Command['data'])
+      const record = command(type, data as Command['data'], { ...(world.offline && { unheard: true }) })
       world.state = applyCommand(world.state, record)
       sent.push(record)
       ui.after(record as never)
@@ -243,6 +242,17 @@ test('a sale at the counter is sent when it is paid, where the shop wants it', a
   await off.client.command('sale.complete', pay('tea'))
   await soon()
   expect(off.types()).toEqual(['sale.complete'])
+})
+
+test('an allergy that guests tell once their order is on reaches the cooks who make it', async () => {
+  const { client, ui, world, save, slip } = till()
+  await save(1)
+  await client.command('production.send', { ticketId: 't1' })
+  ui.send('t1')
+  await world.submit(fakeForm({ allergyNote: 'No nuts' }))
+  expect(slip('kitchen')).toMatchObject({ kind: 'update', lines: [], allergy: { note: 'No nuts' } })
+  ui.send('t1')
+  await expect(world.submit(fakeForm({ allergyNote: 'No nuts' }))).rejects.toThrow('KITCHEN_NO_CHANGES')
 })
 
 test('a slip that its printer never confirmed stays marked until it is out, and a second tap prints no second one', async () => {

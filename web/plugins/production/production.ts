@@ -26,8 +26,6 @@ export interface ProductionDeps {
   hasPrinter(): boolean
   isBusy(): boolean
   isSaving(): boolean
-  /** The screens of the kitchen hear of it without the internet. */
-  inRoom(): boolean
 }
 
 type ProductionClient = HearingClient &
@@ -48,7 +46,7 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
       return
     }
     // A cook who only has a screen would never start, while the waiter believes they do.
-    const unheard = client.networkDown() && !deps.inRoom() ? slips.filter((slip) => !printing.comesOut(slip)) : []
+    const unheard = slips.filter((slip) => slip.unheard && !printing.comesOut(slip))
     const heard = slips.filter((slip) => !unheard.includes(slip))
     const unprinted = slips.filter(printing.staysUnprinted)
     const words = [

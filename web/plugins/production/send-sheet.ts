@@ -9,6 +9,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { KitchenOrder, SlipLine, Ticket } from '../../../shared/tickets/rows.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
+import { slipsOf } from '../../../shared/tickets/ticket-slips.ts'
 import type { Client } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
@@ -98,13 +99,15 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const stored = ticketAllergy(ticket)
     const direct = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
     const isDue = plan.slips.length > 0
+    // Guests think of an allergy once their order is on.
+    const maySend = isDue || slipsOf(state, ticketId).length > 0
     const held = heldLines(plan, ticketId)
 
     const out = html`<div class="send-out stack"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
       ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${ranOut.said}${stations(plan)}
       ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(direct) })}</p>`}${held}</div>`
     const options =
-      isDue &&
+      maySend &&
       html`<div class="send-options stack">${holdFields(plan, ranOut.gone)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
     const message = ghost(t('plugin.production.message.open'), 'production-message', {
       id: ticketId,
@@ -123,11 +126,11 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       client.closeModal()
       deps.sent(command, 'plugin.production.send.done')
     }
-    const sheet = isDue
+    const sheet = maySend
       ? ({ kind: 'page', wide: true, cta: true, submit: t('plugin.production.send.submit') } as const)
       : ({ kind: 'sheet', footer: false } as const)
     const body = html`<div class="send">${out}${options}${message}</div>`
-    client.showModal(t('plugin.production.send.title'), body, isDue ? submit : null, {
+    client.showModal(t('plugin.production.send.title'), body, maySend ? submit : null, {
       ...sheet,
       name: 'production-send',
       autofocus: '[type="submit"]',
