@@ -1,5 +1,5 @@
 import type { DeviceProfile } from '../shared/access/device-profile.ts'
-import type { Came } from '../shared/payments/rows.ts'
+import type { Came, LikeSlip } from '../shared/payments/rows.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import type { RefusalRow } from '../shared/wire/refusal-row.ts'
@@ -97,6 +97,7 @@ export interface LoggedRefusal extends RefusalRow {
     staffId?: string
     table?: string
     reference?: string
+    like?: LikeSlip
   }
 }
 

@@ -26,7 +26,7 @@ export function createRefusedMoney(shop: Shop) {
   }
 
   function entryOf({ commandId: id, type, code, storeId, at, cash, money }: LoggedRefusal): PaymentException {
-    const { came = [], staffId, shiftId, table, reference } = money ?? {}
+    const { came = [], staffId, shiftId, table, reference, like } = money ?? {}
     const [first] = came
     const notes = shop.state.paymentMethods.find((method) => method.type === 'cash')
     return {
@@ -40,7 +40,7 @@ export function createRefusedMoney(shop: Shop) {
       storeId,
       at,
       atCounter: true,
-      ...present({ shiftId, table, by: findById(shop.state.staff, staffId)?.name }),
+      ...present({ shiftId, table, like, by: findById(shop.state.staff, staffId)?.name }),
     }
   }
 

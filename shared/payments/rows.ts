@@ -71,6 +71,13 @@ export interface PaymentAttempt {
   allocatedTo?: string
 }
 
+/** The number of a slip, and that of another at its table, with its receipt. */
+export interface LikeSlip {
+  here?: string
+  there?: string
+  number?: string
+}
+
 /** Money that came or went without a receipt, and that waits for somebody to say where it belongs. */
 export interface PaymentException {
   id: string
@@ -89,6 +96,8 @@ export interface PaymentException {
   /** How it came, where no receipt or share says so: the slips show it, and the drawer of its till. */
   came?: readonly Came[]
   cash?: Came
+  /** Another slip of its table, which may be the same. */
+  like?: LikeSlip
 }
 
 /** What the customer is asked to scan, as the provider tells of it. */

@@ -46,12 +46,12 @@ function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: reado
 const isSale = (row: State['sales'][number] | undefined): row is SaleRow => row?.type === 'SALE'
 
 /** The receipts that closed a table, the latest first. */
-export function* receiptsOf({ audit, sales }: State, ticketId: unknown, since = 0): Generator<SaleRow> {
+export function* receiptsOf({ audit, sales }: State, ticketId: unknown, since: number): Generator<SaleRow> {
   const isRecent = (row: AuditRow) => Date.parse(row.at) > since
   for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
     const { refId, data: told } = audit[place] as AuditRow
     if (!(told?.tables as string[] | undefined)?.includes(String(ticketId))) continue
-    const sale = sales.find(({ id }) => id === refId)
+    const sale = rowById(sales, refId)
     if (isSale(sale)) yield sale
   }
 }
@@ -59,11 +59,12 @@ export function* receiptsOf({ audit, sales }: State, ticketId: unknown, since = 
 /** The receipt of these dishes of a table; none once its drawer was counted, since its guests are gone. */
 function receiptOf(
   state: State,
-  table: { id: unknown; at: string },
+  table: { id: unknown; at: string; but?: unknown },
   off: readonly Dish[],
   wanted?: readonly Dish[],
 ): PaidAnyway | null {
   for (const sale of receiptsOf(state, table.id, Date.parse(table.at) - STAY)) {
+    if (sale.id === table.but) continue
     const isCounted = state.shifts.some(({ id, status }) => id === sale.shiftId && status === 'closed')
     const paid = isCounted ? null : paidOn(state, sale, off, wanted)
     if (paid) return paid
@@ -86,8 +87,7 @@ export function paidElsewhere(
 ): SaleRow | null {
   const dishes = linesOf(data)
   if (type !== 'sale.complete' || !data.ticketId || !dishes.length) return null
-  const others = { ...state, sales: state.sales.filter(({ id }) => id !== data.id) }
-  const paid = receiptOf(others, { id: data.ticketId, at }, dishes)
+  const paid = receiptOf(state, { id: data.ticketId, at, but: data.id }, dishes)
   const quantity = (rows: readonly Dish[]) => sum(rows, (dish) => dish.quantity)
   return paid && quantity(paid.dishes) >= quantity(dishes) ? paid.sale : null
 }

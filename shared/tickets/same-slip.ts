@@ -1,3 +1,5 @@
+import { present } from '../core/json.ts'
+import type { LikeSlip } from '../payments/rows.ts'
 import { billOf, ticketParts } from '../sale/held-parts.ts'
 import type { PaymentInput } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
@@ -6,6 +8,7 @@ import { paidElsewhere, receiptsOf } from './paid-anyway.ts'
 
 /** A guest shows their slip again where the first till has no battery left: the money of one slip may be told of twice. */
 
+type Paying = Pick<ClientCommand, 'id' | 'type' | 'data' | 'at'>
 type Slip = Partial<Pick<PaymentInput, 'methodId' | 'amount' | 'reference'>>
 
 /** A payment that is on the books, with its receipt once there is one. */
@@ -15,14 +18,21 @@ interface BookedSlip extends Slip {
   number?: string
 }
 
+/** One that was off may come back the next day. */
+const TILL_IS_BACK = 36 * 60 * 60_000
+
 /** What was paid for the table of a command, in shares and on receipts, beside what that command itself had booked. */
-function paidBeside(state: State, { id, data }: Pick<ClientCommand, 'id' | 'data'>): BookedSlip[] {
+function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {
   // What was above the bill has the name of its share, and more.
   const isOwn = (name?: string) => `${data.id ?? id}:`.startsWith(`${name}:`)
   const shares = ticketParts(state, billOf(state, data.ticketId)?.id).filter((part) => !isOwn(part.id))
-  const receipts = [...receiptsOf(state, data.ticketId)].filter((sale) => !isOwn(sale.id))
-  const paid = receipts.flatMap(({ payments, number, at }) =>
-    payments.filter((row) => !isOwn(row.ticketPaymentId)).map((row) => ({ at, ...row, ...(number && { number }) })),
+  const receipts = [...receiptsOf(state, data.ticketId, Date.parse(at) - TILL_IS_BACK)].filter(
+    (sale) => !isOwn(sale.id),
+  )
+  const paid = receipts.flatMap(({ payments, number, at: soldAt }) =>
+    payments
+      .filter((row) => !isOwn(row.ticketPaymentId))
+      .map((row) => ({ at: soldAt, ...row, ...(number && { number }) })),
   )
   return [...shares, ...paid]
 }
@@ -30,15 +40,12 @@ function paidBeside(state: State, { id, data }: Pick<ClientCommand, 'id' | 'data
 const slipsOf = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): Slip[] =>
   type === 'ticket.pay' ? [data as Slip] : ((data.payments ?? []) as Slip[])
 
-/** A slip of a command, and another of its table in the same way: they may be one, whose number was typed in two ways. */
-export function slipLike(
-  state: State,
-  command: Pick<ClientCommand, 'id' | 'type' | 'data'>,
-): { here: Slip; there: BookedSlip } | null {
+/** Of its table, what came in the same way as a slip of this command: it may be that slip, typed in another way. */
+export function slipLike(state: State, command: Paying): (LikeSlip & { at: string }) | null {
   const booked = paidBeside(state, command)
-  for (const here of slipsOf(command)) {
-    const there = booked.find(({ methodId, type }) => methodId === here.methodId && type !== 'cash')
-    if (there) return { here, there }
+  for (const { methodId, reference: here } of slipsOf(command)) {
+    const like = booked.find((row) => row.methodId === methodId && row.type !== 'cash')
+    if (like) return { at: like.at, ...present({ here, there: like.reference, number: like.number }) }
   }
   return null
 }
@@ -51,7 +58,7 @@ const isSame = (one: Slip, other: Slip): boolean =>
   one.amount === other.amount
 
 /** Whether each slip of a refused payment is on the books of its table all the same: then nothing is left to settle. */
-export function isBookedElsewhere(state: State, command: Pick<ClientCommand, 'id' | 'type' | 'data' | 'at'>): boolean {
+export function isBookedElsewhere(state: State, command: Paying): boolean {
   const slips = slipsOf(command)
   if (!slips.some(({ reference }) => reference) || (command.type !== 'ticket.pay' && !paidElsewhere(state, command)))
     return false

@@ -170,6 +170,16 @@ export const device = {
     id: '{table} sudah dibayar di kasir lain. Kembalikan {amount} · {method}',
     fr: '{table} : déjà encaissé à une autre caisse. Rendez {amount} · {method}',
   },
+  'money.compareSlips': {
+    en: '{table} was already paid at another till. Compare the slips before you give {amount} back · {method}',
+    id: '{table} sudah dibayar di kasir lain. Cocokkan slipnya dulu sebelum mengembalikan {amount} · {method}',
+    fr: '{table} : déjà encaissé à une autre caisse. Comparez les bordereaux avant de rendre {amount} · {method}',
+  },
+  'money.aboveBill': {
+    en: '{table} has paid {amount} more than its bill. Give it back.',
+    id: '{table} membayar {amount} lebih dari tagihannya. Kembalikan kelebihannya.',
+    fr: '{table} a payé {amount} de plus que l’addition. Rendez-les.',
+  },
   'money.severalRefused': {
     en: '{count} payments refused by the shop: {amount} is still to be settled.',
     id: '{count} pembayaran ditolak toko: {amount} belum diselesaikan.',

@@ -345,9 +345,14 @@ export const payments = {
     fr: 'Enregistré sur une vente',
   },
   'slips.compare': {
-    en: 'Compare the slips before you give anything back: {there} {where}, {here} here. If they are one, tap “Taken again”.',
-    id: 'Cocokkan slipnya dulu sebelum mengembalikan uang: {there} {where}, {here} di sini. Kalau slipnya sama, ketuk “Diterima lagi”.',
-    fr: 'Comparez les bordereaux avant de rendre quoi que ce soit : {there} {where}, {here} ici. Si c’est le même, touchez « Encaissé à nouveau ».',
+    en: 'Compare the slips before you give anything back: {there} {where}, {here} here.',
+    id: 'Cocokkan slipnya dulu sebelum mengembalikan uang: {there} {where}, {here} di sini.',
+    fr: 'Comparez les bordereaux avant de rendre quoi que ce soit : {there} {where}, {here} ici.',
+  },
+  'slips.areOne': {
+    en: 'If they are one, tap “Taken again”.',
+    id: 'Kalau slipnya sama, ketuk “Diterima lagi”.',
+    fr: 'Si c’est le même, touchez « Encaissé à nouveau ».',
   },
   'slips.onReceipt': { en: 'on receipt {number}', id: 'di struk {number}', fr: 'sur le reçu {number}' },
   'slips.atTable': { en: 'at this table', id: 'di meja ini', fr: 'à cette table' },

@@ -12,6 +12,7 @@ import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 import { cameOf } from './open-money.ts'
+import { slipsText } from './slip-words.ts'
 
 /** Money without a sale, behind a mark in the top bar: somebody says where it belongs. */
 
@@ -89,6 +90,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
 
   function toDo(exception: PaymentException): string {
     if (exception.code === 'WITHOUT_SALE') return t('payStatus.todo.WITHOUT_SALE')
+    if (exception.like) return slipsText(exception.like)
     const isRefusedSale = exception.code === 'COMMAND_REFUSED_AFTER_PAYMENT'
     if (exception.atCounter && !isRefusedSale && client.can('cash.move')) return t('payStatus.todo.atCounter')
     const goesBack = exception.atCounter || isSentBack(exception)

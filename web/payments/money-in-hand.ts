@@ -199,7 +199,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
 
   /** Its guest may have shown the slip at another till while this one was off: no table is paid twice with it. */
   const mayBeBooked = ({ sheet }: InHand, share: Share): boolean =>
-    wasOff.has(share.id) && (slipLike(client.state, paying(share))?.there.at ?? '') > sheet.pricedAt
+    wasOff.has(share.id) && (slipLike(client.state, paying(share))?.at ?? '') > sheet.pricedAt
 
   /** The table gets what it owes. All else is its guest's, and the list of refusals names it until somebody has dealt with it. */
   async function pay(entry: InHand, share: Share, open: Ticket | undefined): Promise<void> {

@@ -2,6 +2,7 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
+import { slipLike } from '../../shared/tickets/same-slip.ts'
 import type { Client, NoticeOptions } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { isDecided } from '../device/envelope.ts'
@@ -34,7 +35,14 @@ export function createRefusedNews(
     const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length
     if (taken.amount > 0 && ((table && isClosed) || paidElsewhere(state, command))) {
       const method = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
-      return t('money.paidTwice', { table: table ?? t('common.openTicket'), amount, method })
+      return t(slipLike(state, command) ? 'money.compareSlips' : 'money.paidTwice', {
+        table: table ?? t('common.openTicket'),
+        amount,
+        method,
+      })
+    }
+    if (row.part && table && command.type === 'ticket.pay' && row.code === 'TICKET_OVERPAID') {
+      return t('money.aboveBill', { table, amount })
     }
     return t('money.refused', { what: [commandLabel(command.type), table].filter(Boolean).join(' · '), amount })
   }
