@@ -20,6 +20,7 @@ import { carriedBy, isCarried } from './relay.ts'
 import { roomFacts } from './room-facts.ts'
 import { taxChain } from './tax/tax-chain.ts'
 import { assertArchiveMonthOpen } from './tax/tax-closings.ts'
+import { noteClock } from './wrong-clocks.ts'
 
 const MOST_COMMANDS = 100
 
@@ -132,6 +133,8 @@ export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): R
       return refuse(400, 'INVALID_COMMANDS', 'carried must be a list of at most 100 commands')
     }
     assertHasAll(shop, call.body)
+    const [first] = commands
+    if (first) noteClock(shop, call, first.actor)
     const accepted: string[] = []
     const rejected: Refusal[] = []
     const team = shop.state.staff

@@ -19,6 +19,7 @@ import { translate } from '../words.ts'
 import { digestDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
 import { closingsIn } from './tax/tax-closings.ts'
+import { wrongClocks } from './wrong-clocks.ts'
 
 /** Reports over the whole history, for those who may read the figures of the shops that they ask for. */
 
@@ -97,7 +98,8 @@ export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: s
   )
   const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
   const { print, payment } = incidents.open(storeId)
-  const told = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }
+  const clocks = wrongClocks(shop, storeId, day)
+  const told = { rejected, clocks, closedMonths, incidents: { print: print.length, payment: payment.length } }
   const made = computeDigest(state, { storeId, day, ...told })
   const language = digestLanguage(state)
   const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone, shop.now())

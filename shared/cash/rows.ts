@@ -35,6 +35,8 @@ export interface Shift {
   denominations?: DenominationCount[]
   methodCounts?: MethodCount[]
   differenceReason?: string
+  /** Other counts that were too far off, and gave way to this one. */
+  recounts?: number
   closedAt?: string
   closeNote?: string
   approval?: FrozenApproval

@@ -1,7 +1,15 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow, rowById } from '../core/row-index.ts'
-import { allowKeys, assertEach, assertMoney, assertQuantity, assertString, assertUnique } from '../core/validate.ts'
+import {
+  allowKeys,
+  assertEach,
+  assertInteger,
+  assertMoney,
+  assertQuantity,
+  assertString,
+  assertUnique,
+} from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
@@ -81,14 +89,14 @@ export function assertSmallDifferences(
 /** Without its cash, that is what the counted notes and coins make. */
 export interface ShiftClosing
   extends Pick<Shift, 'id'>,
-    Partial<Pick<Shift, 'actualCash' | 'denominations' | 'differenceReason' | 'note'>> {
+    Partial<Pick<Shift, 'actualCash' | 'denominations' | 'differenceReason' | 'recounts' | 'note'>> {
   counts?: Array<Pick<MethodCount, 'methodId' | 'actual'>>
 }
 
 export function closeShift(state: State, command: Command<ShiftClosing>): Shift {
   const data = allowKeys(
     command.data,
-    ['id', 'actualCash', 'note', 'denominations', 'counts', 'differenceReason'],
+    ['id', 'actualCash', 'note', 'denominations', 'counts', 'differenceReason', 'recounts'],
     'data',
   )
   const shift = openShiftOf(state, data.id, 'data.id')
@@ -101,6 +109,7 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
     data.differenceReason == null
       ? ''
       : assertString(data.differenceReason, 'data.differenceReason', { max: 300 }).trim()
+  const recounts = data.recounts == null ? 0 : assertInteger(data.recounts, 'data.recounts', { min: 0 })
   if (!reason) assertSmallDifferences(state, shift, difference, slips)
   // A till that lacks its first sales leaves the comparison to the server, whose row comes with the next pull.
   const known = holdsShift(state, shift)
@@ -111,6 +120,7 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
     ...(grid && { denominations: grid }),
     ...(known && slips.length && { methodCounts: slips }),
     ...(reason && { differenceReason: reason }),
+    ...(recounts > 0 && { recounts }),
     closedAt: command.at,
     status: 'closed' as const,
     closeNote: noteOf(data.note),

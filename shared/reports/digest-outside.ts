@@ -38,6 +38,8 @@ export interface ServerFacts {
   incidents?: { print?: unknown; payment?: unknown } | null
   integrations?: Partial<DigestIntegrations> | null
   closedMonths?: readonly string[] | null
+  /** Tills that sent their work by a wrong clock. */
+  clocks?: ReadonlyArray<{ till: string; actor: string; minutes: number }>
 }
 
 /** Refused sales, each with who made it and what became of it, and refunds, whose money is below zero. */

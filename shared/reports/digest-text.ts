@@ -217,7 +217,7 @@ function prepaidLines({ prepaid }: Digest, { tr, money, shortDay }: DigestFormat
 function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string[] {
   const { section, person } = writer
   const { tr, money, time, shortDay } = fmt
-  const { refusedSales, refusedRefunds, incidents, integrations, fiscal } = digest
+  const { refusedSales, refusedRefunds, clocks, incidents, integrations, fiscal } = digest
   const webhooks = (integrations?.webhooksDisabled ?? []).map(({ url }) => tr('digest.webhookDisabledRow', { url }))
   const keys = (integrations?.keysExpired ?? []).map(({ name, expiresAt }) =>
     tr('digest.keyExpiredRow', { name, date: shortDay(expiresAt.slice(0, 10)) }),
@@ -265,6 +265,10 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
     ...section(tr('digest.refusedRefunds'), refusedRefunds ? [refusedRefunds] : [], ({ count, amount, cash }) =>
       tr('digest.refusedRefundsRow', { count, amount: money(-amount), cash: money(-cash) }),
     ),
+    ...section(tr('digest.clocks'), clocks, ({ till, staff, minutes }) => {
+      const params = { till, name: person(staff), time: tr('digest.minutes', { count: Math.abs(minutes) }) }
+      return tr(minutes < 0 ? 'digest.clockBehind' : 'digest.clockAhead', params)
+    }),
     ...section(
       tr('digest.incidents'),
       incidents && (incidents.print || incidents.payment) ? [incidents] : [],

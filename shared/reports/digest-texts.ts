@@ -278,6 +278,22 @@ export const digestTexts = {
   'digest.refused.open': { en: 'not settled yet', id: 'belum diurus', fr: 'pas encore réglée' },
   'digest.refused.returned': { en: 'money given back', id: 'uang sudah dikembalikan', fr: 'argent rendu' },
   'digest.refused.repaid': { en: 'paid again', id: 'sudah dibayar lagi', fr: 'payée à nouveau' },
+  'digest.clocks': { en: 'Tills with a wrong clock', id: 'Jam kasir salah', fr: 'Caisses à l’horloge déréglée' },
+  'digest.minutes': {
+    en: { one: '{count} minute', other: '{count} minutes' },
+    id: '{count} menit',
+    fr: { one: '{count} minute', other: '{count} minutes' },
+  },
+  'digest.clockBehind': {
+    en: '{till} · {time} behind · {name}',
+    id: '{till} · terlambat {time} · {name}',
+    fr: '{till} · {time} de retard · {name}',
+  },
+  'digest.clockAhead': {
+    en: '{till} · {time} ahead · {name}',
+    id: '{till} · terlalu cepat {time} · {name}',
+    fr: '{till} · {time} d’avance · {name}',
+  },
   'digest.refusedRefunds': {
     en: 'Refused refunds: this cash is missing in the drawer',
     id: 'Refund ditolak: tunai ini tidak ada lagi di laci',

@@ -252,6 +252,9 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
     ...refusedMoney(state, options.rejected),
+    ...(options.clocks?.length && {
+      clocks: options.clocks.map(({ till, actor, minutes }) => ({ till, staff: personOf(state, actor), minutes })),
+    }),
     lowStock: lowStock(state, store),
     approvals: {
       ...approvals.totals,

@@ -224,6 +224,7 @@ export function shiftReport(state: State, shiftId: string) {
       : [],
     methodCounts: closed ? (shift.methodCounts ?? []) : [],
     differenceReason: closed ? (shift.differenceReason ?? '') : '',
+    ...(closed && shift.recounts && { recounts: shift.recounts }),
     approvals: approvalSummary(state, selection),
     drawer: drawerSummary(state, id),
     ...(tips && { tips }),

@@ -5,6 +5,8 @@ import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { notesOf } from '../device/notes.ts'
+import { preferences } from '../device/preferences.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
@@ -41,6 +43,8 @@ export interface ShiftCloseDeps {
 
 const NEXT = { enterkeyhint: 'next' }
 const NO_FIGURE = '—'
+/** Where a device keeps the counts of its shift that were refused. */
+const TOO_FAR_OFF = 'tobrena-refused-counts'
 
 const part = (form: ParentNode, name: string) => form.querySelector<HTMLElement>(`[data-close="${name}"]`)
 const actualCash = (form: ParentNode) => form.querySelector<HTMLInputElement>('[name="actualCash"]')
@@ -162,14 +166,27 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     review.focus()
   }
 
-  /** Closes the shift; where a reason is missing, its field comes back instead. */
+  const notes = notesOf(preferences())
+  const keepCounts = (id: string, counts: string[]) => notes.write(TOO_FAR_OFF, JSON.stringify({ [id]: counts }))
+
+  /**
+   * Closes the shift; where a reason is missing, its field comes back instead. Whoever tries one count after the other until
+   * the drawer agrees leaves that in the Z report, also after a reload.
+   */
   async function sendCount(form: HTMLFormElement, data: ShiftClose, shift: Shift): Promise<void> {
     const known = isKnown(shift)
+    const counted = JSON.stringify([data.actualCash, data.counts])
+    const before = notes.record<string[]>(TOO_FAR_OFF)[data.id] ?? []
+    const others = before.filter((count) => count !== counted)
+    keepCounts(data.id, [...others, counted])
     try {
       askReasonFirst(data)
-      await client.command('shift.close', data)
+      await client.command('shift.close', { ...data, ...(others.length && { recounts: others.length }) })
+      notes.write(TOO_FAR_OFF, null)
     } catch (error) {
-      if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {
+      const { code = '' } = error as { code?: string }
+      if (!['DIFFERENCE_REASON_REQUIRED', 'APPROVAL_CANCELLED'].includes(code)) keepCounts(data.id, before)
+      if (code === 'DIFFERENCE_REASON_REQUIRED') {
         closeEdit(form)
         form.querySelector<HTMLElement>('[name="differenceReason"]')?.focus()
         if (!known) throw new FieldRefused('differenceReason', t('shift.partialReason'))

@@ -238,7 +238,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   /** From the opening float to what was counted: each line is part of the sum. */
   function cash(): ZRow[] {
     const { startingCash, cashPayments, rounding, cashSettlements, outsideRevenue, cashIn, cashOut } = report
-    const { expectedCash, actualCash, difference, differenceReason } = report
+    const { expectedCash, actualCash, difference, differenceReason, recounts } = report
     const unlessZero = (key: TextKey, amount: number) => (amount ? [row(tr(key), signed(amount))] : [])
     return [
       row(tr('zreport.startingCash'), money(startingCash)),
@@ -257,6 +257,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
             row(tr('zreport.difference'), signed(difference ?? 0), evenOrNot(difference ?? 0)),
           ]),
       ...(differenceReason ? [row(tr('zreport.differenceReason'), differenceReason)] : []),
+      ...(recounts ? [row(tr('zreport.recounts'), String(recounts))] : []),
     ]
   }
 

@@ -869,6 +869,11 @@ export const reports = {
   'zreport.counted': { en: 'Counted cash', id: 'Tunai dihitung', fr: 'Espèces comptées' },
   'zreport.difference': { en: 'Difference', id: 'Selisih', fr: 'Écart' },
   'zreport.differenceReason': { en: 'Reason for the difference', id: 'Alasan selisih', fr: 'Motif de l’écart' },
+  'zreport.recounts': {
+    en: 'Counted again after a large difference',
+    id: 'Dihitung ulang karena selisih besar',
+    fr: 'Recompté après un grand écart',
+  },
   'zreport.rejectedSection': {
     en: 'Refused sales pending',
     id: 'Penjualan ditolak belum diurus',

@@ -212,7 +212,7 @@ export function createSync(deps: SyncDeps) {
       const batch = asked.commands
       // Nothing that waits may hang on what this device takes for the server's, where that has just told all it has.
       const after = isFresh ? [] : lastTaken(envelope)
-      const answer = await send({ ...asked, ...(envelope.shop && { shop: envelope.shop, after }) })
+      const answer = await send({ ...asked, sentAt: now(), ...(envelope.shop && { shop: envelope.shop, after }) })
       if (!answer) {
         // It may name its state as before.
         await persist((latest) => ({ ...latest, pullTag: null }))
