@@ -5,7 +5,7 @@ export interface SessionWatcher {
   /** The page is drawn, whatever workspace is open by now: the shop's own, a demo, practice, or none. It is
    * idle where nobody works here. */
   shown?(page: { idle: boolean }): void
-  /** Money came here that no other till knows of yet. */
+  /** Money came for the order at hand, and no other till knows of it yet. */
   holdsMoney?(): boolean
   /** This workspace is about to go: other tills must not reach it. */
   stop?(): void

@@ -119,7 +119,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const recover = () => void (takesMoney() && row.recover().catch(console.error))
   let wasIdle = true
   adds.add('session', {
-    holdsMoney: () => inHand.open().some(isSeen),
+    holdsMoney: () => inHand.ofOrder(page.basket).some(isSeen),
     afterSync() {
       recover()
       inHand.afterSync()

@@ -94,7 +94,7 @@ export interface SyncDeps extends EngineRules, Omit<WritesDeps, 'onWorkspaceLost
   toast(message: string): void
   errorText(error: unknown): string
   now(): string
-  /** Somebody may be taking money on this device, or it holds some that no sale counts yet. */
+  /** Somebody may be taking money on this device, or it holds some for the order at hand. */
   isPaying(): boolean
 }
 
