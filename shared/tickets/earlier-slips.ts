@@ -13,7 +13,7 @@ import { changeSlips } from './ticket-slips.ts'
 const WAITING_MS = 4 * 3_600_000
 
 /** Since when orders are of this day: who ordered just before it began is still waiting. */
-export function dayBegan(state: State, storeId: string, at: string): number {
+function dayBegan(state: State, storeId: string, at: string): number {
   const began = Date.parse(endOfBusinessDay(state, storeId, at) ?? '') - DAY_MS
   return Math.min(began, Date.parse(at) - WAITING_MS)
 }

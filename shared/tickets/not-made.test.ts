@@ -56,6 +56,11 @@ test.each<[string, State, string[]]>([
   ['was eaten where its card is cleared away later', run(ordered, status(ordered, 0, 'cancelled', { at: LATER })), []],
 ])('what a station cancels %s', (_name, state, expected) => expect(read(state)).toEqual(expected))
 
+test('guests who have paid are looked for as long as they may be there', () => {
+  const cancelled = run(paidFirst, status(paidFirst, 0))
+  expect([NOON, LATER].map((at) => read(cancelled, at).length)).toEqual([1, 0])
+})
+
 test.each([
   ['one more, and takes the other off', [save([coffee(2), coffee(2, 'b')]), send(), save([coffee(2, 'b')]), send()]],
   ['it in the place of the other', [save([coffee(2, 'b')]), send()]],

@@ -5,7 +5,6 @@ import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
 import { refundedQuantity, refundedSoFar, refundsOfLine } from '../sale/refund-status.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { dayBegan } from './earlier-slips.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
 import { type Party, waitingParties } from './slip-now.ts'
 import { dishOfKey, slipDishes } from './slips.ts'
@@ -19,7 +18,7 @@ export interface NotMade extends Party {
   lines: SlipLine[]
 }
 
-/** Who cancels an order later than this clears the board: its guests have eaten. */
+/** Who cancels an order later than this clears the board: its guests have eaten. Those who have paid have left by then. */
 const HUNGRY_MS = 90 * 60_000
 
 /** What a pass doesn't hand out, others still make. */
@@ -79,11 +78,11 @@ export function notMadeAmong(state: State, slips: readonly KitchenOrder[], at: s
   }
 
   return refused.flatMap((slip) => {
-    const isOld = Date.parse(slip.createdAt) < dayBegan(state, slip.storeId, at)
+    const hasLeft = Date.parse(at) - Date.parse(slip.closedAt ?? at) >= HUNGRY_MS
     const rows = new Map<string, NotMade>()
     for (const { line, ...party } of waitingParties(state, { ...slip, lines: linesWithout(slip.lines, off.of) })) {
       const { guests, hasPaid } = party
-      const quantity = hasPaid && isOld ? 0 : stillWaited(party, slip.stationId, line)
+      const quantity = hasPaid && hasLeft ? 0 : stillWaited(party, slip.stationId, line)
       if (quantity <= 0) continue
       const row = rows.get(guests) ?? { slip, lines: [], guests, hasPaid }
       row.lines.push({ ...line, quantity })

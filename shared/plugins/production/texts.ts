@@ -100,6 +100,7 @@ export const texts = {
     id: 'Alergi meja ini',
     fr: 'Allergies de la table',
   },
+  'plugin.production.send.allergySubmit': { en: 'Send the allergy', id: 'Kirim alergi', fr: 'Envoyer l’allergie' },
   'plugin.production.send.allergyNote': { en: 'Allergy note', id: 'Catatan alergi', fr: 'Note d’allergie' },
   'plugin.production.send.allergyHelp': {
     en: 'Printed at the head of every slip.',

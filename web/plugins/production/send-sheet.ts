@@ -126,8 +126,9 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       client.closeModal()
       deps.sent(command, 'plugin.production.send.done')
     }
+    const submitText = isDue ? 'plugin.production.send.submit' : 'plugin.production.send.allergySubmit'
     const sheet = maySend
-      ? ({ kind: 'page', wide: true, cta: true, submit: t('plugin.production.send.submit') } as const)
+      ? ({ kind: 'page', wide: true, cta: true, submit: t(submitText) } as const)
       : ({ kind: 'sheet', footer: false } as const)
     const body = html`<div class="send">${out}${options}${message}</div>`
     client.showModal(t('plugin.production.send.title'), body, maySend ? submit : null, {
