@@ -52,9 +52,9 @@ export function createDishBook() {
     }
     for (const [dish, change] of add(add(new Map(), data.lines as BasketLine[]), stood?.lines ?? [], -1)) {
       const lost = voided.get(dish) ?? 0
-      const takenOff = Math.max(0, -change)
-      if (told.get(id) === stood?.version) expect([dish, lost]).toEqual([dish, takenOff])
-      expect(lost).toBeLessThanOrEqual(takenOff)
+      const less = Math.max(0, -change)
+      if (told.get(id) === stood?.version) expect([dish, lost]).toEqual([dish, less])
+      expect(lost).toBeLessThanOrEqual(less)
       ordered.set(dish, (ordered.get(dish) ?? 0) + change + lost)
     }
   }

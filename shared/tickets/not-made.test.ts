@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
 import { notMade } from './not-made.ts'
-import { takenOff } from './taken-off.ts'
+import { struckOut } from './struck-out.ts'
 
 const voidReason = { reason: 'Sold out' }
 const coffee = (quantity: number, id = 'a') => ({ id, itemId: 'coffee', quantity, modifierIds: [] })
@@ -68,7 +68,7 @@ test.each([
   const { kitchenOrders, ...state } = run(cancelled, ...steps)
   const made = kitchenOrders.filter(({ status }) => status === 'new').flatMap(({ lines }) => lines)
   expect(made.map(({ quantity, name }) => `${quantity} ${name}`)).toEqual(['2 coffee'])
-  expect(takenOff(kitchenOrders).of(made[0] as never)).toBe(0)
+  expect(struckOut(kitchenOrders).of(made[0] as never)).toBe(0)
   expect(read({ ...state, kitchenOrders })).toEqual([])
 })
 
@@ -106,7 +106,7 @@ test('what was taken off a cancelled slip is struck out on no other, also once i
   const two = run(shop(), save([coffee(1), tea]), send(), save([coffee(1), { ...tea, quantity: 2 }]), send())
   const state = run(two, status(two, 0), save([coffee(1), tea]), send())
   const { kitchenOrders } = run(state, { ...answer(state, { again: true }), at: LATER })
-  expect(kitchenOrders[1]?.lines.map(takenOff(kitchenOrders).of)).toEqual([0])
+  expect(kitchenOrders[1]?.lines.map(struckOut(kitchenOrders).of)).toEqual([0])
 })
 
 test('a station hears nothing of a dish that is taken off because it cancelled it', () => {

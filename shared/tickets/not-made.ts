@@ -9,7 +9,7 @@ import type { KitchenOrder, SlipLine } from './rows.ts'
 import { type Party, waitingParties } from './slip-now.ts'
 import { dishOfKey, slipDishes } from './slips.ts'
 import { stationPicture, ticketSlips } from './station-picture.ts'
-import { isKnown, takenOff } from './taken-off.ts'
+import { isKnown, struckOut } from './struck-out.ts'
 
 /** Dishes that a station cancelled while their guests wait for them, until somebody deals with it. */
 
@@ -32,7 +32,7 @@ const isRefused = ({ status, answered, kind, lines, createdAt, closedAt = create
 /** Its station knows all that a slip says. */
 export function isKnownThere(state: State, slip: KitchenOrder): boolean {
   if (!slip.ticketId || !slip.lines.length) return false
-  const off = takenOff([...ticketSlips(state, slip.ticketId), slip])
+  const off = struckOut([...ticketSlips(state, slip.ticketId), slip])
   return slip.lines.every((line) => isKnown(off, line))
 }
 
@@ -66,7 +66,7 @@ export function notMade(state: State, storeId: string, at: string): NotMade[] {
 export function notMadeAmong(state: State, slips: readonly KitchenOrder[], at: string): NotMade[] {
   const refused = slips.filter(isRefused)
   if (!refused.length) return []
-  const off = takenOff(slips)
+  const off = struckOut(slips)
   const goneSince = new Map<string, number>()
   /** Takes what its guests no longer wait for from what a slip still stands for, once. */
   function stillWaited({ guests, hasPaid }: Party, stationId: string, { key, itemId, quantity }: SlipLine): number {

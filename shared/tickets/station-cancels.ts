@@ -10,7 +10,7 @@ import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
 import { slipNow } from './slip-now.ts'
 import { latestSlip, newSlip, slipDishes } from './slips.ts'
 import { slipPicture, ticketSlips } from './station-picture.ts'
-import { takenOff } from './taken-off.ts'
+import { struckOut } from './struck-out.ts'
 import { slipNamed, slipsAround } from './ticket-slips.ts'
 
 /** A station cancels dishes that its guests wait for, and they may order them again. */
@@ -52,7 +52,7 @@ export function cancelDishes(state: State, command: Command<DishesCancelled>): v
     assertString(key, at, { max: MAX_KEY }),
   )
   if (slip.closedAt) fail('KITCHEN_TRANSITION_INVALID', 'this slip is done')
-  const off = takenOff(slipsAround(state, slip))
+  const off = struckOut(slipsAround(state, slip))
   const due = linesWithout(slip.lines, off.of)
   const cancelled = due.filter(({ key }) => keys.includes(key))
   if (!cancelled.length) return
@@ -118,7 +118,7 @@ export function answerStation(state: State, command: Command<StationAnswer>): vo
   const slip = slipNamed(state, data.id)
   if (slip.answered || slip.status !== 'cancelled') return
   const again = data.again === true
-  const lines = again ? linesWithout(slip.lines, takenOff(slipsAround(state, slip)).of) : []
+  const lines = again ? linesWithout(slip.lines, struckOut(slipsAround(state, slip)).of) : []
   if (lines.length) state.kitchenOrders.push(nextSlip(state, command, slip, lines))
   const { at, actor } = command
   replaceRow(state.kitchenOrders, slip, { ...slip, answered: { at, actor, ...(again && { again }) } })

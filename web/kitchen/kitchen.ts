@@ -1,7 +1,7 @@
 import { findById, linesWithout } from '../../shared/core/validate.ts'
 import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
 import { ticketOfSlip } from '../../shared/tickets/slip-now.ts'
-import { takenOff } from '../../shared/tickets/taken-off.ts'
+import { struckOut } from '../../shared/tickets/struck-out.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
@@ -42,7 +42,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
   function cancel({ dataset }: HTMLElement): void {
     const { kitchenOrders } = client.state
     const { id = '' } = dataset
-    const off = takenOff(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
+    const off = struckOut(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
     const slip = findById(kitchenOrders, id)
     const dishes = linesWithout(slip?.lines ?? [], off.of)
     const run = async (form: HTMLFormElement) => {

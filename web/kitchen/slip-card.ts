@@ -2,7 +2,7 @@ import { linesWithout, roundQuantity } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
 import { slipNow } from '../../shared/tickets/slip-now.ts'
-import { type TakenOff, takenOff } from '../../shared/tickets/taken-off.ts'
+import { type StruckOut, struckOut } from '../../shared/tickets/struck-out.ts'
 import { slipsAround } from '../../shared/tickets/ticket-slips.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { attributes, classes, html, joined, type Markup } from '../ui/html.ts'
@@ -50,7 +50,7 @@ const NEXT: Readonly<Partial<Record<SlipStatus, readonly (readonly [label: TextK
 export const isFinished = ({ status }: KitchenOrder): boolean => FINISHED.includes(status)
 
 /** An order as it is now: with the table where its guests sit, and what was cancelled struck out where it stands. */
-export function slipToRead(state: State, slip: KitchenOrder, off: TakenOff, isElsewhere: (line: SlipLine) => boolean) {
+export function slipToRead(state: State, slip: KitchenOrder, off: StruckOut, isElsewhere: (line: SlipLine) => boolean) {
   const rows = slip.lines.filter((line) => !isElsewhere(line))
   const isLeft = (line: SlipLine) => line.quantity !== off.of(line)
   const kept = rows.filter(isLeft).map((line) => ({ ...line, quantity: roundQuantity(line.quantity - off.of(line)) }))
@@ -66,7 +66,7 @@ export function slipToRead(state: State, slip: KitchenOrder, off: TakenOff, isEl
 /** The same on paper, where a cook reads only what is left to make; of an order that was all taken off, just that. */
 export function slipToPrint(state: State, slip: KitchenOrder): KitchenOrder {
   if (slip.closedAt) return slip
-  const off = takenOff(slipsAround(state, slip))
+  const off = struckOut(slipsAround(state, slip))
   const left = slip.lines.flatMap((line) => (line.quantity < 0 ? line : linesWithout([line], off.of)))
   const lines = left.length ? left : slip.lines.map((line) => ({ ...line, quantity: -line.quantity }))
   return slipNow(state, { ...slip, lines })

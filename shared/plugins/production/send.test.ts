@@ -3,7 +3,7 @@ import type { State } from '../../state/model.ts'
 import { command, item, NOON, refusal, run, shop } from '../../testing/shop.ts'
 import { notMade } from '../../tickets/not-made.ts'
 import { ranOut } from '../../tickets/ran-out.ts'
-import { takenOff } from '../../tickets/taken-off.ts'
+import { struckOut } from '../../tickets/struck-out.ts'
 import { unsentDishes } from './unsent.ts'
 
 const kitchen = (config: object = {}, more: Partial<State> = {}): State =>
@@ -61,7 +61,7 @@ test.each(['all', 'changes'])('a dish that was taken off is struck out once on t
     save(['soup', 1], ['tea', 1]),
     again({ mode }),
   )
-  const off = takenOff(kitchenOrders)
+  const off = struckOut(kitchenOrders)
   const pass = kitchenOrders.find(({ kind }) => kind === 'expo')
   expect(pass?.lines.map(off.of)).toEqual([1, 0])
 })

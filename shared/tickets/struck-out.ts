@@ -6,7 +6,7 @@ import type { KitchenOrder, SlipLine } from './rows.ts'
  * another table or paid meanwhile.
  */
 
-export interface TakenOff {
+export interface StruckOut {
   /** How much of a line was cancelled later. */
   of(line: SlipLine): number
   /** The slips that ordered what a line cancels; none where some of it stands on no slip that was still open. */
@@ -14,7 +14,7 @@ export interface TakenOff {
 }
 
 /** A station needn't hear that somebody took off what it had cancelled itself. */
-export function isKnown(off: TakenOff, line: SlipLine): boolean {
+export function isKnown(off: StruckOut, line: SlipLine): boolean {
   const on = off.struckOn(line)
   return on.length > 0 && on.every(({ status }) => status === 'cancelled')
 }
@@ -47,7 +47,7 @@ function likeliest(slips: readonly KitchenOrder[], at: string): KitchenOrder[] {
 }
 
 /** Takes the slips of a shop in the order in which they were written. */
-export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
+export function struckOut(slips: readonly KitchenOrder[]): StruckOut {
   // Mostly nobody cancels anything, and the kitchen asks at each drawing.
   if (!slips.some(({ lines }) => lines.some(({ quantity }) => quantity < 0))) return { of: () => 0, struckOn: () => [] }
   const off = new Map<SlipLine, number>()
