@@ -33,9 +33,12 @@ async function charge(page: Page, method: string): Promise<void> {
 
 test('a customer pays a live code, and the sale completes by itself', async () => {
   const page = await openTill()
+  // As on an iPad, which says nothing before a tap had it speak.
   await page.evaluate(() => {
+    let speaks = false
     speechSynthesis.speak = ({ text }) => {
-      document.body.dataset.said = text
+      speaks ||= event?.type === 'click'
+      if (speaks) document.body.dataset.said = text
     }
   })
   await charge(page, 'qris-live')

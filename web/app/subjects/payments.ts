@@ -79,6 +79,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
       import('../../plugins/psp/qris.ts'),
       import('../../plugins/psp/voice.ts'),
     ])
+    voice.openByTap(document)
     const speak = (text: string, language: string) => voice.speak(text, language, bridge)
     const checkout = createPspCheckout(client, { ...own, chime: voice.chime, speak })
     adds.add('customerSees', checkout.display)

@@ -38,12 +38,26 @@ const APART = 0.14
 const QUIET = 0.0001
 const LOUD = 0.25
 
-let audio: AudioContext | undefined
+let context: AudioContext | undefined
+
+function speaker(): AudioContext {
+  context ??= new AudioContext()
+  return context
+}
+
+/** An iPad lets a page be heard once a tap made it sound. Money comes without one, so the next tap does it, in silence. */
+export function openByTap(page: Document, { speechSynthesis, SpeechSynthesisUtterance }: Speaker = globalThis): void {
+  const open = () => {
+    if (SpeechSynthesisUtterance) speechSynthesis?.speak(new SpeechSynthesisUtterance(''))
+    speaker().resume().catch(() => undefined)
+  }
+  page.addEventListener('click', open, { capture: true, once: true })
+}
 
 /** Two rising tones. */
 export function chime(): boolean {
   try {
-    audio ??= new AudioContext()
+    const audio = speaker()
     for (const [at, frequency] of TONES.entries()) {
       const begin = audio.currentTime + at * APART
       const [tone, volume] = [audio.createOscillator(), audio.createGain()]
