@@ -63,6 +63,11 @@ export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMo
     since = performance.now()
   }
 
+  function lookSoon(): void {
+    if (!isDrawing) onceSeen(look)
+    isDrawing = true
+  }
+
   function isUnread({ detail: taps, clientX: x, clientY: y, timeStamp: at }: MouseEvent): boolean {
     // Who uses a mouse sees what is under it: only a double click is meant as one.
     if (!(isFinger || taps > 1) || !(Math.hypot(x - finger.x, y - finger.y) < FINGER)) return false
@@ -70,11 +75,7 @@ export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMo
   }
 
   if (page.defaultView) {
-    const changes = new MutationObserver(() => {
-      if (!isDrawing) onceSeen(look)
-      isDrawing = true
-    })
-    changes.observe(page, { subtree: true, childList: true, attributes: true })
+    new MutationObserver(lookSoon).observe(page, { subtree: true, childList: true, attributes: true })
   }
 
   page.addEventListener(
@@ -113,6 +114,8 @@ export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMo
       finger = { x: event.clientX, y: event.clientY }
       there = met(event.target as Element)
       since = isOnce(there) ? event.timeStamp : Number.NEGATIVE_INFINITY
+      // A box that is ticked may unfold others by its style alone.
+      lookSoon()
     },
     true,
   )
