@@ -49,7 +49,9 @@ function speaker(): AudioContext {
 export function openByTap(page: Document, { speechSynthesis, SpeechSynthesisUtterance }: Speaker = globalThis): void {
   const open = () => {
     if (SpeechSynthesisUtterance) speechSynthesis?.speak(new SpeechSynthesisUtterance(''))
-    speaker().resume().catch(() => undefined)
+    speaker()
+      .resume()
+      .catch(() => undefined)
   }
   page.addEventListener('click', open, { capture: true, once: true })
 }
