@@ -80,3 +80,18 @@ test('a browser that is too old is told what the till needs', async () => {
     expect(await page.locator('body').innerText()).toMatch(/^Browser ini sudah terlalu lama\. .*16\.4.*baru\.$/)
   }
 })
+
+test('a browser that refuses to keep anything says so', async () => {
+  const { page } = await open({ locale: 'id-ID' })
+  await page.addInitScript(() => {
+    const refuse = () => {
+      throw new DOMException('The operation is insecure.', 'SecurityError')
+    }
+    IDBFactory.prototype.open = refuse
+    Object.assign(globalThis, { BroadcastChannel: refuse })
+    Object.defineProperty(globalThis, 'localStorage', { get: refuse })
+  })
+  await page.goto(first.url)
+  await page.waitForLoadState('networkidle')
+  await page.getByText('Izinkan cookie').waitFor()
+})

@@ -142,6 +142,9 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
       chooseFirstPage()
     } catch (error) {
       storageFailed(error)
+      // Once its words have come, the page is drawn anew: as a sign-in, which would store nothing.
+      await bringTexts(getLanguage())
+      storageFailed(error)
       return
     }
     await firstPage()

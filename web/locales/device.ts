@@ -13,6 +13,11 @@ export const device = {
     id: 'Server toko belum mengenal alamat ini. Pemilik perlu menjalankannya ulang dengan SHOP_URL={address}',
     fr: 'Le serveur de la boutique ne connaît pas cette adresse. Son propriétaire le relance avec SHOP_URL={address}',
   },
+  'storage.refused': {
+    en: 'This browser keeps nothing of this page. Allow cookies and site data for it.',
+    id: 'Browser ini tidak menyimpan apa pun dari halaman ini. Izinkan cookie dan data situs untuknya.',
+    fr: 'Ce navigateur ne garde rien de cette page. Autorisez-lui les cookies et les données de site.',
+  },
   'storage.saveFailed': {
     en: 'Saving on this device failed',
     id: 'Gagal menyimpan di perangkat ini',

@@ -81,7 +81,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
       })
       .catch((error) => {
         connection = null
-        throw error
+        throw error.name === 'SecurityError' ? new Error(t('storage.refused'), { cause: error }) : error
       })
     return connection
   }
