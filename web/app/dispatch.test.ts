@@ -89,6 +89,28 @@ test('a sale is sent once its receipt is seen; that of a demo has no server', as
   vi.useRealTimers()
 })
 
+test('a served dish that gets cheaper asks a manager, also where others have ordered at its table since', async () => {
+  const item = { id: 'open', name: 'Open', price: 0, cost: 0, active: true, trackStock: false, variablePrice: true }
+  const lines = [{ id: 'a', itemId: 'open', quantity: 1, price: 80_000 }]
+  const save = (more: object[] = []) =>
+    engineCommand('ticket.save', { id: 't1', name: '1', lines: [...lines, ...more] })
+  const start = shop()
+  const opened = run(
+    { ...start, items: [...start.items, item] },
+    save(),
+    engineCommand('kitchen.send', { ticketId: 't1' }),
+  )
+  const state = run(opened, save([{ id: 'b', itemId: 'tea', quantity: 1 }]))
+  const { command, page, seen } = till({ demo: true, state })
+  const { version } = opened.tickets[0] ?? {}
+  Object.assign(page, { currentTicket: 't1', ticketLines: lines, ticketVersion: version })
+  const cheap = [{ ...lines[0], price: 1_000 }]
+  await command('sale.complete', { ...sale, ticketId: 't1', expectedVersion: version, lines: cheap }).catch(
+    () => undefined,
+  )
+  expect(seen.asked).toMatchObject([[{ action: 'void', amount: 79_000 }]])
+})
+
 test('a refusal writes nothing, and the basket can be saved again', async () => {
   const { command, seen, page } = till()
   seen.fails = true

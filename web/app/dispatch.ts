@@ -8,7 +8,9 @@ import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
+import type { State } from '../../shared/state/model.ts'
 import { SENDS } from '../../shared/tickets/table-work.ts'
+import { isVersion } from '../../shared/tickets/ticket-guards.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { clockFailure, isClockWrong } from '../device/clock.ts'
 import type { Apply } from '../device/engine-rules.ts'
@@ -62,6 +64,17 @@ export interface DispatchDeps {
 const joined = (asked: Approval | undefined, given: Approval): Approval =>
   asked ? { ...asked, actions: [...asked.actions, ...given.actions] as Approval['actions'] } : given
 
+/**
+ * The shop with the table at hand as this till opened it. Others may have ordered there since, and the shop then takes a sale
+ * as it is: what its cashier took off the price is only known here.
+ */
+function asOpened(state: State, { currentTicket, ticketLines, ticketVersion }: PageMemory): State {
+  const ticket = findById(state.tickets, currentTicket)
+  if (!ticket || !ticketLines || !ticketVersion || isVersion(ticket, ticketVersion)) return state
+  const opened = { ...ticket, lines: ticketLines, version: ticketVersion }
+  return { ...state, tickets: state.tickets.map((row) => (row === ticket ? opened : row)) }
+}
+
 export function createDispatcher(deps: DispatchDeps) {
   const { page, identity } = deps
   const refuse = (key: TextKey): never => {
@@ -80,7 +93,7 @@ export function createDispatcher(deps: DispatchDeps) {
     const priced = freezesPrices(type) ? page.basketCatalog : null
     const verdict = approvalVerdict({
       ...input,
-      state: storeView(state, page.activeStore),
+      state: storeView(type === 'sale.complete' ? asOpened(state, page) : state, page.activeStore),
       catalog: priced,
       approval,
       at,
