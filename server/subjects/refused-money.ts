@@ -12,7 +12,7 @@ import { createLeftMoney } from './left-money.ts'
 /** Money of refused commands. The till that took it has it in its list of refusals; its guest may stand at any other. */
 
 /** Its till sends most of it again by itself. */
-const FOLLOWED_MS = 30_000
+const FOLLOWED_MS = 10_000
 
 export function createRefusedMoney(shop: Shop) {
   const left = createLeftMoney(shop)
