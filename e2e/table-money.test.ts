@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { providerOf } from './provider.ts'
-import { useShop } from './shop.ts'
+import { PIN, useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, says, unlock } from './till.ts'
 
 /** Guests of one table pay at two tills, and one of these has no battery left. */
@@ -49,6 +49,15 @@ test('what came twice for a table is told where it was taken, and goes back from
   await confirm(mila, 'New sale')
   await confirm(ana, 'Give money back first')
   await says(ana, /^Terrace 1 was already paid at another till. Give Rp\s50.000 back · EDC BCA/)
+  await ana.locator('[data-action="sync-status"]').first().click()
+  await confirm(ana, /^Give Rp\s50.000 back in cash/)
+  await confirm(ana, 'Cash out')
+  await ana.getByText('Ana says that it came: EDC BCA 4711').waitFor()
+  await ana.locator('[data-pin-person="mila"]').click()
+  for (const digit of PIN) await ana.getByRole('button', { name: digit, exact: true }).click()
+  await ana.locator('[data-pin-confirm]').click()
+  await says(ana, 'Cash movement recorded')
+  await confirm(ana, 'Close')
 
   await charge(ana, 'Terrace 2')
   await ana.locator('.method[data-id="terminal"]').click()

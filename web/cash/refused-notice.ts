@@ -46,8 +46,7 @@ export function createRefusedNotice(
       amount: client.money(Math.abs(amount)),
       cash: client.money(Math.abs(cash)),
     })
-    const refused = sales.cash ? 'shift.rejectedPending' : 'shift.rejectedNoCash'
-    return html`${sales.count > 0 && notice(t(refused, params(sales)), 'warn')}${
+    return html`${sales.cash !== 0 && notice(t('shift.rejectedPending', params(sales)), 'warn')}${
       refunds.count > 0 && notice(t('shift.rejectedRefunds', params(refunds)), 'warn')
     }${
       moves.count > 0 &&

@@ -173,17 +173,6 @@ export const cash = {
         'Ventes refusées en attente : {count}, {amount}, espèces {cash}. Ces espèces sont dans le tiroir mais pas dans les espèces attendues.',
     },
   },
-  'shift.rejectedNoCash': {
-    en: {
-      one: 'Refused sale pending: {count}, {amount}. None of it is cash.',
-      other: 'Refused sales pending: {count}, {amount}. None of it is cash.',
-    },
-    id: 'Penjualan ditolak yang tertunda: {count}, {amount}. Tidak ada yang tunai.',
-    fr: {
-      one: 'Vente refusée en attente : {count}, {amount}. Rien en espèces.',
-      other: 'Ventes refusées en attente : {count}, {amount}. Rien en espèces.',
-    },
-  },
   'shift.openMoney': {
     en: 'Paid in this shift, and in no sale yet: {payments}. The slips, or the drawer, show that much more.',
     id: 'Dibayar di shift ini, belum masuk penjualan: {payments}. Total di slip atau uang di laci lebih besar sebanyak itu.',

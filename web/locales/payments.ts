@@ -137,6 +137,11 @@ export const payments = {
     id: 'Uang yang dikonfirmasi penyedia tanpa penjualan yang cocok',
     fr: 'Argent confirmé par le prestataire sans vente correspondante',
   },
+  'payStatus.exceptionsMixed': {
+    en: 'Money that came, and that no sale counts',
+    id: 'Uang yang sudah masuk, tetapi belum tercatat di penjualan mana pun',
+    fr: 'Argent reçu qu’aucune vente ne compte',
+  },
   'payStatus.noExceptions': {
     en: 'No payment to reconcile.',
     id: 'Tidak ada pembayaran yang perlu dicocokkan.',

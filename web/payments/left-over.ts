@@ -52,7 +52,7 @@ const SENT_BACK: readonly string[] = [
 const isSentBack = ({ code, attemptId, atCounter }: PaymentException): boolean =>
   SENT_BACK.includes(code) && attemptId !== undefined && !atCounter
 
-type LeftClient = Pick<Client, 'money' | 'can' | 'role' | 'showError' | 'errorText' | 'toast'>
+type LeftClient = Pick<Client, 'money' | 'can' | 'role' | 'showError' | 'errorText' | 'toast' | 'sync'>
 
 export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   const { status, document } = deps
@@ -134,7 +134,9 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const all = [...status.exceptions().map(exceptionRow), ...status.unclear().map(unclearRow), ...beside]
     const none = html`<div class="panel">${empty(t('payStatus.noExceptions'), '', { icon: 'check' })}</div>`
     const leading = { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK } }
-    return html`${appBar({ title: t('payStatus.exceptions'), subtitle: t('payStatus.exceptionsHelp'), leading })}<div class="left-body">${all.length ? listGroup(all) : none}</div>`
+    const isMixed = status.exceptions().some(({ atCounter }) => atCounter)
+    const subtitle = t(isMixed ? 'payStatus.exceptionsMixed' : 'payStatus.exceptionsHelp')
+    return html`${appBar({ title: t('payStatus.exceptions'), subtitle, leading })}<div class="left-body">${all.length ? listGroup(all) : none}</div>`
   }
 
   function draw(): void {
@@ -154,7 +156,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const layer = openFormLayer(document, {
       id: 'pay-resolve-sheet',
       title: t('payStatus.resolve'),
-      subtitle: reasonOf(exception),
+      subtitle: exception.atCounter ? factsOf(exception) : reasonOf(exception),
       body: html`<p class="qris-amount amount">${money(amountOf(exception))}</p><p class="muted">${nameOf(exception.attempt?.methodId)}</p>
         <div><b class="choice-title">${t('payStatus.resolution')}</b><div class="choice-row" role="group" aria-label="${t('payStatus.resolution')}">${choices(chosen)}</div></div>
         ${field('note', t('payStatus.note'), '', 'textarea', { required: true, attrs: { maxlength: MAX_NOTE } })}`,
@@ -193,6 +195,8 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       ...(!isOwedShare && by && { word: t('payBack.word', { name: by, what: slip }) }),
       isOwed: async () => (await status.refreshExceptions()).some(({ id }) => id === exception.id),
       async after() {
+        // The shop takes it off the list once it has heard.
+        await client.sync(false)
         await status.refreshExceptions()
         if (status.attentionCount() > 0) await openList()
       },
