@@ -34,7 +34,8 @@ const PAID = {
   ticketPayments: [{ id: 'p', kind: 'payment', ticketId: 'T', amount: 10_000 }],
 } as unknown as Partial<State>
 
-const SLIP_PAID = { methodId: 'edc', amount: 10_000, reference: '4711', moneyId: 'slip-1' }
+const CARD_SLIP = { methodId: 'edc', amount: 10_000, reference: '4711' }
+const PAID_TWICE = { ...sale(line('coffee')), ticketId: 'T', payments: [CARD_SLIP] }
 
 function business(more: Partial<State> = {}): State {
   return shop({
@@ -166,8 +167,13 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
   ],
   [
     'a table that a slip pays once more',
-    needs('cashier', 'sale.complete', { ...sale(line('coffee')), ticketId: 'T', payments: [SLIP_PAID] }, PAID),
+    needs('cashier', 'sale.complete', { ...PAID_TWICE, givesBack: 'Paid more than the bill' }, PAID),
     [{ action: 'refund', amount: 10_000 }],
+  ],
+  [
+    'the same by a page of before, whose cash has left the drawer',
+    needs('cashier', 'sale.complete', PAID_TWICE, PAID),
+    [],
   ],
   [
     'money that went back out of the drawer for its guest',

@@ -75,13 +75,19 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
   return rows
 }
 
+/** Pages of before asked nobody: what goes back for a slip or a code has left their drawer by now, and they gave no reason. */
+function isOfOldPage({ givesBack, payments }: PlainObject): boolean {
+  if (givesBack !== undefined) return givesBack === true
+  return moneyThere(payments) > 0 && !(payments as PlainObject[]).some(({ moneyId }) => moneyId)
+}
+
 /**
  * How much of what a table's guests had paid, as far as its till knew, goes back to them: nobody hands that out alone, whether
  * their table became cheaper or other money paid it too. What others paid meanwhile goes back to guests who may have gone.
  */
 export function paidTooMuch(state: State, data: PlainObject, at: string): number | null {
   const parts = partsOfSale(state, data as unknown as SalePayload)
-  if (!parts.length) return null
+  if (!parts.length || isOfOldPage(data)) return null
   const sale = lessShares(data as unknown as SalePayload, parts)
   const held = Math.min(amountOf(parts), sale.expectedPaid ?? Number.POSITIVE_INFINITY)
   const basket = computeBasket(state, sale, { value: true, at })

@@ -1,6 +1,7 @@
 import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
-import { settlingRows } from './pay-amounts.ts'
+import { t } from '../i18n.ts'
+import { givenBack, settlingRows } from './pay-amounts.ts'
 import { type PayExtra, type PaySession, proofOf, rowMethod, type SettlingRow } from './pay-session.ts'
 
 export function paymentInput(session: PaySession, row: SettlingRow): PaymentInput {
@@ -36,12 +37,13 @@ export function saleData(session: PaySession, context: SaleContext): SalePayload
   const payload: SalePayload = Object.assign({ ...context.payload, customerGroupId }, ...more)
   const payments = settlingRows(session).flatMap((row) => paymentInputs(session, row))
   const externalRef = session.externalRef.trim()
+  const back = session.givesBack ?? (givenBack(session) > 0 && t('payBack.paidTwice'))
   return {
     ...payload,
     pricedAt,
     id: saleId,
     ...(payload.ticketId && { expectedPaid: session.held }),
-    ...(session.givesBack && { givesBack: session.givesBack }),
+    ...(back && { givesBack: back }),
     payments,
     ...(context.networkDown() && { offlineAt: pricedAt }),
     number,

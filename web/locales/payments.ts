@@ -153,6 +153,11 @@ export const payments = {
     id: 'Tamu sudah membayar {amount} lebih dari yang harus dibayar. Kelebihannya dikembalikan tunai setelah Anda konfirmasi.',
     fr: 'Les clients ont payé {amount} de trop. Ce montant est rendu en espèces dès que vous validez.',
   },
+  'payBack.paidTwice': {
+    en: 'Paid more than the bill',
+    id: 'Dibayar lebih dari tagihan',
+    fr: 'Payé plus que l’addition',
+  },
   'payBack.sendIt': {
     en: '{amount} came by {method}, but this ticket was paid or closed already. Give it back to the guest.',
     id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar atau ditutup. Kembalikan uangnya ke tamu.',
