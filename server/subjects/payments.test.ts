@@ -192,6 +192,7 @@ test('money that one till was refused goes back once, at whichever till its gues
   const payOut = async () => (await owner('POST /api/commands', { commands: [command('cash.move', back)] }))[1].code
   expect([await payOut(), await payOut()]).toEqual([undefined, 'PAYMENT_ALREADY_REFUNDED'])
   expect(await read()).toEqual({ exceptions: [] })
+  expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [{}, { settled: 'returned' }] }])
   // Its till hasn't heard of that yet.
   expect(await push(share)).toEqual([409, 'PAYMENT_ALREADY_REFUNDED'])
 

@@ -22,6 +22,7 @@ import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse, textOf, WORKED_ON } from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
+import { createRefusedMoney } from './refused-money.ts'
 
 /** What the shop refused, with the money that it had taken: the owner has to explain what is missing. */
 
@@ -113,7 +114,7 @@ export function createRefusals(shop: Shop) {
 
 export type Refusals = ReturnType<typeof createRefusals>
 
-export function refusalRoutes(shop: Pick<Shop, 'refusals' | 'accepted' | 'keep' | 'now'>): Routes {
+export function refusalRoutes(shop: Shop): Routes {
   /** Each till settles what it took itself. */
   function settled({ param, body, principal }: Call) {
     const row = shop.refusals.get(param('id'))
@@ -127,7 +128,9 @@ export function refusalRoutes(shop: Pick<Shop, 'refusals' | 'accepted' | 'keep' 
 
   function list({ query }: Call) {
     const storeId = query.get('storeId')
-    const rows = [...shop.refusals.values()].filter((row) => !storeId || row.storeId === storeId)
+    const rows = createRefusedMoney(shop)
+      .all()
+      .filter((row) => !storeId || row.storeId === storeId)
     return { rows: rows.reverse().map((row) => ({ ...row, accepted: shop.accepted.has(row.commandId) })) }
   }
 

@@ -16,13 +16,26 @@ const FOLLOWED_MS = 10_000
 
 export function createRefusedMoney(shop: Shop) {
   const left = createLeftMoney(shop)
-  const wentOut = (id: string) => rowsWith(shop.state.cashMovements, 'moneyId', id).length > 0
+  const wentOut = (id: string) => rowsWith(shop.state.cashMovements, 'moneyId', id).at(-1)
+
   /** What somebody at another till, or in the office, said of it. */
-  const saidOf = (id: string) => left.about(id).find(({ resolved }) => resolved)?.resolved?.resolution
+  function saidOf(id: string): Pick<LoggedRefusal, 'settled' | 'settledAt'> | undefined {
+    const said = left.about(id).find(({ resolved }) => resolved)?.resolved
+    return said && { settled: said.resolution === 'allocated' ? 'repaid' : 'returned', settledAt: said.at }
+  }
+
+  /** With what became of its money, also where its own till is off and never says so. */
+  function asItStands(row: LoggedRefusal): LoggedRefusal {
+    if (row.settled) return row
+    const back = wentOut(row.commandId)
+    return { ...row, ...(back ? { settled: 'returned', settledAt: back.at } : saidOf(row.commandId)) }
+  }
+  const all = () => [...shop.refusals.values()].map(asItStands)
 
   function isOpen({ commandId: id, settled, money, rejectedAt }: LoggedRefusal): boolean {
-    const isOver = settled || shop.accepted.has(id) || saidOf(id) || wentOut(id)
-    return money !== undefined && !isOver && shop.now() - Date.parse(rejectedAt) > FOLLOWED_MS
+    return (
+      money !== undefined && !settled && !shop.accepted.has(id) && shop.now() - Date.parse(rejectedAt) > FOLLOWED_MS
+    )
   }
 
   function entryOf({ commandId: id, type, code, storeId, at, cash, money }: LoggedRefusal): PaymentException {
@@ -46,13 +59,15 @@ export function createRefusedMoney(shop: Shop) {
 
   /** As all but its own till read it. */
   const waiting = (deviceId?: string): PaymentException[] =>
-    [...shop.refusals.values()].filter((row) => row.deviceId !== deviceId && isOpen(row)).map(entryOf)
+    all()
+      .filter((row) => row.deviceId !== deviceId && isOpen(row))
+      .map(entryOf)
 
   /** What others said of the money of this till, which has yet to hear it. */
   const settledFor = (deviceId?: string) =>
     [...shop.refusals.values()].flatMap(({ commandId: id, settled, deviceId: own }) => {
-      const said = own === deviceId && !settled && saidOf(id)
-      return said ? { id, how: said === 'allocated' ? ('repaid' as const) : ('returned' as const) } : []
+      const how = own === deviceId && !settled && saidOf(id)?.settled
+      return how ? { id, how } : []
     })
 
   /** From now on it is an entry like those of providers, with who settled it and why. */
@@ -76,5 +91,5 @@ export function createRefusedMoney(shop: Shop) {
     }
   }
 
-  return { waiting, settledFor, resolve, assertOwed }
+  return { all, waiting, settledFor, resolve, assertOwed }
 }

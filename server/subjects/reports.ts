@@ -18,6 +18,7 @@ import type { Shop } from '../shop.ts'
 import { translate } from '../words.ts'
 import { digestDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
+import { createRefusedMoney } from './refused-money.ts'
 import { closingsIn } from './tax/tax-closings.ts'
 import { wrongClocks } from './wrong-clocks.ts'
 
@@ -86,16 +87,18 @@ export function salesReports(shop: Pick<Shop, 'state'>): Reports {
 /** The summary of a day as people read it. */
 export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: string, day: string) {
   await shop.readAhead()
-  const { state, refusals, accepted } = shop
+  const { state, accepted } = shop
   const dayOf = (at: string) => businessDay(state, storeId, at) ?? ''
   // What counts after all is in the figures themselves. What was settled is told a last time, on that day.
-  const rejected = [...refusals.values()].filter(
-    ({ commandId, rejectedAt, settled, settledAt = rejectedAt, ...row }) =>
-      row.storeId === storeId &&
-      !accepted.has(commandId) &&
-      dayOf(rejectedAt) <= day &&
-      (!settled || dayOf(settledAt) >= day),
-  )
+  const rejected = createRefusedMoney(shop)
+    .all()
+    .filter(
+      ({ commandId, rejectedAt, settled, settledAt = rejectedAt, ...row }) =>
+        row.storeId === storeId &&
+        !accepted.has(commandId) &&
+        dayOf(rejectedAt) <= day &&
+        (!settled || dayOf(settledAt) >= day),
+    )
   const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
   const { print, payment } = incidents.open(storeId)
   const clocks = wrongClocks(shop, storeId, day)

@@ -42,6 +42,9 @@ export interface ServerFacts {
   clocks?: ReadonlyArray<{ till: string; actor: string; minutes: number }>
 }
 
+/** A table is paid share by share, too. */
+const TAKING = ['sale.complete', 'ticket.pay'] as const
+
 /** Refused sales, each with who made it and what became of it, and refunds, whose money is below zero. */
 export function refusedMoney(state: State, given: readonly RejectedRow[] | null | undefined) {
   const rows: readonly RejectedRow[] | null = Array.isArray(given) ? given : null
@@ -56,13 +59,13 @@ export function refusedMoney(state: State, given: readonly RejectedRow[] | null 
     }
   }
   const refusedRefunds = pending('sale.refund', 'ticket.refundPayment')
-  const refusedSales = refused('sale.complete').map(({ actor, amount, cash, settled }) => {
+  const refusedSales = refused(...TAKING).map(({ actor, amount, cash, settled }) => {
     const money = { amount: finiteOr0(amount), cash: finiteOr0(cash) }
     return { staff: personOf(state, actor), ...money, outcome: settled ?? ('open' as const) }
   })
   return {
     // Null where the device can't know.
-    rejected: rows && pending('sale.complete'),
+    rejected: rows && pending(...TAKING),
     ...(refusedSales.length && { refusedSales }),
     ...(refusedRefunds.count && { refusedRefunds }),
   }
