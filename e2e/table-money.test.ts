@@ -35,7 +35,7 @@ async function charge(page: Page, table: string): Promise<void> {
 test('what came twice for a table is told where it was taken, and goes back from there', async () => {
   const tables = ['Terrace 1', 'Terrace 2']
   for (const [id, name] of tables.entries()) {
-    const lines = [{ id: 'soto', itemId: 'soto', quantity: 1 }]
+    const lines = [{ id: `soto-${id}`, itemId: 'soto', quantity: 1 }]
     await shop.order('ticket.save', { id: `t${id}`, name, storeId: 'main', lines })
   }
   const [ana, mila] = await Promise.all([till('Ana'), till('Mila')])
