@@ -73,7 +73,7 @@ test.each<[string, (at: number) => object, number, number]>([
 test('one thing in two places adds up, and a place that is counted again counts once', () => {
   const place = (id: string, at: number, quantity: number, area: string) =>
     counts(id, at, beer(quantity), { sessionId: 'ses', area })
-  const both = [session(), place('a', 1, 5, 'Bar'), place('b', 5, 7, 'Cellar'), place('c', 6, 4, 'bar ')]
+  const both = [session(), place('a', 1, 5, 'Rak 1-2'), place('b', 5, 7, 'Rak 12'), place('c', 6, 4, 'rak1 2 ')]
   for (const order of ['abc', 'cab', 'bca']) {
     const state = run(stockRoom(), ...both, ...[...order].map((id, index) => approves(id, 10 + index)))
     expect(held(state, 'beer')).toBe(11)

@@ -1,0 +1,18 @@
+import { GlobalWindow } from 'happy-dom'
+import { expect, test, vi } from 'vitest'
+import { createNotices } from './notices.ts'
+
+test('an error stays in front of what is said after it', () => {
+  const window = new GlobalWindow()
+  vi.stubGlobal('MutationObserver', window.MutationObserver)
+  const page = window.document as unknown as Document
+  page.body.innerHTML = '<div id="toasts"></div>'
+  const toast = createNotices(page, { fadeAway: () => undefined }, () => undefined)
+  const said = () => [...page.querySelectorAll('.toast')].map(({ textContent }) => textContent)
+  toast('Sold out', { error: true })
+  for (const item of ['Tea', 'Rice', 'Cake']) toast(item)
+  expect(said()).toEqual(['Rice', 'Cake', 'Sold out'])
+  toast('Unknown code', { error: true })
+  expect(said()).toEqual(['Cake', 'Sold out', 'Unknown code'])
+  vi.unstubAllGlobals()
+})
