@@ -118,8 +118,10 @@ export function answerStation(state: State, command: Command<StationAnswer>): vo
   const slip = slipNamed(state, data.id)
   if (slip.answered || slip.status !== 'cancelled') return
   const again = data.again === true
-  const lines = again ? linesWithout(slip.lines, struckOut(slipsAround(state, slip)).of) : []
-  if (lines.length) state.kitchenOrders.push(nextSlip(state, command, slip, lines))
+  if (again) {
+    const left = linesWithout(slip.lines, struckOut(slipsAround(state, slip)).of)
+    state.kitchenOrders.push(nextSlip(state, command, slip, left.length ? left : slip.lines))
+  }
   const { at, actor } = command
   replaceRow(state.kitchenOrders, slip, { ...slip, answered: { at, actor, ...(again && { again }) } })
 }
