@@ -24,12 +24,14 @@ export interface KitchenView {
   now: string
   /** How many slips the screen has room for side by side. */
   columns?: number
+  /** What was ordered on this device stood here at once. */
+  deviceId?: string | undefined
 }
 
 const SLIP = { height: 160, beside: true, above: 112 }
 
 export function renderKitchen(state: State, view: KitchenView): Markup {
-  const { storeId, station: chosen, history = false, now, columns = 1 } = view
+  const { storeId, station: chosen, history = false, now, columns = 1, deviceId } = view
   const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   const isEarlier = fromEarlierDay(state, storeId, now)
   const off = struckOut(here)
@@ -72,7 +74,8 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
     const touchedAt = slip.statusHistory.at(-1)?.at ?? ''
     const cancels = about.filter(isStruck)
     const news = about.filter(({ createdAt }) => createdAt >= touchedAt)
-    return slipCard({ slip: slipToRead(state, slip, off, isElsewhere), cancels, news }, now)
+    const isLate = slip.unheard === true && slip.deviceId !== deviceId
+    return slipCard({ slip: slipToRead(state, slip, off, isElsewhere), cancels, news, isLate }, now)
   }
   const drawColumn = (slips: readonly KitchenOrder[]) => longList('div', { class: 'stack' }, slips, draw, SLIP)
   const columnsOf = (slips: readonly KitchenOrder[]) =>

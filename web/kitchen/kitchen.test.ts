@@ -54,6 +54,8 @@ test('a change reaches the station as what is new or cancelled, on the screen an
 test('an order that came after an outage may have been told by mouth, and served', () => {
   const late = run(shop(), save(1), { ...send('kitchen'), unheard: true })
   expect(read(late)).toContain('Sent late: you may have been told already')
+  // On the till itself it stood there at once.
+  expect(read(late, { deviceId: 'till-1' })).not.toContain('Sent late')
   expect(read(run(shop(), save(1), send('kitchen')))).not.toContain('Sent late')
 })
 

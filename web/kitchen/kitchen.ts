@@ -91,6 +91,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
         history: page.kitchenHistory,
         now: client.now(),
         columns: columns(),
+        deviceId: client.envelope?.deviceId,
       }),
   }
   return { ...sending, actions, pages } satisfies Screen & Record<string, unknown>

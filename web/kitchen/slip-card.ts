@@ -28,6 +28,8 @@ export interface SlipCard {
   cancels: readonly KitchenOrder[]
   /** The same, and what orders others in their place, since anybody touched the card. */
   news: readonly KitchenOrder[]
+  /** It came after an outage: its cooks may have been told by mouth. */
+  isLate?: boolean
 }
 
 const FINISHED: readonly SlipStatus[] = ['served', 'cancelled']
@@ -102,13 +104,12 @@ function actions({ slip, cancels }: SlipCard): Markup {
   return html`<div class="slip-actions">${next}${print}${cancel}</div>`
 }
 
-function notices({ slip, news }: SlipCard): Markup {
+function notices({ slip, news, isLate }: SlipCard): Markup {
   const banner = (text: string | undefined, kind = '') => text && html`<p class="slip-banner${kind}">${text}</p>`
   const about = joined([...new Set([slipBanner(slip), ...news.map((row) => cancelledBy(row, slip))])])
   const change = slip.revision > 1 && t('kitchen.revision', { revision: slip.revision })
   const details = !about && slip.metadataOnly && t('kitchen.metadataOnly')
-  const late = slip.unheard && !isFinished(slip) ? t('kitchen.slip.late') : ''
-  return html`${banner(typeBanner(slip))}${banner(late)}${change && html`<p class="slip-note">${change}</p>`}${banner(about)}${details && html`<p class="slip-note">${details}</p>`}${banner(allergyText(slip), ' allergy')}${slip.text && html`<p class="slip-text">${slip.text}</p>`}`
+  return html`${banner(typeBanner(slip))}${isLate && banner(t('kitchen.slip.late'))}${change && html`<p class="slip-note">${change}</p>`}${banner(about)}${details && html`<p class="slip-note">${details}</p>`}${banner(allergyText(slip), ' allergy')}${slip.text && html`<p class="slip-text">${slip.text}</p>`}`
 }
 
 export function slipCard(card: SlipCard, now: string): Markup {
