@@ -235,7 +235,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
         const { tickets, engagements } = client.state
         const isAtHand = !atOnce && isSameOrder(sheet.basket, client.page.basket)
         const table =
-          tickets.find(({ lines }) => isSameOrder(sheet.basket, lines)) ?? billOf(client.state, body.ticketId)
+          billOf(client.state, body.ticketId) ?? tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
         const ticketId = table?.id ?? body.ticketId
         if (!ticketId || findById(engagements, ticketId)) continue
         // Put aside since: once others have closed it, its dishes tell no more whose money this is.

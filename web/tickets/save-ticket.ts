@@ -29,10 +29,6 @@ export type SaveClient = HearingClient &
 
 export interface SaveDeps {
   salePayload(): SalePayload
-  /** What the basket comes to. */
-  safeSale(): { total: number }
-  /** More has come for it than that, which goes back first; true where it says so. */
-  holdsMoney(worth: number): boolean
   resetBasket(): void
   needVoidReason(then: () => unknown): boolean
   loadTicket(id: string): void
@@ -196,7 +192,6 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     if (!page.basket.length) throw new Error(t('ticket.empty'))
     const isValue = ({ itemId }: BasketLine) => rowById(client.state.items, itemId)?.kind === 'value'
     if (page.basket.some(isValue)) throw new Error(t('ticket.valueIsPaidNow'))
-    if (deps.holdsMoney(deps.safeSale().total)) return
     const closed = closedElsewhere()
     if (deps.needVoidReason(() => saveTicket(then))) return
     const named = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName

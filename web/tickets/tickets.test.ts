@@ -54,8 +54,6 @@ function till(tickets: readonly Ticket[] = [table], restaurant = false) {
     offerSend: () => null,
     askReason,
     salePayload: fake.basket.salePayload,
-    safeSale: fake.basket.safeSale,
-    holdsMoney: fake.basket.holdsMoney,
     freezeCatalog: fake.basket.freezeCatalog,
     resetBasket: fake.reset,
   })

@@ -265,11 +265,11 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     client.render()
   }
 
-  /** An order takes no more money along than it comes to: its guest gets the rest back first. True where there is some. */
-  function holdsMoney(worth = 0): boolean {
+  /** An order that goes takes no money with it: its guest gets that back first. True where there is some. */
+  function holdsMoney(): boolean {
     // A table that was saved keeps its order, and the money with it.
     const amount = page.currentTicket ? 0 : deps.moneyHere()
-    if (amount <= worth) return false
+    if (!amount) return false
     const text = t('action.clearPaid', { amount: client.money(amount) })
     client.showModal(t('checkout.leavePaid'), text, deps.checkout, { kind: 'dialog', submit: t('action.toPayment') })
     return true
@@ -331,7 +331,6 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       limits.refuseStock(item, variantId, orderInstead(client.render)),
     ...picker,
     basketItem,
-    holdsMoney,
     optionGroups,
     optionName,
     lineName,
