@@ -291,6 +291,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     keepToDue: rows.keepToDue,
     paint: updatePaymentTotals,
     inHand,
+    othersPay: (row) => completion.keepShare(row),
   })
 
   const completion = createCompletion(client, deps, {

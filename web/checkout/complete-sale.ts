@@ -288,11 +288,11 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       }
     })
 
-  /** What a provider took for a table is the table's at once, not only this sheet's. */
+  /** What one of its guests has paid by a code is the table's at once, not only this sheet's: others pay the rest anywhere. */
   async function keepShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return
     await once(async (open) => {
-      if (onTopOf(open, row)) return
+      if (!isSeen(row) && onTopOf(open, row)) return
       try {
         await deps.takeShares(open, [row])
         sheet.show(open)

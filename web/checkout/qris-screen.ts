@@ -22,6 +22,8 @@ interface ShownFor {
   keepToDue(row: PayRow): void
   paint(): void
   inHand: Pick<MoneyInHand, 'seen' | 'wentBack'>
+  /** One guest has paid theirs, and others are still to pay, perhaps at another till. */
+  othersPay(row: PayRow): unknown
 }
 
 export function createQris(
@@ -85,7 +87,7 @@ export function createQris(
     // What the next guest pays by is still theirs to say.
     const isSaid = session.rows.every((each) => each.picked || isThere(each) || !each.amount)
     const isCovered = sum(session.rows, (each) => each.amount) >= payDue(session)
-    return isSaid && isCovered && view.submit()
+    return isSaid && isCovered ? view.submit() : sheet.othersPay(row)
   }
 
   return { show, confirm }
