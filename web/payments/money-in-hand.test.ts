@@ -273,3 +273,20 @@ test.each([
   await back.leave()
   expect(listed()?.length).toBe(left[1])
 })
+
+test('a sale of before whose slip went back meanwhile asks for it no more, but for the cash beside it', () => {
+  const slip = { methodId: 'qris', amount: 25_000 }
+  for (const [payments, how] of [
+    [[slip], 'returned'],
+    [[slip, { methodId: 'cash', amount: 25_000 }], undefined],
+  ] as const) {
+    const { money, open, pays, does, envelope } = till()
+    money.seen(pays('qris'), open)
+    const back = { shiftId: 'day', type: 'out', amount: 25_000, reason: 'Paid twice', moneyId: 'money-1' }
+    does(command('shift.open', { id: 'day', staffId: 'ana', startingCash: 50_000 }), command('cash.move', back))
+    const sale = command('sale.complete', { id: 'sale-1', payments })
+    Object.assign(envelope, { rejected: [{ id: 'c1', command: sale, sale: { total: 25_000, cash: 0 } }] })
+    money.afterSync()
+    expect(envelope.rejected?.[0]?.resolution?.how).toBe(how)
+  }
+})

@@ -266,13 +266,15 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
 
   /** A refusal is settled once its money went back, or the provider's payments that it names pay for something else. */
   function settleRefusals(): void {
-    const held = new Set(
-      store()
-        .all()
-        .flatMap(({ attempt }) => (attempt.state === 'cancelled' ? [] : attempt.id)),
-    )
+    const entries = store().all()
+    const held = new Set(entries.flatMap(({ attempt }) => (attempt.state === 'cancelled' ? [] : attempt.id)))
     // The till may have died once the drawer had paid it out.
-    const isBack = ({ id }: RejectedRow) => rowsWith(client.state.cashMovements, 'moneyId', id).length > 0
+    const isBack = ({ id, command: { data } }: RejectedRow) => {
+      // Sales of before don't name what a cashier had seen: its own record does.
+      const gone = entries.filter((entry) => isSeen(entry) && entry.body.saleId === data.id && leftOf(entry) <= 0)
+      const isAll = gone.length > 0 && gone.length === (data.payments as unknown[] | undefined)?.length
+      return isAll || rowsWith(client.state.cashMovements, 'moneyId', id).length > 0
+    }
     const isUsed = (row: RejectedRow) => {
       const named = listedElsewhere(row.command)
       return !moneyTaken(row) && named.length > 0 && !named.some(({ attemptId = '' }) => held.has(attemptId))
@@ -287,10 +289,10 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
 
   /** Whatever is booked by now is no longer kept. */
   function afterSync(): void {
+    settleRefusals()
     for (const entry of store().all().filter(isSeen) as InHand[]) {
       if (isBooked(entry) || leftOf(entry) <= 0) store().forget(entry.attempt.id)
     }
-    settleRefusals()
     // Others may have closed a table since whose money waits here.
     void leave()
   }
