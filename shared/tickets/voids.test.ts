@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { sum } from '../core/money.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
@@ -88,6 +89,40 @@ test('what was sent is lost by its worth, also where its dish stays', () => {
   // What no station had yet may go as it came.
   const two = run(cafe(), save([line('coffee', 1)]), send(), save([line('coffee', 1), shot]))
   expect(kitchenVoids(two, two.tickets[0]!, [line('coffee', 1)])).toEqual([])
+})
+
+test('however a cashier changes what was sent, its worth is paid or void', () => {
+  let seed = 7
+  const upTo = (count: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % count
+  }
+  const random = (id: string): BasketLine => {
+    const quantity = 1 + upTo(3)
+    const price = (1 + upTo(4)) * 20_000
+    if (upTo(2)) return line('open', quantity, { id, price })
+    return line('coffee', quantity, { id, modifierIds: upTo(2) ? ['shot'] : [] })
+  }
+  const worth = (lines: readonly BasketLine[], dish: string) =>
+    lines
+      .filter(({ itemId }) => itemId === dish)
+      .flatMap(({ quantity, price, modifierIds }) =>
+        Array<number>(quantity).fill(price ?? (modifierIds?.length ? 30_000 : 25_000)),
+      )
+      .sort((one, other) => other - one)
+
+  for (let table = 0; table < 60; table++) {
+    const served = ['a', 'b', 'c'].map(random)
+    const state = run(cafe(), save(served), send())
+    // Some stay, in another order; others come in their place.
+    const next = [...served.filter(() => upTo(2)), random('d'), random('e')].reverse()
+    const lost = ['open', 'coffee'].flatMap((dish) => {
+      const paid = worth(next, dish)
+      return worth(served, dish).map((price, at) => Math.max(0, price - (paid[at] ?? 0)))
+    })
+    const voids = kitchenVoids(state, state.tickets[0]!, next)
+    expect(sum(voids, (row) => row.amount)).toBe(sum(lost))
+  }
 })
 
 test.each<[string, BasketLine[], BasketLine[], BasketLine[], Array<[string, number, number]>]>([
