@@ -74,8 +74,8 @@ test('what was sent is lost by its worth, also where its dish stays', () => {
     kitchenVoids(sent, sent.tickets[0]!, next).map((row) => [row.name, row.quantity, row.amount])
   const plain = { modifierIds: [] }
   const cheaper = [
-    ['open', 0, 79_000],
     ['coffee', 0, 5_000],
+    ['open', 0, 79_000],
   ]
   expect(lost({ ...shot, ...plain }, { ...dear, price: 1_000 }, lunch)).toEqual(cheaper)
   // Others of the same name took their place.

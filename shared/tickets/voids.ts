@@ -114,8 +114,8 @@ function lostDishes(held: readonly HeldDish[], stored: readonly BasketLine[], ne
 }
 
 /**
- * What is lost of each dish, and its worth. The dishes are counted anew at each price, as those that cost at least so much:
- * a plain steak doesn't stand for one with lobster. One that stays and costs less loses money alone, as its station has
+ * What is lost of each dish, and its worth: it is counted anew at each of its prices, as those that cost at least so much, so
+ * that a plain steak doesn't stand for one with lobster. One that stays and costs less loses money alone: its station has
  * nothing to cancel.
  */
 function lostWorth(
@@ -124,29 +124,25 @@ function lostWorth(
   stored: readonly BasketLine[],
   next: readonly BasketLine[],
 ): VoidLine[] {
-  // A slip knows the options of a dish, but no price that somebody typed: that may be any on the ticket.
-  const typed = new Set(stored.flatMap((line) => (line.price == null ? [] : dishKey(line))))
-  const sentFor = ({ line }: HeldDish) => (typed.has(dishKey(line)) ? Number.POSITIVE_INFINITY : unitPrice(state, line))
-  const prices = new Map<object, number>([
-    ...held.map((dish) => [dish, sentFor(dish)] as const),
-    ...[...stored, ...next].map((line) => [line, unitPrice(state, line)] as const),
-  ])
-  const lostFrom = (least: number) => {
-    const isDear = (row: object) => (prices.get(row) ?? 0) >= least
-    return lostDishes(held.filter(isDear), stored.filter(isDear), next.filter(isDear))
-  }
-  const counts = lostDishes(held, stored, next)
-  const worth = new Map<string, number>()
-  let below = 0
-  for (const price of [...new Set(prices.values())].filter(Number.isFinite).sort((one, other) => one - other)) {
-    for (const [key, quantity] of lostFrom(price)) {
-      worth.set(key, (worth.get(key) ?? 0) + (price - below) * quantity)
+  return [...new Set(held.map(({ line }) => dishKey(line)))].flatMap((dish) => {
+    const isIt = (line: BasketLine | SlipLine) => dishKey(line) === dish
+    const own = held.filter(({ line }) => isIt(line))
+    const [before, after] = [stored.filter(isIt), next.filter(isIt)]
+    const [first] = before
+    if (!first) return []
+    // A slip knows the options of a dish, but no price that somebody typed: that may be any on the ticket.
+    const isTyped = before.some(({ price }) => price != null)
+    const lostFrom = (least: number) => {
+      const isDear = (line: BasketLine | SlipLine) => unitPrice(state, line) >= least
+      const sent = own.filter(({ line }) => isTyped || isDear(line))
+      return lostDishes(sent, before.filter(isDear), after.filter(isDear)).get(dish) ?? 0
     }
-    below = price
-  }
-  return [...worth].flatMap(([key, amount]) => {
-    const line = stored.find((row) => dishKey(row) === key)
-    return line ? voidLine(state, line, counts.get(key) ?? 0, roundMoney(amount)) : []
+    const prices = [...own.map(({ line }) => line), ...before, ...after].map((line) => unitPrice(state, line))
+    const steps = [...new Set(prices)].sort((one, other) => one - other)
+    const worth = steps.map((price, at) => (price - (steps[at - 1] ?? 0)) * lostFrom(price))
+    const amount = roundMoney(sum(worth))
+    const quantity = lostDishes(own, before, after).get(dish) ?? 0
+    return quantity > 0 || amount > 0 ? voidLine(state, first, quantity, amount) : []
   })
 }
 
