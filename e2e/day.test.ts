@@ -102,20 +102,20 @@ test('the network goes, and the till opens again without it', async () => {
 test('a nervous hand sells once, for the amount that it typed', async () => {
   const { page } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const sheet = page.getByRole('dialog')
-  const tapTwice = async (name: string | RegExp) => {
+  const tapTwice = async (name: string | RegExp, after: number) => {
     const box = await page.getByRole('button', { name }).boundingBox()
     if (!box) throw new Error(`${name} isn't on the screen`)
     const place = [box.x + box.width / 2, box.y + box.height / 2] as const
     // A hand doesn't wait until the page has answered.
     const first = page.touchscreen.tap(...place)
-    await setTimeout(150)
+    await setTimeout(after)
     await Promise.all([first, page.touchscreen.tap(...place)])
   }
   await page.getByRole('button', { name: 'Explore the demo' }).click()
   await tapItem(page, 'Canvas tote bag')
-  await tapTwice(/^Charge/)
+  await tapTwice(/^Charge/, 450)
   await sheet.getByLabel('Amount received').pressSequentially('100.000')
-  await tapTwice('Confirm payment')
+  await tapTwice('Confirm payment', 150)
   await sheet.getByText('Sales receipt').waitFor()
   await sheet.getByRole('status').getByText('Rp 15.000').waitFor()
 })

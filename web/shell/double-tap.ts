@@ -69,7 +69,7 @@ export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMo
   }
 
   function isUnread({ detail: taps, clientX: x, clientY: y, timeStamp: at }: MouseEvent): boolean {
-    // Who uses a mouse sees what is under it: only a double click is meant as one.
+    // Whoever uses a mouse sees what is under it: there only the second half of a double click is dropped.
     if (!(isFinger || taps > 1) || !(Math.hypot(x - finger.x, y - finger.y) < FINGER)) return false
     return at - since < UNREAD_MS || (isDrawing && isOther(underFinger(), there))
   }
