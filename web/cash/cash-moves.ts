@@ -15,7 +15,7 @@ import { ghost, textButton } from '../ui/kit.ts'
 
 export type CashMovesClient = Pick<
   Client,
-  'state' | 'command' | 'money' | 'currentShift' | 'uid' | 'networkDown' | 'envelope' | 'sync' | 'persist' | OpensSheets
+  'state' | 'command' | 'money' | 'currentShift' | 'networkDown' | 'envelope' | 'sync' | OpensSheets
 >
 
 type Values = Record<string, string | boolean>

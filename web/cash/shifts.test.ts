@@ -39,7 +39,6 @@ function clientOf(state: State, actor: string, ensureShift = async (_id: string)
     currentShift: () =>
       state.shifts.find((row) => row.status === 'open' && (role() !== 'cashier' || row.staffId === actor)),
     uid: () => 'new',
-    persist: async () => undefined,
     now: () => '2026-03-02T05:00:00.000Z',
   }
   const reports: string[] = []
@@ -301,6 +300,26 @@ describe('petty cash', () => {
     await sheets[0]?.submit?.(formOf({ amount: '5000' }))
     const [type, data] = sent[0] ?? ['', {}]
     expect(run(state, command(type, data as never)).cashMovements).toHaveLength(1)
+  })
+
+  test.each([
+    ['is still owed', {}, 1, ''],
+    ['went back at another till', { isOwed: false }, 0, 'already given back'],
+    ['can’t be asked about', { isHeard: false }, 0, 'needs a connection'],
+    ['was given up while the shop was asked', { isLeft: true }, 0, ''],
+  ])('money that others may hand out too leaves the drawer once: it %s', async (_what, now, count, said) => {
+    const { isOwed = true, isHeard = true, isLeft = false } = now as Record<string, boolean>
+    const { client, sheets, sent } = clientOf(state, 'ana')
+    const form = Object.assign(formOf({}), { isConnected: true })
+    const sync = async () => {
+      if (isHeard && client.envelope) Object.assign(client.envelope, { lastSync: 'now' })
+      form.isConnected = !isLeft
+    }
+    const money = { amount: 5_000, reason: 'Paid twice', moneyId: 'share-1', after() {} }
+    createCashMoves({ ...client, sync }, deps).payOut({ ...money, isOwed: () => isOwed })
+    const handed = Promise.resolve(sheets[0]?.submit?.(form)).then(() => '', String)
+    expect(await handed).toContain(said)
+    expect(sent).toHaveLength(count)
   })
 
   test('a cashier without a shift of their own is led to open one', () => {
