@@ -26,17 +26,18 @@ export function createRefusedMoney(shop: Shop) {
 
   /** With what became of its money, also where its own till is off and never says so. */
   function asItStands(row: LoggedRefusal): LoggedRefusal {
-    if (row.settled) return row
+    if (row.settled || !row.money) return row
     const back = wentOut(row.commandId)
     return { ...row, ...(back ? { settled: 'returned', settledAt: back.at } : saidOf(row.commandId)) }
   }
   const all = () => [...shop.refusals.values()].map(asItStands)
 
-  function isOpen({ commandId: id, settled, money, rejectedAt }: LoggedRefusal): boolean {
-    return (
-      money !== undefined && !settled && !shop.accepted.has(id) && shop.now() - Date.parse(rejectedAt) > FOLLOWED_MS
-    )
-  }
+  /** Most refusals of years took no money, or were taken after all: that is asked first. */
+  const isOpen = (row: LoggedRefusal): boolean =>
+    row.money !== undefined &&
+    !shop.accepted.has(row.commandId) &&
+    shop.now() - Date.parse(row.rejectedAt) > FOLLOWED_MS &&
+    !asItStands(row).settled
 
   function entryOf({ commandId: id, type, code, storeId, at, cash, money }: LoggedRefusal): PaymentException {
     const { came = [], staffId, shiftId, table, reference, like } = money ?? {}
@@ -59,14 +60,12 @@ export function createRefusedMoney(shop: Shop) {
 
   /** As all but its own till read it. */
   const waiting = (deviceId?: string): PaymentException[] =>
-    all()
-      .filter((row) => row.deviceId !== deviceId && isOpen(row))
-      .map(entryOf)
+    [...shop.refusals.values()].filter((row) => row.deviceId !== deviceId && isOpen(row)).map(entryOf)
 
   /** What others said of the money of this till, which has yet to hear it. */
   const settledFor = (deviceId?: string) =>
-    [...shop.refusals.values()].flatMap(({ commandId: id, settled, deviceId: own }) => {
-      const how = own === deviceId && !settled && saidOf(id)?.settled
+    [...shop.refusals.values()].flatMap(({ commandId: id, settled, money, deviceId: own }) => {
+      const how = money && own === deviceId && !settled && saidOf(id)?.settled
       return how ? { id, how } : []
     })
 
