@@ -278,7 +278,11 @@ export const digestTexts = {
   'digest.refused.open': { en: 'not settled yet', id: 'belum diurus', fr: 'pas encore réglée' },
   'digest.refused.returned': { en: 'money given back', id: 'uang sudah dikembalikan', fr: 'argent rendu' },
   'digest.refused.repaid': { en: 'paid again', id: 'sudah dibayar lagi', fr: 'payée à nouveau' },
-  'digest.clocks': { en: 'Tills with a wrong clock', id: 'Jam kasir salah', fr: 'Caisses à l’horloge déréglée' },
+  'digest.clocks': {
+    en: 'Tills whose clock differs from the shop’s',
+    id: 'Jam kasir berbeda dari jam toko',
+    fr: 'Caisses dont l’heure diffère de celle de la boutique',
+  },
   'digest.minutes': {
     en: { one: '{count} minute', other: '{count} minutes' },
     id: '{count} menit',
