@@ -46,6 +46,7 @@ const button = (words: string, own = `data-action="${words}"`) => `<button ${own
 const row = (name: string) =>
   `<table><tbody><tr><td>${name}</td><td>${button('Open', `data-id="${name}" data-action="open"`)}</td></tr></tbody></table>`
 const sheet = (title: string, inside: string) => `<section class="modal" aria-label="${title}">${inside}</section>`
+const history = (on: boolean) => button('History', `data-action="history" aria-pressed="${on}"`)
 const less = button('−', 'data-action="decrease" data-id="0"')
 const step = (status: string) => button(status, `data-action="cook" data-id="1" data-status="${status}"`)
 
@@ -54,6 +55,7 @@ test.each([
   ['a row of a table opens something', row('Supplier'), button('Receive goods')],
   ['one list takes the place of another', row('Account'), row('Room')],
   ['a dish is begun, and the same button says that it is ready', step('Start'), step('Ready')],
+  ['a switch is on, and would go off again', history(false), history(true)],
   ['another sheet is closed in the same place', sheet('Customer', button('Close')), sheet('Order', button('Close'))],
   ['the next dish moves up into the place of the last piece', less + less, less],
   ['the next step of a form has the same button', button('Next', 'type="submit"'), button('Next', 'type="submit"')],

@@ -26,7 +26,9 @@ function met(target: Element | null): Met {
   const sheet = target?.closest('.modal')?.getAttribute('aria-label')
   const action = control?.dataset.action
   const rows = action ? control.ownerDocument.querySelectorAll(`[data-action="${action}"]`).length : 0
-  return { control, does: [sheet, ...Object.values(control?.dataset ?? {})].join(), rows }
+  // What is switched on now would be switched off.
+  const state = ['aria-pressed', 'aria-expanded'].map((name) => control?.getAttribute(name))
+  return { control, does: [sheet, ...Object.values(control?.dataset ?? {}), ...state].join(), rows }
 }
 
 const isOnce = ({ control }: Met) =>
