@@ -191,7 +191,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       amount: amountOf(exception),
       reason,
       moneyId: exception.attemptId ?? exception.id,
-      ...(!isOwedShare && { came: cameOf(exception), cameIn: exception.shiftId }),
+      ...(!isOwedShare && exception.shiftId && { came: cameOf(exception), cameIn: exception.shiftId }),
       ...(!isOwedShare && by && { word: t('payBack.word', { name: by, what: slip }) }),
       isOwed: async () => (await status.refreshExceptions()).some(({ id }) => id === exception.id),
       async after() {

@@ -190,8 +190,8 @@ export function createRefusedSender(
       amount: taken.amount - taken.cash,
       reason: what.filter(Boolean).join(' · '),
       moneyId: id,
-      came: cameBy(state, row.command),
-      cameIn: taken.shiftId,
+      // What came while no shift was open is on the slips of none.
+      ...(taken.shiftId && { came: cameBy(state, row.command), cameIn: taken.shiftId }),
       word: t('payBack.word', { name: authorOf(row)?.name ?? row.command.actor, what: slip }),
       // What this till refused by itself no other has heard of.
       ...(row.status !== null && { isOwed }),
