@@ -1,5 +1,6 @@
 import { PIN } from '../../server/testing.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
 import { pages } from './clock.ts'
 import { amountIn, createHand, words } from './hand.ts'
 import { type House, MANAGER } from './house.ts'
@@ -23,6 +24,22 @@ export async function createCashier(house: House, name: string) {
   /** Into the drawer that this till counts on, or out of it. */
   const takesCash = (table: string, amount: number) =>
     house.guests.pay(table, 'cash', amount, page.client.currentShift()?.id)
+
+  /** What went into this drawer or out of it beside sales. */
+  const movements = (): number => {
+    const { state, currentShift } = page.client
+    return state.cashMovements.filter(({ shiftId }) => shiftId === currentShift()?.id).length
+  }
+
+  /** As a sheet says that it goes back, way by way. */
+  function getsBack(table: string, ways: string): void {
+    const [, of] = /drawer of (\w+)/.exec(ways) ?? []
+    const drawer = page.client.state.shifts.find(({ staffId }) => staffId === of) ?? page.client.currentShift()
+    for (const [, name = '', back = ''] of ways.matchAll(/(Cash|QRIS|EDC|Terminal) ?(Rp [\d.]+)/g)) {
+      const way = name === 'EDC' ? 'card' : name.toLowerCase()
+      house.guests.pay(table, way, -amountIn(back), (way === 'cash' ? drawer : page.client.currentShift())?.id)
+    }
+  }
 
   // ---------- the till itself ----------
 
@@ -70,7 +87,8 @@ export async function createCashier(house: House, name: string) {
   /** What it says in passing is heard, and cash that it tells to give back is given back. */
   async function listen(): Promise<void> {
     for (let told: string[] = []; ; await clock.pause(SECOND / 2)) {
-      const texts = page.isAlive ? [...page.document.querySelectorAll('#toasts .toast-text')].map(words) : []
+      const toasts = page.isAlive && page.document.getElementById('toasts')
+      const texts = toasts ? [...toasts.querySelectorAll('.toast-text')].map(words) : []
       for (const text of texts.filter((one) => !told.includes(one))) {
         says(`hears: ${text}`)
         const [, table, amount = ''] = /^(\S+): its guests .*Give (Rp [\d.]+) back in cash/.exec(text) ?? []
@@ -95,17 +113,30 @@ export async function createCashier(house: House, name: string) {
 
   async function leave(): Promise<void> {
     const ways = [
+      '[data-approval-close], [data-pay-list="close"]',
       '#modal-root [data-action="new-sale"]',
       '#modal-root [data-action="leave-modal"], #modal-root [data-leave]',
       '.pay-screen [data-pay-attempt="cancel"]',
       '#modal-root [data-back]',
       '#modal-root [data-action="close-modal"]',
     ]
-    for (let turn = 0; turn < 8 && see('#modal-root *'); turn++) {
+    for (let turn = 0; turn < 8 && see('#modal-root *, #approval-root, #pay-exceptions-sheet'); turn++) {
       if (/Leave payment$/.test(read(SUBMIT)) && (await tap(SUBMIT))) continue
       const way = ways.find((one) => see(one))
       if (!way || !(await tap(way))) return
     }
+  }
+  /** Cash for a guest whose slip no till knows. */
+  async function pettyCash(table: string, amount: number): Promise<void> {
+    await leave()
+    await goTo('shifts')
+    await tap('[data-action="cash-move"]')
+    await type('#modal-form [name="amount"]', amount)
+    await type('#modal-form [name="note"]', table)
+    const before = movements()
+    await confirm()
+    if (movements() > before) takesCash(table, -amount)
+    await leave()
   }
   const goTo = (key: string) => tap(`[data-action="navigate"][data-id="${key}"]`)
 
@@ -142,8 +173,38 @@ export async function createCashier(house: House, name: string) {
     says(`joins ${two.map(({ name }) => name)}: ${read('.merge-outcome')}`)
     await tap(SUBMIT)
     const [one = '', other = ''] = two.map(({ name }) => name)
-    if (!see(SUBMIT)) house.guests.join(one, other)
+    if (!see(SUBMIT)) {
+      house.guests.join(one, other)
+      house.met.add('joined')
+    }
     await leave()
+  }
+  /** Some of a party get a bill of their own. */
+  async function parts(draw: Dice): Promise<void> {
+    await clear()
+    await goTo('tickets')
+    const ticket = draw.pick(page.client.state.tickets.filter(({ lines }) => lines.length > 1))
+    if (!ticket || !(await tap(`[data-action="split-ticket"][data-id="${ticket.id}"]`))) return
+    const [table, other] = [ticket.name ?? '', house.nextTable()]
+    await tap('[data-action="ticket-split-step"][data-step="1"]')
+    await type('#modal-form [name="name"]', other)
+    says(`parts ${other} from ${table}`)
+    house.guests.join(other, table)
+    await tap(SUBMIT)
+    if (!see(SUBMIT)) house.met.add('parted')
+    await leave()
+  }
+  /** One dish less, perhaps after it was paid. */
+  async function strikeLine(draw: Dice): Promise<void> {
+    if (basket().length < 2) return
+    const line = draw.below(basket().length)
+    says(`strikes ${basket()[line]?.itemId} off ${house.tableOf({ lines: basket() })}`)
+    if (await tap(`[data-action="decrease"][data-id="${line}"]`)) house.met.add('struck off')
+  }
+  async function strikes({ id, name = '' }: Ticket, draw: Dice): Promise<void> {
+    if (!(await take(id))) return
+    await strikeLine(draw)
+    await save(name)
   }
   /** Guests say what they want. */
   async function fill(table: string, draw: Dice): Promise<void> {
@@ -172,6 +233,8 @@ export async function createCashier(house: House, name: string) {
     page: () => page,
     says,
     takesCash,
+    movements,
+    getsBack,
     confirm,
     awake,
     unlock,
@@ -182,6 +245,10 @@ export async function createCashier(house: House, name: string) {
     clear,
     take,
     joins,
+    parts,
+    strikeLine,
+    strikes,
+    pettyCash,
     fill,
     order,
   }

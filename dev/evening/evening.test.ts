@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createPlayer, type Player } from './player.ts'
 
 /** So few seeds whose evenings meet all that is named below. */
-const EVENINGS = [39, 51]
+const EVENINGS = [107, 122]
 
 let played: Awaited<ReturnType<typeof createPlayer>>
 let player: Player
@@ -26,6 +26,6 @@ test.each(EVENINGS)(
 )
 
 test('those evenings met whatever guests do about money', () => {
-  const ways = ['card', 'cash', 'cash back', 'qris', 'refund back', 'terminal', 'tip']
-  expect([...met]).toEqual(expect.arrayContaining([...ways, 'divided by equal', 'divided by items', 'joined']))
+  const ways = ['card', 'cash', 'cash back', 'qris', 'terminal', 'tip']
+  expect([...met]).toEqual(expect.arrayContaining([...ways, 'divided by equal', 'divided by items', 'struck off']))
 })

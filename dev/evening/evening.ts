@@ -1,7 +1,8 @@
 import { type Dice, dice } from '../../shared/testing/random-day.ts'
+import type { Fault } from './books.ts'
 import { type Cashier, createCashier } from './cashier.ts'
-import { type Fault, MANAGER, openHouse, PEOPLE } from './house.ts'
-import { refund, settleList, settleRefusals } from './manager.ts'
+import { MANAGER, openHouse, PEOPLE } from './house.ts'
+import { refund, settleList, settleRefusals, settleSlips } from './manager.ts'
 import { createPaying, type Paying } from './paying.ts'
 
 /**
@@ -13,6 +14,8 @@ import { createPaying, type Paying } from './paying.ts'
 const SECOND = 1_000
 const MINUTE = 60 * SECOND
 const STEPS = 16
+/** People look so often whether anything is left. */
+const ROUNDS = 7
 const LONGEST = 10 * 60 * MINUTE
 
 export interface Step {
@@ -26,7 +29,7 @@ function stepsOf(seed: number): Step[] {
   return Array.from({ length: STEPS }, () => ({
     at: draw.below(PEOPLE.length),
     seed: draw.below(1e9),
-    wait: draw.below(90),
+    wait: draw.below(45),
   }))
 }
 
@@ -45,10 +48,13 @@ export async function play(seed: number, steps = stepsOf(seed)): Promise<Evening
 
   async function deed({ cashier, paying }: (typeof tills)[number], draw: Dice): Promise<void> {
     await cashier.awake()
+    await paying.finish(draw)
     const { tickets } = cashier.page().client.state
     if (tickets.length < 2 || draw.chance(0.25)) return cashier.order(draw)
     if (draw.chance(0.2)) return paying.sell(draw)
     if (draw.chance(0.1)) return cashier.joins(draw)
+    if (draw.chance(0.1)) return cashier.parts(draw)
+    if (draw.chance(0.15)) return cashier.strikes(draw.pick(tickets), draw)
     if (cashier.name === MANAGER && draw.chance(0.3)) return refund(house, cashier, draw)
     return paying.charge(draw.pick(tickets), draw)
   }
@@ -76,34 +82,31 @@ export async function play(seed: number, steps = stepsOf(seed)): Promise<Evening
       till.work = till.work.then(() => deed(till, draw))
     }
     await Promise.all(tills.map(({ work }) => work))
-    await clock.pause(4 * MINUTE)
+    await clock.pause(2 * MINUTE)
   }
 
   async function settled(): Promise<void> {
     house.note('The guests leave')
     weather.isFair = true
     const manager = tills[PEOPLE.indexOf(MANAGER)]!
-    for (let round = 0; round < 4; round++) {
-      for (const { cashier } of tills) {
+    for (let round = 0; round < ROUNDS && (await house.differences()).length; round++) {
+      for (const { cashier, paying } of tills) {
         await cashier.unlock()
-        await cashier.clear()
+        await paying.finish(dice(7), true)
       }
       await clock.pause(MINUTE)
       for (const ticket of [...house.state().tickets]) await manager.paying.charge(ticket, dice(7), true)
+      // A guest whose money one till was refused may stand at another.
+      const any = dice(seed + round).pick(tills)
+      await settleList(house, any.cashier, any.paying)
       for (const { cashier, paying } of tills) await settleRefusals(house, cashier, paying)
       await clock.pause(35 * SECOND)
       await settleList(house, manager.cashier, manager.paying)
+      if (round === ROUNDS - 2) await settleSlips(house, manager.cashier)
     }
-    await clock.pause(MINUTE)
-    for (const { cashier } of tills) {
-      const { outbox = [], rejected = [] } = cashier.page().client.envelope ?? {}
-      if (outbox.length) fault('still queued', `${cashier.name} ${outbox.length}`)
-      for (const { code, resolution, message } of rejected)
-        if (!resolution && !code?.startsWith('PAYMENT_ATTEMPT')) fault(`refused for good: ${code}`, message)
-    }
-    const { exceptions } = await house.ask('GET /api/payments/exceptions')
-    for (const row of exceptions as object[]) fault('still listed', JSON.stringify(row))
-    house.compare()
+    // Nothing that somebody gave up comes later.
+    await clock.pause(2 * MINUTE)
+    for (const { kind, detail } of await house.differences()) fault(kind, detail)
   }
 
   let isOver = false

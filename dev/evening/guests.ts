@@ -7,25 +7,38 @@ interface Flow {
   way: string
   /** Less than nothing where it went back. */
   amount: number
-  /** The shift whose drawer it lies in; only cash has one. */
+  /** The shift whose drawer or terminal took it. */
   shiftId: string
 }
 
-/** What a guest can show of their payment: a card's slip, or the phone that paid. */
-export interface Proof {
+/** A card's slip, or the phone that paid: its guest shows it to whoever asks them for money once more. */
+export interface Slip {
   table: string
   way: 'card' | 'qris'
   amount: number
+  /** So much of it is for the staff. */
+  tip: number
+  /** What cashiers type of it. */
+  word: string
+  /** The payments that tills have kept for it, and their sales. */
+  known: string[]
+  /** So often its guest showed it. */
+  times: number
+  /** The most that any till was told of it. */
+  told: number
+  /** A cashier looks at it now: nobody else sees it. */
+  isAtHand: boolean
+  /** Its guest has read that it paid. */
+  isTaken: boolean
 }
 
 export function createGuests(note: (text: string) => void, met: Set<string>) {
   const flows: Flow[] = []
+  const slips: Slip[] = []
   /** By the table that others joined. */
   const joined = new Map<string, string>()
-  const shown = new Map<string, number>()
-  const proofs = new Map<string, Proof>()
-  const phones = new Map<string, string>()
-  const unsure = new Set<string>()
+  /** What each party left for the staff. */
+  const tips = new Map<string, number>()
   const partyOf = (table: string): string => {
     const other = joined.get(table)
     return other ? partyOf(other) : table
@@ -37,30 +50,44 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
     met.add(`${way.split(' ')[0]}${amount < 0 ? ' back' : ''}`)
     note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
   }
+  function paysBy(shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'word'>, shiftId?: string): Slip {
+    pay(shown.table, shown.way, shown.amount, shiftId)
+    const slip = { ...shown, known: [], times: 1, told: 0, isAtHand: true, isTaken: false }
+    slips.push(slip)
+    return slip
+  }
   function join(table: string, other: string): void {
     if (partyOf(table) !== partyOf(other)) joined.set(partyOf(table), partyOf(other))
-    met.add('joined')
   }
+  const isOf = (party: string) => (row: { table: string }) => partyOf(row.table) === partyOf(party)
   return {
     pay,
+    paysBy,
     join,
     partyOf,
-    cashIn: (drawer: string) => sum(flows, ({ shiftId, amount }) => (shiftId === drawer ? amount : 0)),
-    spent: (party: string) => sum(flows, ({ table, amount }) => (partyOf(table) === party ? amount : 0)),
+    tip(table: string, amount: number) {
+      tips.set(table, (tips.get(table) ?? 0) + amount)
+      met.add('tip')
+    },
+    tipped: (party: string) => sum([...tips], ([table, amount]) => (partyOf(table) === party ? amount : 0)),
+    /** In one shift, or in all. */
+    cameBy(way: string, shiftId?: string) {
+      const own = flows.filter((flow) => flow.way.split(' ')[0] === way && flow.shiftId === (shiftId ?? flow.shiftId))
+      return sum(own, ({ amount }) => amount)
+    },
+    spent: (party: string) => sum(flows.filter(isOf(party)), ({ amount }) => amount),
     parties: () => [...new Set(flows.map(({ table }) => partyOf(table)))],
+    slips,
+    slipsOf: (table: string) => slips.filter(isOf(table)),
+    /** Another till may have booked it than the one where its guest had paid. */
+    isShownTwice: () => slips.some(({ times }) => times > 1),
+    /** What no till was ever told of, since it broke under its cashier's hands. */
+    untold: (way: string) => sum(slips, (slip) => (slip.way === way ? slip.amount - slip.told : 0)),
     /** Whose money it may be: a provider's is known by its id, any other by its amount. */
     whoPaid(amount: number, id = '') {
       const own = flows.filter(({ way }) => way === `terminal ${id}`)
       return (own.length ? own : flows.filter((row) => row.amount === amount)).map(({ table }) => partyOf(table))
     },
-    proofs,
-    /** By table, what the phone says that paid there. */
-    phones,
-    /** Paid, but nobody has seen it yet: the guests show their phone to whoever asks next. */
-    shown,
-    /** Nobody can tell what these have paid. */
-    unsure,
-    isUnsure: (party: string) => [...unsure, ...shown.keys()].some((table) => partyOf(table) === party),
   }
 }
 export type Guests = ReturnType<typeof createGuests>

@@ -24,7 +24,7 @@ export function createHand(clock: Clock, page: () => TillPage) {
     const isAtWork = () =>
       of.isAlive &&
       (of.client.page.busy || of.document.querySelector(AT_WORK) !== null) &&
-      !see('#approval-root [data-pin-input]')
+      !see('#approval-root [data-pin-confirm]')
     for (let spent = 0; !spent || (spent < PATIENCE_MS && isAtWork()); spent += BLINK_MS) await clock.pause(BLINK_MS)
   }
 

@@ -3,6 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Cashier } from './cashier.ts'
+import type { Slip } from './guests.ts'
 import { amountIn } from './hand.ts'
 import type { House } from './house.ts'
 
@@ -52,24 +53,46 @@ export function createPaying(house: House, cashier: Cashier) {
   const { see, tap, type, read, amount, says } = cashier
   const isOpen = () => see(SHEET) !== undefined
 
+  /** What the payment at hand brings for the staff, also while a code lies over it. */
+  const tipped = (): number => {
+    const chosen = cashier.page().document.querySelector<HTMLElement>('[data-action="pay-tip"][aria-pressed="true"]')
+    return Number(chosen?.dataset.id ?? 0)
+  }
+
+  /** Many cashiers type the same word for every payment that no provider tells of. */
+  function paysBy(way: Slip['way'], table: string, amount: number, draw: Dice): Slip {
+    const word = draw.chance(0.5) ? 'BCA' : `${100_000 + draw.below(1e9)}`
+    return guests.paysBy({ table, way, amount, tip: tipped(), word }, cashier.page().client.currentShift()?.id)
+  }
+
+  /** The till hears of a slip, and is asked to take so much of it. */
+  async function told(slip: Slip, amount: number, work: () => Promise<unknown>): Promise<void> {
+    const { payments } = cashier.page()
+    const before = payments.size
+    await work()
+    slip.isAtHand = false
+    const known = [...payments].slice(before).flat()
+    if (!known.length) return
+    slip.known.push(...known)
+    slip.told = Math.max(slip.told, Math.min(slip.amount, amount))
+  }
+
+  /** What its guests have paid, and this till knows nothing of. */
+  const unseen = (table: string): Slip[] => {
+    const page = cashier.page()
+    return guests.slipsOf(table).filter((slip) => !slip.isAtHand && !slip.isTaken && !house.knows(page, slip))
+  }
+
   /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
-  async function scans(table: string, draw: Dice): Promise<void> {
+  async function scans(table: string, draw: Dice, shown?: Slip): Promise<void> {
     const asked = amount('#qris-screen .qris-amount')
-    const paid = guests.shown.get(table) ?? 0
-    if (asked > paid) guests.pay(table, 'qris', asked - paid)
-    if (asked < paid) guests.unsure.add(table)
-    // Whose phone is looked at here, nobody looks at elsewhere.
-    guests.shown.delete(table)
+    const lost = unseen(table).find((one) => one.way === 'qris' && !house.isKnown(one))
+    if (lost && !shown) lost.times += 1
+    const slip = shown ?? lost ?? paysBy('qris', table, asked, draw)
     await clock.pause(draw.below(20) * SECOND)
-    const phone = guests.phones.get(table) ?? `phone ${draw.below(1e9)}`
-    guests.phones.delete(table)
-    guests.proofs.set(phone, { table, way: 'qris', amount: Math.max(asked, paid) })
-    await type('#qris-screen [name="qrisReference"]', phone)
+    await type('#qris-screen [name="qrisReference"]', slip.word)
     if (see('#qris-screen [name="qrisVerified"]')?.checked === false) await tap('#qris-screen [name="qrisVerified"]')
-    if (await tap('#qris-screen [data-action="qris-confirm"]')) return
-    guests.proofs.delete(phone)
-    guests.phones.set(table, phone)
-    guests.shown.set(table, Math.max(asked, paid))
+    await told(slip, asked, () => tap('#qris-screen [data-action="qris-confirm"]'))
   }
 
   /** The guest holds a card to the terminal after a while. */
@@ -91,17 +114,28 @@ export function createPaying(house: House, cashier: Cashier) {
     if (await tap('[data-action="pay-send-back"]')) guests.pay(table, 'terminal back', -amountIn(sends))
     await paysOut(table, '[data-action="pay-back-cash"]')
   }
-  async function paysOut(table: string, button: string): Promise<void> {
-    if (!(await tap(button))) return
-    const moved = () => cashier.page().client.state.cashMovements.length
-    const before = moved()
+  async function paysOut(table: string, button: string): Promise<boolean> {
+    if (!(await tap(button))) return false
+    const before = cashier.movements()
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
     await cashier.confirm()
-    if (moved() > before) cashier.takesCash(table, -back)
-    else
-      says(
-        `could not pay out: ${read('#modal-root .modal')} | ${read('#modal-root')} | ${read('#toasts')} busy ${cashier.page().client.page.busy} alive ${cashier.page().isAlive}`,
-      )
+    const isOut = cashier.movements() > before
+    if (isOut) cashier.takesCash(table, -back)
+    else says(`could not pay out: ${read('#modal-root .modal')} ${read('#toasts')}`)
+    return isOut
+  }
+
+  /** A share that a guest had paid goes back. */
+  async function returnsShare(table: string): Promise<void> {
+    if (!(await tap('[data-action="ticket-part-refund"]'))) return
+    const back = read('#modal-root .refund-back')
+    const given = () => cashier.page().client.state.ticketPayments?.filter(({ kind }) => kind === 'refund').length ?? 0
+    const before = given()
+    await cashier.confirm()
+    says(`gives a share back: ${back} ${read('#toasts')}`)
+    if (given() <= before) return
+    cashier.getsBack(table, back)
+    house.met.add('share back')
   }
 
   /** Equal shares, or what one of them had. */
@@ -120,63 +154,51 @@ export function createPaying(house: House, cashier: Cashier) {
   const asked = () =>
     amount('#modal-form .submit-amount') * (read('#modal-form .submit-amount').endsWith('back') ? -1 : 1)
 
-  /** What the payment at hand brings for the staff. */
-  const tipped = () => Number(see('[data-action="pay-tip"][aria-pressed="true"]')?.dataset.id ?? 0)
-
-  /** Its till broke before anybody else heard of it: the guest shows what they have paid, and that is typed once more. */
-  async function showsProof(table: string, due: number): Promise<boolean> {
-    const found = [...guests.proofs].find(
-      ([reference, proof]) => guests.partyOf(proof.table) === guests.partyOf(table) && !house.isKnown(reference),
-    )
-    if (!found) return false
-    const [reference, { way, amount }] = found
-    guests.proofs.delete(reference)
-    says(`${table} shows ${reference}, ${amount} by ${way}`)
+  /** Guests who have paid say so, and what this till knows nothing of is typed once more. */
+  async function shows(table: string, due: number, draw: Dice): Promise<Slip | undefined> {
+    const slip = unseen(table).find((one) => !house.isKnown(one) || draw.chance(0.5))
+    if (!slip) return undefined
+    says(`${table} shows ${slip.word}, ${slip.amount} by ${slip.way}`)
     house.met.add('shown again')
-    if (amount > due) guests.unsure.add(table)
-    await type(`${ACTIVE} [name="amount"]`, Math.min(amount, due))
-    if (way === 'qris') {
-      guests.shown.set(table, amount)
-      guests.phones.set(table, reference)
-    }
-    await tap(`.method[data-id="${way}"]`)
-    if (way === 'qris') return true
-    await type(`${ACTIVE} [data-edc]`, reference)
-    guests.proofs.set(reference, { table, way, amount })
-    return true
+    slip.times += 1
+    slip.isAtHand = true
+    await type(`${ACTIVE} [name="amount"]`, slip.amount - slip.tip)
+    await tap(`[data-action="pay-tip"][data-id="${slip.tip}"]`)
+    await tap(`.method[data-id="${slip.way}"]`)
+    if (slip.way === 'card') await told(slip, Math.min(slip.amount, due), () => type(`${ACTIVE} [data-edc]`, slip.word))
+    return slip
   }
 
-  /** How the guest at hand pays; gives whether it is a share of the table. */
-  async function chooses(table: string, draw: Dice, isLast: boolean): Promise<boolean> {
+  /** How the guest at hand pays; gives whether it is a share of the table, and the slip that they showed. */
+  async function chooses(table: string, draw: Dice, isLast: boolean): Promise<{ isShare: boolean; slip?: Slip }> {
     const active = () => rowsOf(cashier).find(({ isActive, isThere }) => isActive && !isThere)
-    if (see('#qris-screen') || !active()) return false
-    if (await showsProof(table, active()?.amount ?? 0)) return false
-    const way = guests.shown.has(table) ? 'qris' : isLast ? 'cash' : draw.pick(['cash', 'qris', 'card', 'terminal'])
-    const share = isLast || guests.shown.has(table) || draw.chance(0.5) ? '' : draw.pick(['amount', 'equal', 'items'])
+    if (see('#qris-screen') || !active()) return { isShare: false }
+    const slip = await shows(table, active()?.amount ?? 0, draw)
+    if (slip) return { isShare: false, slip }
+    const way = isLast ? 'cash' : draw.pick(['cash', 'qris', 'card', 'terminal'])
+    const share = isLast || draw.chance(0.5) ? '' : draw.pick(['amount', 'equal', 'items'])
     says(`takes ${way} of ${table}${share && `, a share by ${share}`}: ${read('#pay-due')}`)
     if (share === 'equal' || share === 'items') await divides(share)
     else if (!share && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
-      house.met.add('tip')
+      guests.tip(table, tipped())
     await tap(`.method[data-id="${way}"]`)
     const due = active()?.amount ?? 0
     if (share === 'amount' && due > 10_000) await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
     if (way === 'card' && active()?.amount && see(`${ACTIVE} [data-edc]`)) {
-      const [own, before] = [(active()?.amount ?? 0) + tipped(), asked()]
-      const slip = `slip ${draw.below(1e9)}`
-      await type(`${ACTIVE} [data-edc]`, slip)
-      // With its tip, where the till lived to count it.
-      const paid = cashier.page().isAlive ? Math.max(own, before - asked()) : own
-      guests.pay(table, 'card', paid)
-      guests.proofs.set(slip, { table, way: 'card', amount: paid })
+      const slip = paysBy('card', table, (active()?.amount ?? 0) + tipped(), draw)
+      await told(slip, slip.amount, () => type(`${ACTIVE} [data-edc]`, slip.word))
     }
-    return share !== ''
+    return { isShare: share !== '' }
   }
 
   /** One guest, or all of them. */
   async function pays(table: string, draw: Dice, isLast: boolean): Promise<void> {
-    const isShare = await chooses(table, draw, isLast)
+    const { isShare, slip } = await chooses(table, draw, isLast)
     // Called away.
-    if (!isLast && draw.chance(0.15)) return
+    if (!isLast && draw.chance(0.15)) {
+      if (slip) slip.isAtHand = false
+      return
+    }
     const rows = rowsOf(cashier)
     const [there, others] = [
       sum(rows, (row) => (row.isThere ? row.amount : 0)),
@@ -192,13 +214,21 @@ export function createPaying(house: House, cashier: Cashier) {
     const before = cashTaken(cashier)
     if (!see('#qris-screen')) await cashier.confirm(takesShare ? '[data-action="pay-part"]' : CONFIRM)
     for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
-      if (see('#qris-screen')) await scans(table, draw)
+      if (see('#qris-screen')) await scans(table, draw, slip)
       else await holdsCard(table, draw)
     }
     // The drawer opened: also where the till died over it, its guest pays.
     await cashier.awake()
     if (cash > 0 && cashTaken(cashier) > before) cashier.takesCash(table, cash)
+    for (const slip of guests.slipsOf(table)) slip.isTaken ||= house.isBooked(slip, cashier.page().client.state)
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
+  }
+
+  /** Guests send a dish back after they have paid for it. */
+  async function changesOrder(draw: Dice): Promise<void> {
+    await cashier.leave()
+    await cashier.strikeLine(draw)
+    if (draw.chance(0.5)) await tap('[data-action="checkout"]')
   }
 
   async function settles(table: string, draw: Dice, isLast: boolean): Promise<void> {
@@ -207,7 +237,9 @@ export function createPaying(house: House, cashier: Cashier) {
       // What came at a till that has died since pays here.
       if (await tap('[data-action="pay-use-here"]')) house.met.add('used elsewhere')
       await givesBack(table)
+      if (!isLast && draw.chance(0.5)) await returnsShare(table)
       if (isOpen()) await pays(table, draw, isLast)
+      if (!isLast && rowsOf(cashier).some(({ isThere }) => isThere) && draw.chance(0.3)) await changesOrder(draw)
       await clock.pause(draw.below(10) * SECOND)
     }
     await cashier.leave()
@@ -215,6 +247,11 @@ export function createPaying(house: House, cashier: Cashier) {
   async function charge({ id, name = id }: Ticket, draw: Dice, isLast = false): Promise<void> {
     house.tables.set(id, name)
     if (await cashier.take(id)) await settles(name, draw, isLast)
+  }
+  /** What holds money of its guests can't be put aside: they pay it. */
+  async function finish(draw: Dice, isLast = false): Promise<void> {
+    await cashier.clear()
+    if (cashier.basket().length) await settles(house.tableOf({ lines: cashier.basket() }), draw, isLast)
   }
   /** Whoever takes it along pays at once, and has no table. */
   async function sell(draw: Dice): Promise<void> {
@@ -224,6 +261,6 @@ export function createPaying(house: House, cashier: Cashier) {
     await cashier.fill(party, draw)
     await settles(party, draw, false)
   }
-  return { charge, sell, paysOut }
+  return { charge, sell, finish, paysOut }
 }
 export type Paying = ReturnType<typeof createPaying>

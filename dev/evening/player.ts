@@ -24,7 +24,7 @@ export async function createPlayer() {
       rollupOptions: { output: { entryFileNames: 'evening.js', codeSplitting: false } },
     },
   })
-  const started = () => new Worker(resolve(folder, 'evening.js'), { resourceLimits: { maxYoungGenerationSizeMb: 96 } })
+  const started = () => new Worker(resolve(folder, 'evening.js'), { resourceLimits: { maxYoungGenerationSizeMb: 256 } })
   function thread() {
     let worker = started()
     let played = 0

@@ -2,6 +2,7 @@ import { GlobalWindow } from 'happy-dom'
 
 import { createApp } from '../../web/app/wiring.ts'
 import { createBridge } from '../../web/device/hardware/bridge.ts'
+import { STORAGE_KEY, type StoredAttempt } from '../../web/device/store/attempt-store.ts'
 import { createMemoryDatabases } from '../../web/device/store/memory-storage.ts'
 import { createStorage, type EnvelopeStorage } from '../../web/device/store/storage.ts'
 import { createTransport } from '../../web/device/transport.ts'
@@ -37,7 +38,19 @@ const BODY = '<div id="app"></div><div id="modal-root"></div><div id="toasts" ar
 
 export function createTill(clock: Clock, line: Line) {
   const databases = createMemoryDatabases()
-  const { localStorage: preferences } = new GlobalWindow({ url: 'http://shop/' })
+  const { localStorage: notes } = new GlobalWindow({ url: 'http://shop/' })
+  /** Each payment that it ever kept, by its id, and its sale. */
+  const payments = new Map<string, string>()
+  const preferences = {
+    getItem: (key: string) => notes.getItem(key),
+    removeItem: (key: string) => notes.removeItem(key),
+    setItem(key: string, text: string) {
+      notes.setItem(key, text)
+      if (key !== STORAGE_KEY) return
+      const kept = JSON.parse(text) as Record<string, StoredAttempt>
+      for (const [id, { body }] of Object.entries(kept)) payments.set(id, body.saleId ?? id)
+    },
+  }
 
   /** It takes a moment, in which the till may die. */
   function disk(): EnvelopeStorage {
@@ -76,8 +89,8 @@ export function createTill(clock: Clock, line: Line) {
         { asked: new URLSearchParams(), opened: () => undefined, registerWorker: () => undefined },
       )
       void app.start()
-      const kept = () => preferences.getItem('tobrena-payment-attempts') ?? ''
-      return Object.assign(page, { document, client: app.client, kept })
+      const kept = () => notes.getItem(STORAGE_KEY) ?? ''
+      return Object.assign(page, { document, client: app.client, kept, payments })
     })
   }
   return { open, line }

@@ -1,0 +1,151 @@
+import type { opened } from '../../server/testing.ts'
+import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
+import { sum } from '../../shared/core/money.ts'
+import type { PlainObject } from '../../shared/core/validate.ts'
+import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import { isDecided } from '../../web/device/envelope.ts'
+import type { Guests, Slip } from './guests.ts'
+import type { TillPage } from './till.ts'
+
+/** What the books say of the money of an evening, beside what its guests have paid. */
+
+type Named = Pick<SalePayload, 'ticketId'> & { lines?: ReadonlyArray<{ id?: unknown }> }
+
+export interface Fault {
+  kind: string
+  detail: string
+}
+
+interface Kept {
+  server: ReturnType<typeof opened>
+  guests: Guests
+  tills: ReadonlyArray<() => TillPage>
+  ask(call: string): Promise<PlainObject>
+}
+
+export function createBooks({ server, guests, tills, ask }: Kept) {
+  // ---------- whose money it is ----------
+
+  /** By the id of an order, and of its dishes: they may outlive it. */
+  const tables = new Map<string, string>()
+  const tableOf = ({ ticketId, lines = [] }: Named): string =>
+    [ticketId, ...lines.map(({ id }) => id)].flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
+
+  function partyOf(saleId: string): string {
+    const made = server.journal.rows.find((row) => row.kind === 'command' && row.command.data.id === saleId)
+    return made?.kind === 'command' ? guests.partyOf(tableOf(made.command.data as unknown as Named)) : '?'
+  }
+
+  /** Of each party, receipts less what was refunded. */
+  function ofParties(value: (row: ReceiptRow) => number): Map<string, number> {
+    const sold = new Map<string, number>()
+    for (const row of server.shop().state.sales) {
+      const party = partyOf(row.type === 'SALE' ? row.id : row.originalSaleId)
+      sold.set(party, (sold.get(party) ?? 0) + (row.type === 'SALE' ? value(row) : -value(row)))
+    }
+    return sold
+  }
+  const receipts = () => ofParties(({ total, tip = 0 }) => total + tip)
+
+  /** What a party has paid above its receipts is its own. */
+  const owed = (party: string, sold = receipts()): number =>
+    guests.spent(party) - (sold.get(guests.partyOf(party)) ?? 0)
+
+  /** Where a list names no table: of those who may have paid it, whoever is most above their receipts. */
+  function ownerOf(amount: number, id?: string): string {
+    const sold = receipts()
+    const payers = guests.whoPaid(amount, id)
+    return payers.sort((one, other) => owed(other, sold) - owed(one, sold))[0] ?? '?'
+  }
+
+  // ---------- slips that cashiers typed ----------
+
+  const isIn = ({ known }: Slip, kept: unknown): boolean => {
+    const text = JSON.stringify(kept)
+    return known.some((id) => text.includes(id))
+  }
+  const isBooked = (slip: Slip, { sales, ticketPayments }: Pick<State, 'sales' | 'ticketPayments'>): boolean =>
+    isIn(slip, [sales, ticketPayments])
+  /** Booked, refused or still on its payment page, as far as that till has heard. */
+  function knows({ isAlive, client, kept }: TillPage, slip: Slip): boolean {
+    if (!isAlive || !client.envelope) return false
+    return isBooked(slip, client.state) || isIn(slip, [client.envelope.rejected, kept()])
+  }
+  /** Somebody can still find it: of what only a broken till knew, its guest tells. */
+  const isKnown = (slip: Slip): boolean =>
+    isBooked(slip, server.shop().state) || tills.some((till) => knows(till(), slip))
+
+  /** As much of it as shares and receipts count. */
+  function counted({ known, way, word, amount }: Slip): number {
+    const { sales, ticketPayments = [] } = server.shop().state
+    const shares = ticketPayments.filter(({ id, kind }) => kind === 'payment' && known.includes(id.split(':')[0] ?? ''))
+    const paid = sales.flatMap((sale) =>
+      sale.type === 'SALE' && known.includes(sale.id)
+        ? sale.payments.filter((row) => !row.ticketPaymentId && row.methodId === way && row.reference === word)
+        : [],
+    )
+    const whole = (row: { amount: number; tip?: number }) => row.amount + (row.tip ?? 0)
+    // Another guest of that sale may have had the same word.
+    return sum(shares, whole) + Math.min(amount, sum(paid, whole))
+  }
+  /** People compare the slip of a refused change with the receipts before they give anything back. */
+  function isOnReceipt(refusalId: string, amount: number): boolean {
+    const refused = tills.flatMap((till) => till().client.envelope?.rejected ?? []).find(({ id }) => id === refusalId)
+    const [named = ''] = String(refused?.command.data.id).split(':')
+    const slips = guests.slips.filter(({ known }) => known.includes(named))
+    return sum(slips, counted) + amount > sum(slips, (slip) => slip.amount) && slips.length > 0
+  }
+
+  // ---------- the end of the evening ----------
+
+  /** Each drawer, and the slips of each way to pay. */
+  function* ofShifts(state: State): Generator<[kind: string, came: number, expected: number, whose: string]> {
+    for (const shift of state.shifts) {
+      const cash = shiftExpected(state, shift) - shift.startingCash
+      yield ['drawer', guests.cameBy('cash', shift.id), cash, shift.staffId]
+    }
+    for (const way of ['card', 'qris', 'terminal']) {
+      const expected = (shift: State['shifts'][number]) => shiftMethodExpected(state, shift, way)
+      const untold = guests.untold(way)
+      yield [`slips of ${way}`, guests.cameBy(way) - untold, sum(state.shifts, expected), 'all']
+      // What was shown again, or used at another till, is in that one's shift.
+      if (way === 'terminal' || untold || guests.isShownTwice()) continue
+      for (const shift of state.shifts)
+        yield [`slips of ${way}`, guests.cameBy(way, shift.id), expected(shift), shift.staffId]
+    }
+  }
+
+  function* ofGuests(): Generator<[kind: string, came: number, expected: number, whose: string]> {
+    const [sold, tips] = [receipts(), ofParties(({ tip = 0 }) => tip)]
+    for (const party of new Set([...sold.keys(), ...guests.parties()])) {
+      const [paid, total, tip] = [guests.spent(party), sold.get(party) ?? 0, tips.get(party) ?? 0]
+      yield [`guests paid too ${paid > total ? 'much' : 'little'}`, paid, total, party]
+      yield ['a tip invented', Math.min(guests.tipped(party), tip), tip, party]
+    }
+  }
+
+  function* unfinished(): Generator<Fault> {
+    for (const { name = '' } of server.shop().state.tickets) yield { kind: 'table left open', detail: name }
+    for (const till of tills) {
+      const { outbox = [], rejected = [] } = till().client.envelope ?? {}
+      for (const { type } of outbox) yield { kind: 'still queued', detail: type }
+      for (const row of rejected)
+        if (!isDecided(row)) yield { kind: `refused for good: ${row.code}`, detail: row.message }
+    }
+  }
+
+  /** Where the books, the drawers and the guests disagree, or something is still open. */
+  async function differences(): Promise<Fault[]> {
+    const sums = [...ofShifts(server.shop().state), ...ofGuests()].filter(([, came, expected]) => came !== expected)
+    const { exceptions } = await ask('GET /api/payments/exceptions')
+    return [
+      ...sums.map(([kind, came, expected, whose]) => ({ kind, detail: `${whose}: ${came}, and not ${expected}` })),
+      ...unfinished(),
+      ...(exceptions as object[]).map((row) => ({ kind: 'still listed', detail: JSON.stringify(row) })),
+    ]
+  }
+
+  return { tables, tableOf, partyOf, owed, ownerOf, isBooked, knows, isKnown, isOnReceipt, differences }
+}
