@@ -6,7 +6,7 @@ export const BROWSERS = ['safari16.4', 'chrome111', 'firefox121']
 const NEEDED = 'iOS / Safari 16.4, Chrome / WebView 111, Firefox 121'
 const TOO_OLD = {
   en: `This browser is too old. The till needs ${NEEDED}, or later.`,
-  id: `Browser ini sudah terlalu lama. Kasir butuh ${NEEDED}, atau yang lebih baru.`,
+  id: `Browser ini masih versi lama. Kasir butuh ${NEEDED}, atau yang lebih baru.`,
   fr: `Ce navigateur est trop ancien. La caisse demande ${NEEDED}, ou plus récent.`,
 }
 

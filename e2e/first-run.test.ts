@@ -77,7 +77,7 @@ test('a browser that is too old is told what the till needs', async () => {
   await page.addInitScript('delete Array.prototype.toSorted')
   for (const mode of ['', '?mode=display']) {
     await page.goto(first.url + mode)
-    expect(await page.locator('body').innerText()).toMatch(/^Browser ini sudah terlalu lama\. .*16\.4.*baru\.$/)
+    expect(await page.locator('body').innerText()).toMatch(/^Browser ini masih versi lama\. .*16\.4.*baru\.$/)
   }
 })
 

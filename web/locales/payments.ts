@@ -190,7 +190,7 @@ export const payments = {
   },
   'payBack.word': {
     en: '{name} says that it came: {what}. Look at the slip or the phone first.',
-    id: 'Menurut {name}, uang ini sudah masuk: {what}. Cek dulu struk atau HP-nya.',
+    id: 'Menurut {name}, uang ini sudah masuk: {what}. Cek dulu slip atau HP-nya.',
     fr: 'Selon {name}, cet argent est arrivé : {what}. Regardez d’abord le ticket ou le téléphone.',
   },
   'payBack.sent': {

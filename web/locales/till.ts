@@ -41,7 +41,7 @@ export const till = {
   'pos.byWeight': { en: 'By weight', id: 'Per berat', fr: 'Au poids' },
   'pos.perUnit': { en: 'Per unit', id: 'Per satuan', fr: 'À l’unité' },
   'pos.inStock': { en: '{count} in stock', id: 'Stok {count}', fr: '{count} en stock' },
-  'pos.reserved': { en: '{count}\u00a0reserved', id: '{count}\u00a0dipesan', fr: '{count}\u00a0réservé(s)' },
+  'pos.reserved': { en: '{count}\u00a0reserved', id: '{count}\u00a0disisihkan', fr: '{count}\u00a0réservé(s)' },
   'pos.stockOut': { en: 'Sold out · {count}', id: 'Habis · {count}', fr: 'Épuisé · {count}' },
   'pos.currentTicket': { en: 'Current ticket', id: 'Pesanan saat ini', fr: 'Ticket en cours' },
   'pos.savedTicket': { en: 'Saved ticket', id: 'Pesanan tersimpan', fr: 'Ticket en attente' },

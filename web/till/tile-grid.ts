@@ -86,10 +86,15 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     return html`<span class="item-picture" style="${tileTint(item, style.category)}">${face}</span>`
   }
 
+  function pricesOf(item: Item): number[] {
+    const prices = (item.variants ?? []).filter(isActive).map((row) => row.price ?? item.price)
+    return prices.length ? prices : [item.price]
+  }
+
   function priceLabel(item: Item): string {
     if (item.variablePrice) return t('pos.freePrice')
-    const prices = (item.variants ?? []).filter(isActive).map((row) => row.price ?? item.price)
-    const lowest = prices.length ? Math.min(...prices) : item.price
+    const prices = pricesOf(item)
+    const lowest = Math.min(...prices)
     return prices.some((price) => price !== lowest) ? t('pos.fromPrice', { price: money(lowest) }) : money(lowest)
   }
 
@@ -156,7 +161,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
       itemVisual(item),
       facts.overlay,
       count > 0 && html`<span class="item-count">${formatNumber(count)}</span>`,
-      html`<span class="item-text"><span class="item-name">${item.name}</span>${tileBadge(item, shared.promotions)}<span class="${classes('item-price amount', (item.price ?? 0) >= 10_000_000 && 'long')}">${priceIn(shared, item)}</span>${
+      html`<span class="item-text"><span class="item-name">${item.name}</span>${tileBadge(item, shared.promotions)}<span class="${classes('item-price amount', Math.min(...pricesOf(item)) >= 10_000_000 && 'long')}">${priceIn(shared, item)}</span>${
         facts.note || tileNote(item)
       }</span>`,
       facts.more,

@@ -142,13 +142,17 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const title = html`<div class="basket-title"><h2>${t('pos.currentTicket')}</h2><p><b>${name}</b>&nbsp;· ${t('common.items', { count: formatNumber(count) }).replaceAll(' ', '\u00a0')}</p></div>`
     return live(
       'div',
-      { class: 'basket-head' },
+      { class: classes('basket-head', isOthers && 'is-named') },
       iconButton('back', t('pos.basketClose'), 'collapse-basket', { className: 'basket-back' }),
       title,
-      isOthers && iconButton('close', t('ticket.leave', { name }), 'leave-ticket', { className: 'basket-leave' }),
-      !sale.discount && iconButton('percent', t('pos.discount'), 'ticket-discount'),
-      iconButton('trash', t('pos.clear'), 'clear-basket', { disabled: !page.basket.length }),
-      iconButton('more-vert', t('pos.ticketOptions'), 'basket-options'),
+      live(
+        'div',
+        { class: 'basket-tools' },
+        isOthers && iconButton('close', t('ticket.leave', { name }), 'leave-ticket', { className: 'basket-leave' }),
+        !sale.discount && iconButton('percent', t('pos.discount'), 'ticket-discount'),
+        iconButton('trash', t('pos.clear'), 'clear-basket', { disabled: !page.basket.length }),
+        iconButton('more-vert', t('pos.ticketOptions'), 'basket-options'),
+      ),
     )
   }
 
