@@ -66,7 +66,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
 
   /** On an order, wherever it is shown. */
   function about(guests: string | null): Markup | false {
-    const words = of(guests).map((row) => html`<span>${textOf(row)}</span>`)
+    const words = of(guests).map((row) => html`<div>${textOf(row)}</div>`)
     return words.length > 0 && notice(words, 'error')
   }
 

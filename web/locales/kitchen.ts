@@ -75,7 +75,7 @@ export const kitchen = {
   'kitchen.slip.cancelled': { en: 'CANCELLED', id: 'DIBATALKAN', fr: 'ANNULÉ' },
   'kitchen.slip.late': {
     en: 'Sent late: you may have been told already',
-    id: 'Terlambat dikirim: mungkin sudah disampaikan langsung',
+    id: 'Telat masuk: mungkin sudah dibuat',
     fr: 'Envoyé en retard : peut-être déjà annoncé de vive voix',
   },
   'kitchen.slip.partlyCancelled': { en: 'PARTLY CANCELLED', id: 'SEBAGIAN DIBATALKAN', fr: 'EN PARTIE ANNULÉ' },

@@ -463,9 +463,9 @@ export const reports = {
     fr: 'La cuisine a déjà reçu : {lines}. Dites pourquoi ces lignes sont retirées (l’annulation est enregistrée).',
   },
   'voids.cheaper': {
-    en: 'The kitchen already got these, and now they cost less: {lines}. Say why (it is recorded).',
-    id: 'Dapur sudah menerima ini, dan sekarang jadi lebih murah: {lines}. Tulis alasannya (dicatat).',
-    fr: 'La cuisine a déjà reçu ces articles, et ils coûtent maintenant moins : {lines}. Dites pourquoi (c’est enregistré).',
+    en: 'Now cheaper: {lines}.',
+    id: 'Sekarang lebih murah: {lines}.',
+    fr: 'Maintenant moins cher : {lines}.',
   },
   'voids.less': { en: '{name} ({amount} less)', id: '{name} (kurang {amount})', fr: '{name} ({amount} de moins)' },
   'voids.ticketDeleted': {

@@ -89,8 +89,8 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     const under = slots.some((slot) => slot.variantId) ? variantNotes(slots) : item.sku
     const kept = reserved(item.id)
     const orders = kept > 0 && html`<small>${t('pos.reserved', { count: formatNumber(kept) })}</small>`
-    return html`<tr class="${asks && `is-${status}`}"><td data-cell="title"><button type="button" class="item-open" data-action="stock-panel" data-stock-card="panel" data-item="${item.id}">${item.name}</button><small>${under}</small>${orders}</td>
-      <td class="amount" data-cell="amount">${quantity}</td>
+    return html`<tr class="${asks && `is-${status}`}"><td data-cell="title"><button type="button" class="item-open" data-action="stock-panel" data-stock-card="panel" data-item="${item.id}">${item.name}</button><small>${under}</small></td>
+      <td class="amount" data-cell="amount">${quantity}${orders}</td>
       <td class="amount" data-cell="meta" data-label="${t('inventory.threshold')}">${formatNumber(lowStockThreshold(state, item))}</td>${costCells(item)}
       <td data-cell="meta">${stockStatusLine(status)}</td>
       <td data-cell="action">${receivesGoods(client) && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`

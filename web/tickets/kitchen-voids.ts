@@ -4,6 +4,7 @@ import { kitchenVoids } from '../../shared/tickets/voids.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
+import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 
 /** What the kitchen already got and the ticket no longer holds: somebody has to say why. */
@@ -47,7 +48,8 @@ export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
   function needVoidReason(then: () => unknown): boolean {
     const asked = questions()
     if (!asked.length || (page.basketVoidReason && asked.join() === explained)) return false
-    const options = { title: t('voids.title'), notice: asked.map((text) => notice(text, 'warn')), note: true }
+    const lines = asked.map((text) => html`<div>${text}</div>`)
+    const options = { title: t('voids.title'), notice: notice(lines, 'warn'), note: true }
     askReason('void', options, (reason) => {
       page.basketVoidReason = reason
       explained = asked.join()
