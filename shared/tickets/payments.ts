@@ -67,6 +67,18 @@ export function ticketDue(state: State, ticketId: string, at = new Date().toISOS
   return { total, paid, due: Math.max(0, total - paid), parts: ticketParts(state, ticketId) }
 }
 
+/** The id of what a share is above its table's bill. */
+export const aboveBillId = (shareId: string): string => `${shareId}:over`
+
+/** What a share is above its table's bill, as a payment of its own. The tip stays with what the table owes. */
+export function aboveBill<Share extends { id: string; heldTip?: unknown; tipStaff?: unknown }>(
+  share: Share,
+  amount: number,
+) {
+  const { heldTip: _tip, tipStaff: _staff, ...rest } = share
+  return { ...rest, id: aboveBillId(share.id), amount }
+}
+
 /** Parts share their ids with receipts, so that money is never written down twice. */
 function newPaymentId(state: State, command: Command): string {
   const id = assertId(command.data.id ?? command.id, 'data.id')

@@ -18,12 +18,12 @@ interface BookedSlip extends Slip {
   number?: string
 }
 
-/** One that was off may come back the next day. */
+/** A till that was off may come back the next day. */
 const TILL_IS_BACK = 36 * 60 * 60_000
 
 /** What was paid for the table of a command, in shares and on receipts, beside what that command itself had booked. */
 function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {
-  // What was above the bill has the name of its share, and more.
+  // What was above the bill has the id of its share, with an end of its own (`aboveBillId`).
   const isOwn = (name?: string) => `${data.id ?? id}:`.startsWith(`${name}:`)
   const shares = ticketParts(state, billOf(state, data.ticketId)?.id).filter((part) => !isOwn(part.id))
   const receipts = [...receiptsOf(state, data.ticketId, Date.parse(at) - TILL_IS_BACK)].filter(

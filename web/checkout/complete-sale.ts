@@ -150,7 +150,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       if (isUnderWay && !orderAtHand(page)) await hearOthers(client)
       for (const extra of open.extras) await extra.hears?.(open, atHand(open))
     })
-    const elsewhere = paidElsewhere(open)
+    const elsewhere = paidElsewhereText(open)
     if (elsewhere) throw new Error(elsewhere)
     // The till was closed before this money came.
     if (open.rows.some(isThere) && lacksShift(client)) {
@@ -196,7 +196,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   }
 
   /** What a colleague did to the order at hand; nothing while its guests still owe here. */
-  function paidElsewhere(open: PaySession): string {
+  function paidElsewhereText(open: PaySession): string {
     if (!isPaidElsewhere(client, open)) return ''
     return `${goneText(client.state, page.currentTicket, page.pendingTicketName)} ${t('ticketPay.takeNone')}`
   }
@@ -205,7 +205,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function follow(): void {
     const open = sheet.session()
     if (!open) return
-    const text = paidElsewhere(open)
+    const text = paidElsewhereText(open)
     // What colleagues have taken meanwhile is asked of nobody; a code that a guest is scanning stays.
     if (!text && !atWork.has(open) && !view.isAsking()) followShares(open)
     if (!text) return

@@ -29,7 +29,7 @@ export function createPayRows(view: PayView, { session, paint, inHand }: PaidShe
     const open = session()
     if (!open) return
     writingAmounts(open, () => keepingExact(open, work))
-    // A tip goes along with its money.
+    // Money that has come is stored with its tip, which may be another now.
     for (const row of open.rows.filter(isSeen)) inHand.seen(row, open)
     paint()
   }

@@ -85,7 +85,7 @@ export interface PaySession {
   /** Others have paid or closed this order, and the sheet says so. */
   isOver?: boolean
   /** Why guests of the ticket get back what they have paid too much. */
-  givesBack?: ReasonSpec | string
+  givesBack?: ReasonSpec
   externalRef: string
   printReceipt: boolean
   /** What its payments may ask beside their amounts. */

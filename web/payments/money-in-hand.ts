@@ -6,7 +6,7 @@ import { moneyIn } from '../../shared/payments/came.ts'
 import { billOf } from '../../shared/sale/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { ticketDue } from '../../shared/tickets/payments.ts'
+import { aboveBill, aboveBillId, ticketDue } from '../../shared/tickets/payments.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isBookedElsewhere, slipLike } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
@@ -58,9 +58,6 @@ function practiceStore(): AttemptStore {
   return createAttemptStore({ getItem: (key) => rows.get(key) ?? null, setItem: (key, text) => rows.set(key, text) })
 }
 
-/** Ends the id of what was above the bill. */
-const REST = ':over'
-
 export interface MoneyDeps {
   windows: Windows
   /** Somebody is typing the number of a slip. */
@@ -74,8 +71,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   const refused = () => client.envelope?.rejected ?? []
 
   /**
-   * A receipt or a share counts it. What a cashier saw stands in the list of refusals too, or goes again from there; a provider's
-   * money is open again then.
+   * A receipt or a share counts it. Where the shop refused that, the list of refusals has what a cashier saw, and this till no
+   * longer; a provider's money is open here again.
    */
   function isBooked(entry: InHand): boolean {
     const { id } = entry.attempt
@@ -94,7 +91,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   /** Of what a cashier saw, a part may have gone back out of the drawer, or stands in the list of refusals. */
   function leftOf({ attempt: { id, amount } }: StoredAttempt): number {
     const back = rowsWith(client.state.cashMovements, 'moneyId', id)
-    const listed = refused().filter(({ command }) => command.data.id === `${id}${REST}`)
+    const listed = refused().filter(({ command }) => command.data.id === aboveBillId(id))
     return amount - sum(back, (row) => row.amount) - sum(listed, ({ command }) => Number(command.data.amount))
   }
 
@@ -208,8 +205,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const owed = isSeen(entry) ? Math.min(share.amount, due) : share.amount
     const over = share.amount - owed
     if (over > 0) {
-      const { heldTip: _tip, tipStaff: _staff, ...rest } = share
-      const left = owed > 0 ? { ...rest, id: `${share.id}${REST}`, amount: over } : share
+      const left = owed > 0 ? aboveBill(share, over) : share
       const refused = { code: open ? 'TICKET_OVERPAID' : 'TICKET_CLOSED', table }
       await client.command('ticket.pay', left, { background: true, refused })
     }

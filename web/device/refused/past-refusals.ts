@@ -194,7 +194,7 @@ export function pastRefusals(envelope: Envelope | null): string[] {
 }
 
 /** Its guest showed the slip at another till too, which has booked it: nobody need look for them. */
-export const withoutTwins = (envelope: Envelope, at: string): Envelope => {
+export const withTwinsSettled = (envelope: Envelope, at: string): Envelope => {
   const isTwin = (row: RejectedRow) =>
     !row.resolution && moneyTaken(row) !== null && isBookedElsewhere(envelope.state, row.command)
   const twins = (envelope.rejected ?? []).filter(isTwin)

@@ -8,7 +8,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
-import { ticketDue } from '../../../shared/tickets/payments.ts'
+import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
 import { changesOf, ELSEWHERE, linesOf, OFF_CODES, ORDERS } from '../../../shared/tickets/table-work.ts'
 import { partFacts } from '../../../shared/wire/money-facts.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
@@ -79,10 +79,9 @@ function withinBill(envelope: Envelope, share: ClientCommand, now: string) {
   const { id, data } = share
   const over = Number(data.amount) - (ticketDue(envelope.state, String(data.ticketId), now)?.due ?? 0)
   if (share.type !== 'ticket.pay' || over <= 0 || over >= Number(data.amount)) return { sent: share }
-  const { heldTip: _tip, tipStaff: _staff, ...rest } = data
   return {
     sent: { ...share, data: { ...data, amount: Number(data.amount) - over } },
-    held: { ...share, id: `${id}-rest`, data: { ...rest, id: `${data.id ?? id}:over`, amount: over } },
+    held: { ...share, id: `${id}-rest`, data: aboveBill({ ...data, id: String(data.id ?? id) }, over) },
   }
 }
 
