@@ -82,7 +82,7 @@ export function createAttempts(shop: Shop) {
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
   }
 
-  /** Where somebody noted that it pays for nothing any more. A sale that they say has it may still be on its way. */
+  /** The entry in which somebody said that it pays for nothing any more. A sale that has it, as others say, may still come. */
   const notedIn = ({ id }: KeptAttempt) =>
     left.about(id).find(({ code, resolved }) => isOfPayment(code) && resolved && resolved.resolution !== 'allocated')
       ?.id

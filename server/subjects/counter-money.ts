@@ -21,7 +21,7 @@ interface Told {
   at: number
 }
 
-/** What stands on the page of a till that lives is booked by then. */
+/** A till that still works has booked by then what stood on its payment page. */
 const BOOKED_MS = 10 * 60_000
 
 const toldBy = keptList<{ money: Told[] }>('counter-money')

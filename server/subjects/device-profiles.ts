@@ -78,7 +78,7 @@ export function changeProfile(shop: Shop, call: Call) {
     return refuse(404, 'NOT_FOUND', 'This device belongs to no shop of yours')
   }
   const { before: last } = device
-  // What it never heard of, it never was.
+  // Where it never heard of the last change, it still works as before that.
   const now = last && last.until === undefined ? last.profile : device.profile
   const before = now === profile ? undefined : { profile: now }
   if (device.profile !== profile) shop.keep({ kind: 'device', device: { ...device, profile, before } })

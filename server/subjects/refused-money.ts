@@ -11,7 +11,7 @@ import { createLeftMoney } from './left-money.ts'
 
 /** Money of refused commands. The till that took it has it in its list of refusals; its guest may stand at any other. */
 
-/** Its till sends most of it again by itself. */
+/** Within seconds its till sends most of it again by itself: others needn't hear of that. */
 const FOLLOWED_MS = 10_000
 
 export function createRefusedMoney(shop: Shop) {

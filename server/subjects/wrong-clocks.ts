@@ -5,8 +5,8 @@ import { keptList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
 
 /**
- * Tills that sent their work by a wrong clock. Whoever puts it back sells at the price of the happy hour, or clocks in two
- * hours earlier: the shop knows its own time.
+ * Tills that sent their work by a wrong clock. Whoever sets a till back sells at the price of the happy hour, or clocks in two
+ * hours earlier than they came: the shop has a clock of its own, and tells its owner.
  */
 
 interface WrongClock {

@@ -66,7 +66,7 @@ export function shiftExpected(state: State, shift: Shift): number {
 export function shiftMethodExpected(state: State, shift: Shift, methodId: string): number {
   const sales = receipts(state, shift, (row) => row.methodId === methodId, slipOf)
   const parts = ticketMoney(state, shift, (part) => part.methodId === methodId, slipOf)
-  // It went back out of a drawer, and its slip shows it still.
+  // Card money that went back in cash: the terminal's slip still shows it.
   const wentBack = rowsWith(state.cashMovements, 'cameIn', shift.id)
     .flatMap(({ came = [] }) => came)
     .filter((row) => row.methodId === methodId)

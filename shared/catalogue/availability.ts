@@ -204,7 +204,6 @@ function orderedSince(count: Pick<PortionCount, 'ordered'>, quantity: number): n
 export function recordSaleAvailability(state: State, sale: SaleRow, command: Command): void {
   if (!state.availability?.length) return
   const day = businessDay(state, sale.storeId, sale.at)
-  /** What its customer picks up was promised on the day it was ordered. */
   const order = findById(state.engagements, sale.engagementId)
   const notes: AuditRow[] = []
   const note = (type: string, { id, storeId, itemId, variantId }: AvailabilityRow, more: PlainObject) => {
@@ -224,11 +223,12 @@ export function recordSaleAvailability(state: State, sale: SaleRow, command: Com
         if (left < 0) note(AUDIT_OVERSOLD, row, { left })
       }
       const until = pauseEnd(row, sale.at)
-      const isLate = () =>
+      // What was on the tables or promised before the pause is served all the same.
+      const isOrderedSince = () =>
         order
           ? order.createdAt > (row.pausedAt ?? '')
           : !command.data.ticketId || orderedSince(findOrAddRow(state, row), unit.quantity) > 0
-      if (until && isLate()) note(AUDIT_SOLD_WHILE_PAUSED, row, { until })
+      if (until && isOrderedSince()) note(AUDIT_SOLD_WHILE_PAUSED, row, { until })
     }
   }
   state.audit.push(...notes)

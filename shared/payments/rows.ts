@@ -71,10 +71,11 @@ export interface PaymentAttempt {
   allocatedTo?: string
 }
 
-/** The number of a slip, and that of another at its table, with its receipt. */
+/** Two slips of one table that may be the same, by what was typed of each. */
 export interface LikeSlip {
   here?: string
   there?: string
+  /** Of the receipt on which the other one stands. */
   number?: string
 }
 
@@ -93,7 +94,7 @@ export interface PaymentException {
   at?: string
   /** No provider can return it: it was paid at the counter. */
   atCounter?: true
-  /** How it came, where no receipt or share says so: the slips show it, and the drawer of its till. */
+  /** Of a refused command, which no receipt counts: what came beside cash, and the cash. */
   came?: readonly Came[]
   cash?: Came
   /** Another slip of its table, which may be the same. */

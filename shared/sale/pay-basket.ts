@@ -75,7 +75,10 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
   return rows
 }
 
-/** Pages of before asked nobody: what goes back for a slip or a code has left their drawer by now, and they gave no reason. */
+/**
+ * Pages of before gave back what was too much beside a slip or a code without asking a manager, and said no reason. That cash has
+ * left the drawer by now: nobody can approve it any more.
+ */
 function isOfOldPage({ givesBack, payments }: PlainObject): boolean {
   if (givesBack !== undefined) return givesBack === true
   return moneyThere(payments) > 0 && !(payments as PlainObject[]).some(({ moneyId }) => moneyId)

@@ -62,7 +62,7 @@ export interface SalePayload {
   /** The ticket as this till knew it, and the money held on it: what came since is neither sold nor lost. */
   expectedVersion?: string
   expectedPaid?: number
-  /** Why its guests, who have paid more than it comes to by now, get the difference back. Older tills say only that. */
+  /** Guests have paid more than it comes to by now, and get the difference back: why. Older tills say `true`. */
   givesBack?: string | ReasonSpec | true
   /** What stood on the ticket then: the other lines were added as the guests paid. */
   changedFrom?: {

@@ -114,9 +114,10 @@ function lostDishes(held: readonly HeldDish[], stored: readonly BasketLine[], ne
 }
 
 /**
- * What is lost of each dish, and its worth: it is counted anew at each of its prices, as those that cost at least so much, so
- * that a plain steak doesn't stand for one with lobster. One that stays and costs less loses money alone: its station has
- * nothing to cancel.
+ * What is lost of each dish, and its worth. One dish may stand there at several prices, as a steak plain and with lobster. So
+ * the loss is counted price by price: of all that cost at least 100.000, then of those that cost at least 150.000, and each
+ * price adds what it is above the one before. A dish that stays and costs less loses money alone: its station has nothing to
+ * cancel.
  */
 function lostWorth(
   state: State,

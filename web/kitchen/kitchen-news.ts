@@ -5,7 +5,7 @@ import type { Content } from '../ui/html.ts'
 export interface KitchenNews {
   /** A word where a station cancelled some of them. */
   cancelled(ticket: Ticket): string | undefined
-  /** Which. */
+  /** Which dishes, and by what station. */
   aboutCancelled(ticket: Ticket): Content
   /** Those of which no station was told. */
   unsent(ticket: Ticket): { mark: string; dishes: string } | undefined

@@ -184,7 +184,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const method = nameOf(attempt?.methodId)
     const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')
     const slip = [method, detail?.reference].filter(Boolean).join(' ')
-    // Shares that are owed are on their slip already.
+    // What guests paid too much between them is in shares, which their shift counts already.
     const isOwedShare = exception.attemptId?.endsWith(':owed')
     list?.close()
     deps.payOut({

@@ -10,7 +10,7 @@ export interface OpenMoney {
   table?: string
 }
 
-/** How it came: only what a provider took is an attempt alone. */
+/** The ways by which it came. What a provider took came by one, that of its attempt. */
 export const cameOf = ({ came, attempt }: PaymentException) => came ?? (attempt ? [attempt] : [])
 
 /** What this till holds, and what the shop knows of the others. */

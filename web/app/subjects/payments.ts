@@ -93,10 +93,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     keepShare: sheet.keepShare,
   })
   adds.add('payment', tables.extra)
-  adds.add('paymentWatcher', {
-    update: tables.update,
-    paid() {},
-  })
+  adds.add('paymentWatcher', { update: tables.update, paid() {} })
 
   const row = createProviderRow(client, {
     sheet,

@@ -156,7 +156,7 @@ export function createSync(deps: SyncDeps) {
     refusalsChanged()
   }
 
-  /** Its money is there, and this till knows by itself that the shop would refuse it. */
+  /** Puts a payment whose money is there into the list of refusals: this till knows by itself that the shop would refuse it. */
   async function keepRefused(command: ClientCommand, { code, table }: { code: string; table?: string | undefined }) {
     await persist((latest) => {
       const next = quarantine({ ...latest, outbox: [...latest.outbox, command] }, [{ id: command.id, code }], now())
