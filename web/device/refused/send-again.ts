@@ -106,12 +106,13 @@ function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): bool
 }
 
 /** Whether nobody need send it again: it follows its table or its drawer by itself. */
-export function followsItself({ state, ...envelope }: Envelope, row: RejectedRow): boolean {
+export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
+  const { state } = envelope
   const { code, command } = row
   // Of an order, all dishes follow but the one that was switched off.
   const isFit =
     FOLLOWS.includes(code) ||
-    isOfNextShift({ state, ...envelope }, row) ||
+    isOfNextShift(envelope, row) ||
     // Its sale was refused too, and counts by now: so does the money that went back.
     (code === 'UNKNOWN_SALE' && rowById(state.sales, command.data.saleId) !== undefined) ||
     (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
@@ -158,6 +159,8 @@ export function requeued(
     ...(table && { table }),
     ...(resolution && { resolution }),
   }
+  // Money that is left goes once more, so that the shop lists it too; dishes wait for people.
+  const tried = row.part ? FOLLOW_TRIES - 1 : FOLLOW_TRIES
   const taken = { id, ...money, ...(followed && { followed }) }
   return {
     ...envelope,
@@ -168,10 +171,7 @@ export function requeued(
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), ...sent],
     rejected: [
       ...withPaidOrder(others, row.command, command),
-      // Money that is left goes once more, so that the shop lists it too.
-      ...(held
-        ? [{ ...row, ...partOf(held), id: held.id, command: held, followed: FOLLOW_TRIES - Number(Boolean(row.part)) }]
-        : []),
+      ...(held ? [{ ...row, ...partOf(held), id: held.id, command: held, followed: tried }] : []),
     ],
   }
 }
