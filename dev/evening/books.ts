@@ -1,3 +1,5 @@
+import type { Transaction } from '../../server/provider.ts'
+import type { KeptAttempt } from '../../server/subjects/attempts.ts'
 import type { opened } from '../../server/testing.ts'
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import { sum } from '../../shared/core/money.ts'
@@ -49,15 +51,28 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
   }
   const receipts = () => ofParties(({ total, tip = 0 }) => total + tip)
 
+  const returned = new Set<string>()
+  /** What a provider sent back is its guest's, whatever a till has heard of it. */
+  function hearProvider(): void {
+    const { lists } = server.shop()
+    const asked = [...(lists.get('payment-attempts')?.values() ?? [])] as KeptAttempt[]
+    for (const { id, refundOf, amount } of asked) {
+      const sent = lists.get('provider-transactions')?.get(id) as Transaction | undefined
+      if (!refundOf || sent?.state !== 'succeeded' || returned.has(id)) continue
+      returned.add(id)
+      guests.pay(guests.whoPaid(amount, refundOf)[0] ?? '?', 'terminal back', -amount)
+    }
+  }
+
   /** What a party has paid above its receipts is its own. */
-  const owed = (party: string, sold = receipts()): number =>
-    guests.spent(party) - (sold.get(guests.partyOf(party)) ?? 0)
+  function owed(party: string): number {
+    hearProvider()
+    return guests.spent(party) - (receipts().get(guests.partyOf(party)) ?? 0)
+  }
 
   /** Where a list names no table: of those who may have paid it, whoever is most above their receipts. */
   function ownerOf(amount: number, id?: string): string {
-    const sold = receipts()
-    const payers = guests.whoPaid(amount, id)
-    return payers.sort((one, other) => owed(other, sold) - owed(one, sold))[0] ?? '?'
+    return guests.whoPaid(amount, id).sort((one, other) => owed(other) - owed(one))[0] ?? '?'
   }
 
   // ---------- slips that cashiers typed ----------
@@ -138,6 +153,7 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
 
   /** Where the books, the drawers and the guests disagree, or something is still open. */
   async function differences(): Promise<Fault[]> {
+    hearProvider()
     const sums = [...ofShifts(server.shop().state), ...ofGuests()].filter(([, came, expected]) => came !== expected)
     const { exceptions } = await ask('GET /api/payments/exceptions')
     return [

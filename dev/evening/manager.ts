@@ -78,7 +78,6 @@ export async function settleSlips({ guests, owed, met }: House, cashier: Cashier
 
 /** Money without a receipt goes back to whose it is, at any till. */
 export async function settleList(house: House, cashier: Cashier, { paysOut }: Paying): Promise<void> {
-  const { guests, ask } = house
   const { leave, tap, type, read, see, says } = cashier
   for (let turn = 0; turn < 12; turn++) {
     await leave()
@@ -88,7 +87,9 @@ export async function settleList(house: House, cashier: Cashier, { paysOut }: Pa
     const way = ['send-back', 'pay-out', 'consult'].find((name) => see(`[data-pay-list="${name}"]`))
     if (!way) return
     const { id = '' } = see(`[data-pay-list="${way}"]`)?.dataset ?? {}
-    const { exceptions } = (await ask('GET /api/payments/exceptions')) as unknown as { exceptions: PaymentException[] }
+    const { exceptions } = (await house.ask('GET /api/payments/exceptions')) as unknown as {
+      exceptions: PaymentException[]
+    }
     const row = exceptions.find((one) => one.id === id)
     const amount = row?.attempt?.amount ?? 0
     const table = row?.table ?? house.ownerOf(amount, row?.attemptId)
@@ -100,6 +101,6 @@ export async function settleList(house: House, cashier: Cashier, { paysOut }: Pa
       await type('#pay-resolve-sheet [name="note"]', 'On its receipt')
       await tap('#pay-resolve-sheet [type=submit]')
     } else if (way === 'pay-out') await paysOut(table, button(way))
-    else if ((await tap(button(way))) && way === 'send-back') guests.pay(table, 'terminal back', -amount)
+    else await tap(button(way))
   }
 }

@@ -4,7 +4,6 @@ import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
-import { amountIn } from './hand.ts'
 import type { House } from './house.ts'
 
 /** Guests pay the table at hand, each in their own way, while whatever may happen happens. */
@@ -110,8 +109,7 @@ export function createPaying(house: House, cashier: Cashier) {
 
   /** What the sheet says goes back, goes back as its buttons offer. */
   async function givesBack(table: string): Promise<void> {
-    const sends = read('[data-action="pay-send-back"]')
-    if (await tap('[data-action="pay-send-back"]')) guests.pay(table, 'terminal back', -amountIn(sends))
+    await tap('[data-action="pay-send-back"]')
     await paysOut(table, '[data-action="pay-back-cash"]')
   }
   async function paysOut(table: string, button: string): Promise<boolean> {
