@@ -187,7 +187,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       '#pay-refusal': html`${refused && notice(refused, 'error')}${news}`,
     }
     const taken = open.rows.filter(isThere).map(({ id }) => id)
-    view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', taken })
+    view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', taken, isOver: open.isOver })
   }
 
   /**

@@ -8,6 +8,7 @@ interface PaintedFor {
   method: string
   /** Payments whose money is there: nobody changes them by hand. */
   taken: readonly number[]
+  isOver: boolean
 }
 
 /** The page's side of the payment sheet. It writes only what changed, and never into a field that is being typed in. */
@@ -26,7 +27,7 @@ export function createPayView(page: Document) {
       insert('afterbegin', '.modal-footer', foot)
       find('.modal-footer')?.prepend(...page.querySelectorAll('#modal-error'))
     },
-    paint(parts: Readonly<Record<string, Markup>>, { row: active, method, taken }: PaintedFor): void {
+    paint(parts: Readonly<Record<string, Markup>>, { row: active, method, taken, isOver }: PaintedFor): void {
       for (const [selector, markup] of Object.entries(parts)) {
         const place = find(selector)
         if (!place || painted.get(place) === markup.text) continue
@@ -50,6 +51,10 @@ export function createPayView(page: Document) {
         const on = button.dataset.id === method
         button.classList.toggle('active', on)
         button.setAttribute('aria-pressed', String(on))
+      }
+      // Nobody divides or leaves open what others have paid.
+      for (const button of page.querySelectorAll<HTMLButtonElement>('#modal-root .pay-options > .ghost')) {
+        button.disabled = isOver
       }
     },
     addRow(row: Markup): void {

@@ -86,9 +86,9 @@ export const checkout = {
     fr: '{amount} par {method} sont cochés comme reçus. Pour changer, touchez la coche et désactivez-la d’abord.',
   },
   'checkout.over': {
-    en: '{amount} more than the bill. Give it back to the guest first: the way stands beside the payment.',
-    id: 'Lebih {amount} dari tagihan. Kembalikan dulu ke tamu: caranya ada di samping pembayaran itu.',
-    fr: '{amount} de trop. Rendez-les d’abord au client : la marche à suivre est à côté du paiement.',
+    en: '{amount} more than the bill. Give it back to the guest first: see under that payment.',
+    id: 'Lebih {amount} dari tagihan. Kembalikan dulu ke tamu: lihat di bawah pembayaran itu.',
+    fr: '{amount} de trop. Rendez-les d’abord au client : voyez sous ce paiement.',
   },
   'checkout.overShares': {
     en: 'Guests have paid {amount} more than the bill. Give {amount} back in cash first.',
