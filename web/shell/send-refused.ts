@@ -26,7 +26,7 @@ import { isForManager } from './refused-row.ts'
 
 /** Sends again what the server refused, with what it lacked: a PIN, an approval, a reason. */
 
-type SenderClient = Pick<
+export type SenderClient = Pick<
   Client,
   | 'envelope'
   | 'state'

@@ -10,7 +10,7 @@ import { ghost, listGroup, listRow, primary, stat } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { clashRows, commandLabel, createRefusedRow, time, waitText } from './refused-row.ts'
-import { createRefusedSender, type SenderDeps } from './send-refused.ts'
+import { createRefusedSender, type SenderClient, type SenderDeps } from './send-refused.ts'
 
 /** Whether this device's work is safe and sent, and what can be done about the commands that the server refused. */
 
@@ -18,21 +18,7 @@ const SHOWN_COMMANDS = 10
 const SHOWN_MISSING = 200
 const PHONE = '(max-width: 43.6875em)'
 
-type SyncClient = Pick<
-  Client,
-  | 'envelope'
-  | 'state'
-  | 'page'
-  | 'persist'
-  | 'sync'
-  | 'showModal'
-  | 'closeModal'
-  | 'errorText'
-  | 'networkDown'
-  | 'money'
-  | 'actor'
-  | 'now'
->
+type SyncClient = SenderClient & Pick<Client, 'errorText'>
 
 export interface SyncSheetDeps extends SenderDeps {
   page: Document
