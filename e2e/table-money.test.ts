@@ -48,7 +48,7 @@ test('what came twice for a table is told where it was taken, and goes back from
   await confirm(mila, 'Confirm payment')
   await confirm(mila, 'New sale')
   await confirm(ana, 'Give money back first')
-  await says(ana, /^Terrace 1 was already paid at another till. Give Rp\s50.000 back · EDC BCA/)
+  await says(ana, /^Terrace 1 was already paid or closed at another till. Give Rp\s50.000 back · EDC BCA/)
   await ana.locator('[data-action="sync-status"]').first().click()
   await confirm(ana, /^Give Rp\s50.000 back in cash/)
   await confirm(ana, 'Cash out')

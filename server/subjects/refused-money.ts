@@ -4,6 +4,7 @@ import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { withCash } from '../../shared/wire/money-facts.ts'
 import { refuse } from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
@@ -40,16 +41,15 @@ export function createRefusedMoney(shop: Shop) {
     !asItStands(row).settled
 
   function entryOf({ commandId: id, type, code, storeId, at, cash, money }: LoggedRefusal): PaymentException {
-    const { came = [], staffId, shiftId, table, reference, like } = money ?? {}
-    const [first] = came
-    const notes = shop.state.paymentMethods.find((method) => method.type === 'cash')
+    const { came: atBank = [], staffId, shiftId, table, reference, like } = money ?? {}
+    const [first] = atBank
+    const came = withCash(shop.state, atBank, Number(cash))
     return {
       id,
       code: type === 'ticket.pay' ? 'SETTLED_OTHERWISE' : 'COMMAND_REFUSED_AFTER_PAYMENT',
       attemptId: id,
       ...(first && { attempt: { methodId: first.methodId, amount: sum(came, ({ amount }) => amount) } }),
       came,
-      ...(cash && notes && { cash: { methodId: notes.id, amount: cash } }),
       detail: { code, ...present({ reference }) },
       storeId,
       at,

@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
+import { findById } from '../core/validate.ts'
 import { heldPart } from '../sale/held-parts.ts'
 import { effectivePayments } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -51,14 +52,21 @@ export function holdsShift({ history }: State, shift: Shift): boolean {
   return beganAt(shift) >= String(history.from ?? '') || history.wholeShifts?.includes(shift.id) === true
 }
 
+/** Cash of refused sales that its guests got back, perhaps out of another drawer, before this one was counted. */
+export function cashCameBack({ cashMovements, paymentMethods }: State, { id, closedAt }: Shift): number {
+  const back = rowsWith(cashMovements, 'cameIn', id).filter(({ at }) => !closedAt || at <= closedAt)
+  const came = back.flatMap((row) => row.came ?? [])
+  return sum(came, ({ methodId, amount }) => (findById(paymentMethods, methodId)?.type === 'cash' ? amount : 0))
+}
+
 /** The cash that the drawer should hold now. */
 export function shiftExpected(state: State, shift: Shift): number {
   const sales = receipts(state, shift, (row) => row.type === 'cash', cashIn)
   const parts = ticketMoney(state, shift, (part) => part.type === 'cash', cashIn)
   const moves = rowsWith(state.cashMovements, 'shiftId', shift.id)
   const movements = sum(moves, ({ type, amount }) => signed(type === 'out', amount))
-  const expected =
-    shift.startingCash + sales + parts + movements + pieceCash(state, shift.id) + tipCash(state, shift.id)
+  const others = cashCameBack(state, shift) + pieceCash(state, shift.id) + tipCash(state, shift.id)
+  const expected = shift.startingCash + sales + parts + movements + others
   return runHooks('shift.expected', state, expected, { storeId: shift.storeId, shift })
 }
 

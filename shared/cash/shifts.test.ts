@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { shiftReport } from '../reports/shift.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { holdsShift, shiftExpected, shiftMethodExpected } from './expected.ts'
@@ -32,6 +33,11 @@ test('a drawer holds what was put in, taken and moved', () => {
   }
   const lessCash = run(state, command('cash.move', wentBack))
   expect(shift && shiftMethodExpected(lessCash, shift, 'qris')).toBe(33_000)
+  // Cash that a refused sale had taken beside it lay in the drawer, and no receipt had counted it.
+  const came = [...wentBack.came, { methodId: 'cash', amount: 2_000 }]
+  const lessBoth = run(state, command('cash.move', { ...wentBack, amount: 10_000, came }))
+  const { startingCash, cashPayments, cashIn, cashOut, expectedCash } = shiftReport(lessBoth, 's1')
+  expect([expectedCash, startingCash + cashPayments + cashIn - cashOut]).toEqual([92_000, 92_000])
   const closed = run(
     state,
     close({

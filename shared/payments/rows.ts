@@ -96,7 +96,6 @@ export interface PaymentException {
   atCounter?: true
   /** Of a refused command, which no receipt counts: what came beside cash, and the cash. */
   came?: readonly Came[]
-  cash?: Came
   /** Another slip of its table, which may be the same. */
   like?: LikeSlip
 }

@@ -1,5 +1,5 @@
 import { drawerSummary } from '../cash/drawer.ts'
-import { shiftExpected } from '../cash/expected.ts'
+import { cashCameBack, shiftExpected } from '../cash/expected.ts'
 import type { Shift } from '../cash/rows.ts'
 import { businessDay, clockMinutes } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -199,7 +199,7 @@ export function shiftReport(state: State, shiftId: string) {
     closedAt: shift.closedAt ?? null,
     note: shift.closeNote || shift.note || '',
     startingCash: amountOf(shift.startingCash, 'shift.startingCash'),
-    cashIn: sumOf(movements, 'in'),
+    cashIn: sumOf(movements, 'in') + cashCameBack(state, shift),
     cashOut: sumOf(movements, 'out'),
     ...totals,
     netSales: totals.salesTotal - totals.refunds,

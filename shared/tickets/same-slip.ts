@@ -1,4 +1,5 @@
 import { present } from '../core/json.ts'
+import { rowById } from '../core/row-index.ts'
 import type { LikeSlip } from '../payments/rows.ts'
 import { billOf, ticketParts } from '../sale/held-parts.ts'
 import type { PaymentInput } from '../sale/rows.ts'
@@ -8,13 +9,14 @@ import { paidElsewhere, receiptsOf } from './paid-anyway.ts'
 
 /** A guest shows their slip again where the first till has no battery left: the money of one slip may be told of twice. */
 
-type Paying = Pick<ClientCommand, 'id' | 'type' | 'data' | 'at'>
+type Paying = Pick<ClientCommand, 'id' | 'type' | 'data' | 'at'> & Partial<Pick<ClientCommand, 'deviceId'>>
 type Slip = Partial<Pick<PaymentInput, 'methodId' | 'amount' | 'reference'>>
 
 /** A payment that is on the books, with its receipt once there is one. */
 interface BookedSlip extends Slip {
   type: string
   at: string
+  deviceId: string
   number?: string
 }
 
@@ -29,10 +31,13 @@ function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {
   const receipts = [...receiptsOf(state, data.ticketId, Date.parse(at) - TILL_IS_BACK)].filter(
     (sale) => !isOwn(sale.id),
   )
-  const paid = receipts.flatMap(({ payments, number, at: soldAt }) =>
+  const paid = receipts.flatMap(({ payments, number, at: soldAt, deviceId: soldBy }) =>
     payments
       .filter((row) => !isOwn(row.ticketPaymentId))
-      .map((row) => ({ at: soldAt, ...row, ...(number && { number }) })),
+      .map((row) => {
+        const { deviceId = soldBy } = rowById(state.ticketPayments, row.ticketPaymentId) ?? {}
+        return { at: soldAt, ...row, deviceId, ...(number && { number }) }
+      }),
   )
   return [...shares, ...paid]
 }
@@ -50,9 +55,9 @@ export function slipLike(state: State, command: Paying): (LikeSlip & { at: strin
   return null
 }
 
-/** Some cashiers type the same word for every card: only a long number proves that two slips are one. */
+/** Some cashiers type the same word, or 000000, for every card: only a long number proves that two slips are one. */
 const isSame = (one: Slip, other: Slip): boolean =>
-  /\d{6}/.test(one.reference ?? '') &&
+  /(?!(\d)\1+$)\d{6}/.test(one.reference ?? '') &&
   one.reference === other.reference &&
   one.methodId === other.methodId &&
   one.amount === other.amount
@@ -62,7 +67,8 @@ export function isBookedElsewhere(state: State, command: Paying): boolean {
   const slips = slipsOf(command)
   if (!slips.some(({ reference }) => reference) || (command.type !== 'ticket.pay' && !paidElsewhere(state, command)))
     return false
-  const booked = paidBeside(state, command)
+  // Two guests of one till have each held their own card to it.
+  const booked = paidBeside(state, command).filter(({ deviceId }) => deviceId !== command.deviceId)
   return slips.every((slip) => {
     const place = booked.findIndex((row) => isSame(row, slip))
     return place >= 0 && booked.splice(place, 1).length > 0

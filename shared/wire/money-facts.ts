@@ -82,6 +82,12 @@ export function cameBy({ paymentMethods }: State, { type, data }: ClientCommand)
   return [...sumsBy(money, (row) => row)].map(([methodId, amount]) => ({ methodId, amount }))
 }
 
+/** With what of it lies in the drawer: the guest gets all of it back at once. */
+export function withCash({ paymentMethods }: State, came: readonly Came[], cash: number): Came[] {
+  const notes = paymentMethods.find((method) => method.type === 'cash')
+  return cash > 0 && notes ? [...came, { methodId: notes.id, amount: cash }] : [...came]
+}
+
 /** What came in at the counter, with its fees; a part paid earlier on the ticket is with its own receipt. */
 function takenNow({ payments = [] }: Paid): number {
   const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type) && !row.attemptId)

@@ -171,9 +171,9 @@ export const device = {
     fr: '{amount} · {method} : à régler dans la liste des paiements',
   },
   'money.paidTwice': {
-    en: '{table} was already paid at another till. Give {amount} back · {method}',
-    id: '{table} sudah dibayar di kasir lain. Kembalikan {amount} · {method}',
-    fr: '{table} : déjà encaissé à une autre caisse. Rendez {amount} · {method}',
+    en: '{table} was already paid or closed at another till. Give {amount} back · {method}',
+    id: '{table} sudah dibayar atau ditutup di kasir lain. Kembalikan {amount} · {method}',
+    fr: '{table} : déjà encaissé ou fermé à une autre caisse. Rendez {amount} · {method}',
   },
   'money.compareSlips': {
     en: '{table} was already paid at another till. Compare the slips before you give {amount} back · {method}',

@@ -248,14 +248,17 @@ test('another window leaves the money of an open one alone, and takes over that 
 })
 
 test.each([
-  ['the same long number is one slip', '481516', '481516', [0, 0]],
-  ['a word that is typed for every card proves nothing', 'BCA', 'BCA', [1, 1]],
-  ['another number may be the same slip, typed another way', '000481516', '481516', [1, 1]],
-])('a guest shows their slip at a colleague’s till while this one is off: %s', async (_name, here, there, left) => {
-  const { money, anew, page, open, pays, does, shares, listed } = till()
+  ['the same long number is one slip', '481516', '481516', 'till-2', [0, 0]],
+  ['a word that is typed for every card proves nothing', 'BCA', 'BCA', 'till-2', [1, 1]],
+  ['nor do zeros', '000000', '000000', 'till-2', [1, 1]],
+  ['another number may be the same slip, typed another way', '000481516', '481516', 'till-2', [1, 1]],
+  ['what this till typed before was another guest’s', '481516', '481516', 'till-1', [1, 1]],
+])('a guest shows their slip at a colleague’s till while this one is off: %s', async (_name, here, there, by, left) => {
+  const { money, anew, page, open, pays, does, shares, listed, envelope } = till()
+  envelope.deviceId = 'till-1'
   money.seen(Object.assign(pays('qris'), { reference: here }), open)
   const share = { id: 'there', ticketId: 't1', methodId: 'qris', amount: 25_000, reference: there, verified: true }
-  does(SAVED, { ...command('ticket.pay', share), at: LATER_ON })
+  does(SAVED, { ...command('ticket.pay', share), at: LATER_ON, deviceId: by })
   page.basket = []
   const back = anew()
   await back.start()

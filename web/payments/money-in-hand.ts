@@ -192,7 +192,10 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   }
 
   type Share = NonNullable<ReturnType<typeof shareOf>>
-  const paying = (share: Share) => ({ id: share.id, type: 'ticket.pay', data: share, at: client.now() })
+  const paying = (share: Share) => {
+    const { deviceId = '' } = client.envelope ?? {}
+    return { id: share.id, type: 'ticket.pay', data: share, at: client.now(), deviceId }
+  }
 
   /** Its guest may have shown the slip at another till while this one was off: no table is paid twice with it. */
   const mayBeBooked = ({ sheet }: InHand, share: Share): boolean =>

@@ -25,7 +25,7 @@ export function openMoneyOf(
   const known = left
     .filter((row) => row.shiftId === shiftId && row.code !== 'REFUND_WITHOUT_RECEIPT')
     .flatMap((row) =>
-      [...cameOf(row), ...(row.cash ? [row.cash] : [])].map(({ methodId, amount }) => ({
+      cameOf(row).map(({ methodId, amount }) => ({
         id: row.attemptId ?? row.id,
         methodId,
         name: methodId,

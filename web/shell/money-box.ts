@@ -93,9 +93,8 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   const choice = (how: MoneyResolution['how'], text: TextKey = `money.${how}`) =>
     ghost(t(text), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
   // What lies at the bank may leave the drawer, which then expects that much less.
-  const atBank = taken.amount - taken.cash
-  const ways = atBank > 0 && [
-    ghost(t('payBack.cash', { amount: money(atBank) }), 'sync-money-cash', { id: row.id }),
+  const ways = taken.amount > taken.cash && [
+    ghost(t('payBack.cash', { amount: money(taken.amount) }), 'sync-money-cash', { id: row.id }),
     choice('returned', 'money.returnedOther'),
   ]
   return html`<div class="money-box">

@@ -34,7 +34,7 @@ test('who took money for a table that another till had joined and paid reads how
   }
   const news = createRefusedNews(client as unknown as Client, { locked: () => locked, open() {} })
 
-  const giveBack = 'Table 2 was already paid at another till. Give 15000 back'
+  const giveBack = 'Table 2 was already paid or closed at another till. Give 15000 back'
   page.basket.push({ itemId: 'tea' })
   expect(news.banner()).toBe(false)
   page.basket.pop()
@@ -47,7 +47,7 @@ test('who took money for a table that another till had joined and paid reads how
   client.envelope.rejected = [share as unknown as RejectedRow]
   news.check()
   news.check()
-  const text = expect.stringContaining('Table 2 was already paid at another till. Give 5000 back')
+  const text = expect.stringContaining('Table 2 was already paid or closed at another till. Give 5000 back')
   // Nobody settles money before they said who they are.
   expect(told).toEqual([[text, { error: true }]])
   locked = false

@@ -5,7 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
-import { cameBy } from '../../shared/wire/money-facts.ts'
+import { cameBy, withCash } from '../../shared/wire/money-facts.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
@@ -176,7 +176,7 @@ export function createRefusedSender(
     sheet.show()
   }
 
-  /** It came by card or code, and goes back out of the drawer. */
+  /** It came by card or code, perhaps with some cash, and goes back out of the drawer. */
   function payOutMoney({ dataset: { id = '' } }: HTMLElement): void {
     const row = refusal(id)
     const taken = row && moneyTaken(row)
@@ -187,11 +187,11 @@ export function createRefusedSender(
     const slip = [methods, taken.reference].filter(Boolean).join(' ')
     const isOwed = () => !refusal(id)?.resolution && !rowsWith(client.state.cashMovements, 'moneyId', id).length
     payOut({
-      amount: taken.amount - taken.cash,
+      amount: taken.amount,
       reason: what.filter(Boolean).join(' · '),
       moneyId: id,
       // What came while no shift was open is on the slips of none.
-      ...(taken.shiftId && { came: cameBy(state, row.command), cameIn: taken.shiftId }),
+      ...(taken.shiftId && { came: withCash(state, cameBy(state, row.command), taken.cash), cameIn: taken.shiftId }),
       word: t('payBack.word', { name: authorOf(row)?.name ?? row.command.actor, what: slip }),
       // What this till refused by itself no other has heard of.
       ...(row.status !== null && { isOwed }),
