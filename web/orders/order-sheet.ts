@@ -113,7 +113,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     if (!order || isClosed(order)) return
     const { kind, dueAt, total } = order
     const [left, held] = [leftToPay(client.state, order), engagementHeld(client.state, order.id)]
-    const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, WHEN)} · ${statusOf(order, client.now())}`
+    const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, WHEN)} ·&nbsp;${statusOf(order, client.now())}`
     const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, order.id)), total: money(total) })
     const figure = owed({
       label: when,
