@@ -283,7 +283,6 @@ export function planSale(state: State, sale: SaleRow) {
   const parts = unsentParts(state, dishes, ticketZone(state, sale), madeForSale(state, sale.id))
   return prepStations(state).flatMap((station) => {
     const lines = grouped(rows(parts.filter((row) => row.stations.includes(station.id))))
-    assertPrepared(state, lines)
     return lines.length ? [{ station, lines }] : []
   })
 }

@@ -285,7 +285,9 @@ test('a sale at the counter goes out once; words, reprints and failed prints are
   const payments = [{ methodId: 'cash', amount: 60_000 }]
   const sale = command('sale.complete', { id: 's1', lines: lines(['soup', 2]), payments })
   const toKitchen = () => command('production.send', { saleId: 's1' })
-  const state = run(kitchen(), sale, toKitchen())
+  // A basket keeps the menu of when it was begun: a dish may be switched off before it is paid.
+  const off = command('entity.upsert', { id: 'soup', active: false }, { entity: 'items' })
+  const state = run(kitchen(), sale, off, toKitchen())
   expect(state.kitchenOrders[0]).toMatchObject({ ticketId: null, saleId: 's1', source: 'sale' })
   expect(refusal(() => run(state, toKitchen()))).toContain('KITCHEN_ALREADY_SENT')
 

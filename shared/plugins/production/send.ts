@@ -192,7 +192,8 @@ export function sendSale(state: State, command: Command): void {
   }
   const storeId = ticketStore(sale)
   assertKitchenStore(state, storeId, 'the store of the sale is unavailable')
-  const planned = planSale(shopAt(state, command.at), sale)
+  // Its guests have paid: what was switched off since is asked for all the same, and keeps no other dish from its station.
+  const planned = planSale(asOrdered(state), sale)
   if (!planned.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
   const head = {
     ticketId: null,
