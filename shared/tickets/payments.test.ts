@@ -128,6 +128,14 @@ describe('a share given back', () => {
     else expect(ticketDue(unsee(), 't1')?.paid).toBe(0)
   })
 
+  it('is missing on no slip where a colleague finds out that it never came', () => {
+    const shifts = ['ana', 'budi'].map((staffId) => openShift(staffId, { staffId }))
+    const share = pay(5_000, { id: 'p1', methodId: 'qris', verified: true, shiftId: 'ana' })
+    const struckOut = command('ticket.unseePayment', { paymentId: 'p1', reason: 'It never came', shiftId: 'budi' })
+    const state = run({ ...table(10_000), shifts }, share, struckOut)
+    expect(shifts.map((shift) => shiftMethodExpected(state, shift, 'qris'))).toEqual([0, 0])
+  })
+
   it('leaves out what others paid since, and never its money', () => {
     const two = { lineShares: [{ lineId: 'l1', quantity: 2 }], asSeen: true }
     const both = run(table(10_000), pay(15_000, two), pay(10_000, two), pay(5_000, two))

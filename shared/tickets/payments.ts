@@ -20,7 +20,7 @@ import { assertTip, assertTipMethod, tipsEnabled } from '../sale/payment-tips.ts
 import type { SalePayload } from '../sale/rows.ts'
 import { cashTendered, surchargeRate } from '../sale/settlement.ts'
 import { partBack } from '../sale/shares-back.ts'
-import { ofDrawer, resolveShift } from '../sale/shift.ts'
+import { isDrawerOpen, ofDrawer, resolveShift, shiftGivingBack } from '../sale/shift.ts'
 import { parseTipStaff } from '../sale/tips.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { type Command, traceOf } from '../state/command.ts'
@@ -268,6 +268,9 @@ export function unseeTicketPayment(state: State, command: Command<PartUndoing>):
   const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
   const part = returnedPart(state, data.paymentId)
   if (!isOnWord(part)) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
+  // The slips of that shift lack it, whoever finds out.
+  const isUncounted = isDrawerOpen(state, part, command.at)
+  const shift = shiftGivingBack(state, part, isUncounted, data.shiftId, command.deviceId)
   return append(state, {
     id: newPaymentId(state, { ...command, data: {} }),
     kind: 'refund',
@@ -276,7 +279,8 @@ export function unseeTicketPayment(state: State, command: Command<PartUndoing>):
     storeId: part.storeId,
     ...partBack(part, { id: part.methodId, name: part.name, type: part.type }),
     reason: assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }),
-    ...trail(state, command, part.storeId),
+    ...ofDrawer(shift, command),
+    ...traceOf(command),
   })
 }
 

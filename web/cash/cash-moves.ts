@@ -33,6 +33,8 @@ export interface PayingOut {
   word?: string
   /** Others may hand it out too: whether it is still open, once the shop has answered. */
   isOwed?(): boolean | Promise<boolean>
+  /** No other till has heard of it yet, so that nobody need be asked. */
+  isOursAlone?(): boolean
   /** What it is paid for, written down before it goes. */
   first?(amount: number): Promise<unknown>
   after(): unknown
@@ -106,14 +108,17 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   /** Nobody hands out what a colleague gave back a moment ago. */
-  async function assertOwed(isOwed: () => boolean | Promise<boolean>): Promise<void> {
-    const before = client.envelope?.lastSync
-    await othersHeard(client)
-    if (!client.envelope?.demo && client.envelope?.lastSync === before) throw new Error(t('app.needsServer'))
+  async function assertOwed({ isOwed, isOursAlone }: Pick<PayingOut, 'isOwed' | 'isOursAlone'>): Promise<void> {
+    if (!isOwed) return
+    if (!isOursAlone?.()) {
+      const before = client.envelope?.lastSync
+      await othersHeard(client)
+      if (!client.envelope?.demo && client.envelope?.lastSync === before) throw new Error(t('app.needsServer'))
+    }
     if (!(await isOwed())) throw new Error(t('error.PAYMENT_ALREADY_REFUNDED'))
   }
 
-  function payOut({ amount, reason, moneyId, came, cameIn, word, isOwed, first, after }: PayingOut): void {
+  function payOut({ amount, reason, moneyId, came, cameIn, word, first, after, ...money }: PayingOut): void {
     const shift = drawerShift()
     if (!shift) return
     const limit = threshold(shift.storeId)
@@ -132,7 +137,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       // With the name of a table and of a way to pay it may be longer than the books take.
       const why = reason.slice(0, MAX_REASON_TEXT)
       const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos }
-      if (isOwed) await assertOwed(isOwed)
+      await assertOwed(money)
       // Whoever left the sheet meanwhile hands out nothing.
       if (form.isConnected === false) return
       await first?.(paid)

@@ -306,9 +306,10 @@ describe('petty cash', () => {
     ['is still owed', {}, 1, ''],
     ['went back at another till', { isOwed: false }, 0, 'already given back'],
     ['can’t be asked about', { isHeard: false }, 0, 'needs a connection'],
+    ['is known here alone', { isHeard: false, isOursAlone: true }, 1, ''],
     ['was given up while the shop was asked', { isLeft: true }, 0, ''],
   ])('money that others may hand out too leaves the drawer once: it %s', async (_what, now, count, said) => {
-    const { isOwed = true, isHeard = true, isLeft = false } = now as Record<string, boolean>
+    const { isOwed = true, isOursAlone = false, isHeard = true, isLeft = false } = now as Record<string, boolean>
     const { client, sheets, sent } = clientOf(state, 'ana')
     const form = Object.assign(formOf({}), { isConnected: true })
     const sync = async () => {
@@ -316,7 +317,11 @@ describe('petty cash', () => {
       form.isConnected = !isLeft
     }
     const money = { amount: 5_000, reason: 'Paid twice', moneyId: 'share-1', after() {} }
-    createCashMoves({ ...client, sync }, deps).payOut({ ...money, isOwed: () => isOwed })
+    createCashMoves({ ...client, sync }, deps).payOut({
+      ...money,
+      isOwed: () => isOwed,
+      isOursAlone: () => isOursAlone,
+    })
     const handed = Promise.resolve(sheets[0]?.submit?.(form)).then(() => '', String)
     expect(await handed).toContain(said)
     expect(sent).toHaveLength(count)

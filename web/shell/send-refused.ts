@@ -185,7 +185,6 @@ export function createRefusedSender(
     const what = [t('payStatus.resolution.refunded'), row.table ?? taken.payer, row.command.data.number]
     const methods = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
     const slip = [methods, taken.reference].filter(Boolean).join(' ')
-    const isOwed = () => !refusal(id)?.resolution && !rowsWith(client.state.cashMovements, 'moneyId', id).length
     payOut({
       amount: taken.amount,
       reason: what.filter(Boolean).join(' · '),
@@ -193,8 +192,13 @@ export function createRefusedSender(
       // What came while no shift was open is on the slips of none.
       ...(taken.shiftId && { came: withCash(state, cameBy(state, row.command), taken.cash), cameIn: taken.shiftId }),
       word: t('payBack.word', { name: authorOf(row)?.name ?? row.command.actor, what: slip }),
-      // What this till refused by itself no other has heard of.
-      ...(row.status !== null && { isOwed }),
+      // By now it may pay for a dish that its table has ordered since.
+      isOwed: () =>
+        refusal(id)?.resolution === undefined &&
+        refusal(id) !== undefined &&
+        !rowsWith(client.state.cashMovements, 'moneyId', id).length,
+      // This till refused it by itself.
+      isOursAlone: () => refusal(id)?.status === null,
       async after() {
         await resolve(id, 'returned')
         sheet.show()
