@@ -275,6 +275,21 @@ test('an order that gets cheaper names both sums, and once it was ready a manage
   expect(run(first, candle).engagements?.[0]?.log.at(-1)).toMatchObject({ before: 100_000, total: 5_000 })
 })
 
+test('a tax that is switched off makes an order cheaper, and nobody who notes something on it', () => {
+  const pb1 = (active: boolean) =>
+    command('entity.upsert', { id: 'pb1', name: 'PB1', rate: 10, active }, { entity: 'taxes' })
+  const taxed = command('entity.upsert', { id: 'cake', taxIds: ['pb1'] }, { entity: 'items' })
+  const deposit = { id: 'd1', amount: 110_000, payments: [{ methodId: 'cash', amount: 110_000 }] }
+  const ready = command('engagement.status', { id: 'o1', status: 'ready' })
+  const state = run(bakery(), pb1(true), taxed, save({ deposit }), ready, pb1(false))
+  const note = save({ lines: [{ ...CAKE, id: 1 }], note: 'Pink' })
+  const { data } = note
+  expect(approvalNeeds(state, { role: 'cashier', type: 'engagement.save', data, at: NOON })).toEqual([])
+  const [order] = run(state, note).engagements ?? []
+  expect([order?.total, order?.note, order?.log.at(-1)?.status]).toEqual([100_000, 'Pink', 'changed'])
+  expect(order?.log.at(-1)).not.toHaveProperty('before')
+})
+
 test('a ticket that is ordered for another day is open no more; what another till put on it since stays', () => {
   const [first, more] = [
     { ...CAKE, id: 'a' },

@@ -14,7 +14,7 @@ import { sameGoods } from '../stock/goods.ts'
 import { orderTicket } from '../tickets/ticket-delete.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
-import { LINE_MEMBERS, ORDER_MEMBERS, savedOver, type ToldOrder } from './changes-since.ts'
+import { LINE_MEMBERS, ORDER_MEMBERS, savedOver, type ToldOrder, toldOf } from './changes-since.ts'
 import { byCommand, engagementLine, engagementRow } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementKind, EngagementLine } from './rows.ts'
@@ -167,13 +167,18 @@ export function orderTotal(state: State, place: Place & { id?: string }, lines: 
   return unlessRefused(() => pricedLines(state, place, lines, before, at).total)
 }
 
+/** What an order cost before somebody changes it: a tax that was switched off since takes its part off, and not they. */
+const totalUnchanged = (state: State, stored: Engagement, at: string): number =>
+  Math.min(stored.total, orderTotal(state, stored, toldOf(stored).lines, at) ?? stored.total)
+
 /** An order that was ready once doesn't get cheaper by its cashier alone: its customer may have it already. */
 export const readyApproval: ApprovalRule = (state, { data, at }) => {
   const stored = findEngagement(state, data.id)
   if (!stored?.log.some(({ status }) => status === 'ready')) return []
   const lines = unlessRefused(() => savedOver(stored, data).lines)
   const total = Array.isArray(lines) ? orderTotal(state, stored, lines, at) : null
-  return total !== null && total < stored.total ? [{ action: 'void', amount: stored.total - total, isReady: true }] : []
+  const less = total === null ? 0 : totalUnchanged(state, stored, at) - total
+  return less > 0 ? [{ action: 'void', amount: less, isReady: true }] : []
 }
 
 function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {
@@ -250,8 +255,10 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
 
   const keepsPrices = sent.changedFrom !== undefined
   const { lines, total } = pricedLines(state, place, data.lines, { stored, keepsPrices }, at)
+  const before = stored ? totalUnchanged(state, stored, at) : total
   const held = stored ? engagementHeld(state, id) : 0
-  if (held > total) fail('DEPOSIT_EXCEEDS_TOTAL', `the ${held} already held exceeds the new total ${total}`)
+  if (total < before && held > total)
+    fail('DEPOSIT_EXCEEDS_TOTAL', `the ${held} already held exceeds the new total ${total}`)
 
   const policy = stored?.policy ?? frozenPolicy(state, data.policyId)
   const deposit = data.deposit == null ? null : allowKeys(data.deposit, DEPOSIT_KEYS, 'data.deposit')
@@ -271,7 +278,7 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
     depositDueAt: stored ? stored.depositDueAt : depositDue(state, { policy, total, dueAt }, deposit?.amount, at),
     reservations: reservationsOf(state, { ...place, lines }),
     log: stored
-      ? [...stored.log, { status: 'changed', ...trail, ...(total !== stored.total && { before: stored.total, total }) }]
+      ? [...stored.log, { status: 'changed', ...trail, ...(total !== before && { before, total }) }]
       : [{ status: 'to_make', ...trail }],
     createdAt: stored?.createdAt ?? at,
     updatedAt: stored ? at : undefined,
