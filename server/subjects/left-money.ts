@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { present } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { PaymentException } from '../../shared/payments/rows.ts'
+import type { LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
 import { keptList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
 
@@ -26,6 +26,7 @@ interface Paid {
   shiftId?: string | null | undefined
   /** What its guests' table was called. */
   table?: string
+  like?: LikeSlip | undefined
 }
 
 /** About money beside that of the payment, which its receipt doesn't answer. */
@@ -51,7 +52,7 @@ export function createLeftMoney(shop: Shop) {
 
   /** One sum is one entry, whatever was said of it. Once its table is paid another way, that is why it waits. */
   function raise(code: string, paid: Paid, more?: PaymentException['detail']): void {
-    const { id: attemptId, methodId, amount, saleId, storeId, shiftId, table } = paid
+    const { id: attemptId, methodId, amount, saleId, storeId, shiftId, table, like } = paid
     const isIt = (row: LeftMoney) =>
       isOfPayment(code) ? isOfPayment(row.code) : row.code === code && row.detail?.reference === more?.reference
     const known = about(attemptId).find(isIt)
@@ -64,7 +65,7 @@ export function createLeftMoney(shop: Shop) {
       code,
       attemptId,
       attempt: { methodId, amount },
-      ...present({ storeId, shiftId, table, by }),
+      ...present({ storeId, shiftId, table, like, by }),
       ...((saleId || more) && { detail: { ...(saleId && { saleId }), ...more } }),
       at: now(),
     })

@@ -204,4 +204,11 @@ test('money that one till was refused goes back once, at whichever till its gues
   expect(await read(till)).toEqual({ exceptions: [], settled: [{ id: second.id, how: 'repaid' }] })
   await till(`POST /api/rejections/${second.id}/settled`, { how: 'repaid' })
   expect(await read(till)).toEqual({ exceptions: [] })
+
+  // Its till asked for a part of it once more: the rest is listed for itself, and no coin twice.
+  const third = command('ticket.pay', slip, own)
+  await push(third)
+  await push(command('ticket.pay', { ...slip, amount: 15_000 }, { ...own, id: `${third.id}-rest` }))
+  clock.now += 60_000
+  expect(await read()).toMatchObject({ exceptions: [{ attempt: { amount: 10_000 } }, { attempt: { amount: 15_000 } }] })
 })

@@ -4,6 +4,7 @@ import { isOpen } from '../../shared/payments/attempts.ts'
 import { owedTickets } from '../../shared/payments/paid-order.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
@@ -44,8 +45,15 @@ export function createReconciling(shop: Shop) {
   function sharesOwed({ id, data }: ClientCommand): void {
     const sale = rowById(shop.state.sales, data.id ?? id)
     if (sale?.type !== 'SALE' || !sale.sharesOwed) return
-    const { storeId, shiftId } = sale
-    left.raise('SETTLED_OTHERWISE', { id: `${sale.id}:owed`, storeId, shiftId, ...sale.sharesOwed })
+    const { storeId, shiftId, number, payments, sharesOwed: owed } = sale
+    // Its till had not heard of that share: the guest may have shown the same slip there.
+    const again = payments.find((row) => !row.ticketPaymentId && row.type !== 'cash' && row.methodId === owed.methodId)
+    const share = shop.state.ticketPayments?.find(
+      (row): row is TicketPart =>
+        row.kind === 'payment' && row.ticketId === data.ticketId && row.methodId === owed.methodId,
+    )
+    const like = again && present({ here: share?.reference, there: again.reference, number })
+    left.raise('SETTLED_OTHERWISE', { id: `${sale.id}:owed`, storeId, shiftId, ...owed, like })
   }
 
   /** Two tills may hand out the same. */

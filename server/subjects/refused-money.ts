@@ -5,6 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { withCash } from '../../shared/wire/money-facts.ts'
+import { restId } from '../../shared/wire/refusal-row.ts'
 import { refuse } from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
@@ -25,8 +26,19 @@ export function createRefusedMoney(shop: Shop) {
     return said && { settled: said.resolution === 'allocated' ? 'repaid' : 'returned', settledAt: said.at }
   }
 
+  /** Its table took a part of a share, or was asked for it again: the rest has a row of its own. */
+  function withoutRest(row: LoggedRefusal): LoggedRefusal {
+    const rest = row.type === 'ticket.pay' ? shop.refusals.get(restId(row.commandId)) : undefined
+    const less = rest?.deviceId === row.deviceId ? (rest.amount ?? 0) : 0
+    if (!row.money || !less || less >= (row.amount ?? 0)) return row
+    const came = row.money.came.map((part) => ({ ...part, amount: part.amount - less }))
+    const cash = row.cash && row.cash - less
+    return { ...row, amount: (row.amount ?? 0) - less, cash, money: { ...row.money, came } }
+  }
+
   /** With what became of its money, also where its own till is off and never says so. */
-  function asItStands(row: LoggedRefusal): LoggedRefusal {
+  function asItStands(logged: LoggedRefusal): LoggedRefusal {
+    const row = withoutRest(logged)
     if (row.settled || !row.money) return row
     const back = wentOut(row.commandId)
     return { ...row, ...(back ? { settled: 'returned', settledAt: back.at } : saidOf(row.commandId)) }
@@ -60,7 +72,9 @@ export function createRefusedMoney(shop: Shop) {
 
   /** As all but its own till read it. */
   const waiting = (deviceId?: string): PaymentException[] =>
-    [...shop.refusals.values()].filter((row) => row.deviceId !== deviceId && isOpen(row)).map(entryOf)
+    [...shop.refusals.values()]
+      .filter((row) => row.deviceId !== deviceId && isOpen(row))
+      .map((row) => entryOf(withoutRest(row)))
 
   /** What others said of the money of this till, which has yet to hear it. */
   const settledFor = (deviceId?: string) =>

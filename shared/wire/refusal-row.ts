@@ -19,3 +19,6 @@ export interface RefusalRow {
   settled?: 'returned' | 'repaid'
   settledAt?: string
 }
+
+/** The id of what stays refused of a command whose other part is sent again under its own. */
+export const restId = (commandId: string): string => `${commandId}-rest`

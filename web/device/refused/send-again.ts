@@ -11,6 +11,7 @@ import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
 import { changesOf, ELSEWHERE, linesOf, OFF_CODES, ORDERS } from '../../../shared/tickets/table-work.ts'
 import { partFacts } from '../../../shared/wire/money-facts.ts'
+import { restId } from '../../../shared/wire/refusal-row.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
@@ -70,7 +71,7 @@ function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: C
   const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
   return {
     sent: { ...order, data: { ...order.data, lines } },
-    held: { ...order, id: `${order.id}-rest`, type: 'ticket.lines.add', data: roundOf(order.data, dishes) },
+    held: { ...order, id: restId(order.id), type: 'ticket.lines.add', data: roundOf(order.data, dishes) },
   }
 }
 
@@ -81,7 +82,7 @@ function withinBill(envelope: Envelope, share: ClientCommand, now: string) {
   if (share.type !== 'ticket.pay' || over <= 0 || over >= Number(data.amount)) return { sent: share }
   return {
     sent: { ...share, data: { ...data, amount: Number(data.amount) - over } },
-    held: { ...share, id: `${id}-rest`, data: aboveBill({ ...data, id: String(data.id ?? id) }, over) },
+    held: { ...share, id: restId(id), data: aboveBill({ ...data, id: String(data.id ?? id) }, over) },
   }
 }
 
