@@ -13,7 +13,7 @@ import type { TillPage } from './till.ts'
 
 /** What the books say of the money of an evening, beside what its guests have paid. */
 
-type Named = Pick<SalePayload, 'ticketId'> & { lines?: ReadonlyArray<{ id?: unknown }> }
+type Named = Pick<SalePayload, 'ticketId'> & { paymentId?: unknown; lines?: ReadonlyArray<{ id?: unknown }> }
 
 export interface Fault {
   kind: string
@@ -32,8 +32,11 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
 
   /** By the id of an order, and of its dishes: they may outlive it. */
   const tables = new Map<string, string>()
-  const tableOf = ({ ticketId, lines = [] }: Named): string =>
-    [ticketId, ...lines.map(({ id }) => id)].flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
+  function tableOf({ ticketId, paymentId, lines = [] }: Named): string {
+    const share = server.shop().state.ticketPayments?.find(({ id }) => id === paymentId)
+    const ids = [ticketId, share?.ticketId, ...lines.map(({ id }) => id)]
+    return ids.flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
+  }
 
   function partyOf(saleId: string): string {
     const made = server.journal.rows.find((row) => row.kind === 'command' && row.command.data.id === saleId)
@@ -108,7 +111,7 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
   /** People compare the slip of a refused change with the receipts before they give anything back. */
   function isOnReceipt(refusalId: string, amount: number): boolean {
     const refused = tills.flatMap((till) => till().client.envelope?.rejected ?? []).find(({ id }) => id === refusalId)
-    const [named = ''] = String(refused?.command.data.id).split(':')
+    const [named = ''] = String(refused?.command.data.id ?? refusalId).split(':')
     const slips = guests.slips.filter(({ known }) => known.includes(named))
     return sum(slips, counted) + amount > sum(slips, (slip) => slip.amount) && slips.length > 0
   }

@@ -25,10 +25,10 @@ export async function createCashier(house: House, name: string) {
   const takesCash = (table: string, amount: number) =>
     house.guests.pay(table, 'cash', amount, page.client.currentShift()?.id)
 
-  /** What went into this drawer or out of it beside sales. */
+  /** What this till put into its drawer or took out of it, beside sales. */
   const movements = (): number => {
-    const { state, currentShift } = page.client
-    return state.cashMovements.filter(({ shiftId }) => shiftId === currentShift()?.id).length
+    const { state, envelope } = page.client
+    return state.cashMovements.filter(({ deviceId }) => deviceId === envelope?.deviceId).length
   }
 
   /** As a sheet says that it goes back, way by way. */

@@ -55,7 +55,8 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
       // What had come in cash lies in the drawer, uncounted.
       if (await paysOut(table, button('sync-money-cash'))) cashier.takesCash(table, -amountAfter('of which'))
     } else if (await tap(`${button('sync-money-resolve')}[data-how="returned"]`)) {
-      cashier.takesCash(table, -amountAfter('Money taken:'))
+      // What went back, and is on a receipt all the same, its guests hand over once more.
+      cashier.takesCash(table, amountAfter('Money given back:') - amountAfter('Money taken:'))
     } else {
       // What is refused again after that is kept.
       const ways = isNew ? ['sync-retry', 'sync-approve', 'sync-resign', 'sync-keep'] : ['sync-keep']
@@ -94,7 +95,7 @@ export async function settleList(house: House, cashier: Cashier, { paysOut }: Pa
     const amount = row?.attempt?.amount ?? 0
     const table = row?.table ?? house.ownerOf(amount, row?.attemptId)
     const button = (name: string) => `[data-pay-list="${name}"][data-id="${id}"]`
-    if (way === 'pay-out' && house.isOnReceipt(id, amount)) {
+    if (way === 'pay-out' && row?.like && house.isOnReceipt(row.attemptId ?? id, amount)) {
       // A cashier leaves it to the manager.
       if (!(await tap(button('resolve')))) return
       await tap('[data-pay-resolution="allocated"]')
