@@ -115,7 +115,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       await othersHeard(client)
       if (!client.envelope?.demo && client.envelope?.lastSync === before) throw new Error(t('app.needsServer'))
     }
-    if (!(await isOwed())) throw new Error(t('error.PAYMENT_ALREADY_REFUNDED'))
+    if (!(await isOwed())) throw new Error(t('payBack.notOwed'))
   }
 
   function payOut({ amount, reason, moneyId, came, cameIn, word, first, after, ...money }: PayingOut): void {
@@ -136,13 +136,15 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const photos = photosOf(values, paid, limit)
       // With the name of a table and of a way to pay it may be longer than the books take.
       const why = reason.slice(0, MAX_REASON_TEXT)
-      const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos }
+      const back = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
+      const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos, ...back }
+      // Until a manager has come and agreed, others may have given it back.
+      const { approval } = await client.command('cash.move', data, { rehearse: true, ...(word && { word }) })
       await assertOwed(money)
       // Whoever left the sheet meanwhile hands out nothing.
       if (form.isConnected === false) return
       await first?.(paid)
-      const back = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
-      await client.command('cash.move', { ...data, ...back }, word ? { word } : {})
+      await client.command('cash.move', data, approval ? { approval } : {})
       sheetDone(client, t('shift.cashDone'))
       after()
     }

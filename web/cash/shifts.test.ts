@@ -25,8 +25,8 @@ function clientOf(state: State, actor: string, ensureShift = async (_id: string)
     envelope: { version: 1, state, outbox: [], deviceId: 'till-1' },
     page: createPageMemory(),
     money: (amount) => formatMoney(amount),
-    command: async (type, data) => {
-      sent.push([type, data])
+    command: async (type, data, { rehearse } = {}) => {
+      if (!rehearse) sent.push([type, data])
       return command(type, data as never) as never
     },
     render() {},
@@ -304,12 +304,14 @@ describe('petty cash', () => {
 
   test.each([
     ['is still owed', {}, 1, ''],
-    ['went back at another till', { isOwed: false }, 0, 'already given back'],
+    ['went back at another till', { isOwed: false }, 0, 'went back already'],
+    ['went back there until a manager had agreed', { isSlow: true }, 0, 'went back already'],
     ['can’t be asked about', { isHeard: false }, 0, 'needs a connection'],
     ['is known here alone', { isHeard: false, isOursAlone: true }, 1, ''],
     ['was given up while the shop was asked', { isLeft: true }, 0, ''],
   ])('money that others may hand out too leaves the drawer once: it %s', async (_what, now, count, said) => {
-    const { isOwed = true, isOursAlone = false, isHeard = true, isLeft = false } = now as Record<string, boolean>
+    const { isOursAlone = false, isHeard = true, isLeft = false, isSlow = false } = now as Record<string, boolean>
+    let { isOwed = true } = now as { isOwed?: boolean }
     const { client, sheets, sent } = clientOf(state, 'ana')
     const form = Object.assign(formOf({}), { isConnected: true })
     const sync = async () => {
@@ -317,7 +319,11 @@ describe('petty cash', () => {
       form.isConnected = !isLeft
     }
     const money = { amount: 5_000, reason: 'Paid twice', moneyId: 'share-1', after() {} }
-    createCashMoves({ ...client, sync }, deps).payOut({
+    const command: typeof client.command = (type, data, options) => {
+      if (isSlow && options?.rehearse) isOwed = false
+      return client.command(type, data, options)
+    }
+    createCashMoves({ ...client, sync, command }, deps).payOut({
       ...money,
       isOwed: () => isOwed,
       isOursAlone: () => isOursAlone,

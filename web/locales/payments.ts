@@ -188,6 +188,11 @@ export const payments = {
     id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar atau ditutup. Kembalikan tunai.',
     fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé ou fermé. Rendez-les en espèces.',
   },
+  'payBack.notOwed': {
+    en: 'This money went back already, or stands in another list by now. Hand out nothing here.',
+    id: 'Uang ini sudah dikembalikan, atau sekarang ada di daftar lain. Jangan serahkan apa pun di sini.',
+    fr: 'Cet argent a déjà été rendu, ou figure maintenant dans une autre liste. Ne rendez rien ici.',
+  },
   'payBack.word': {
     en: '{name} says that it came: {what}. Look at the slip or the phone first.',
     id: 'Menurut {name}, uang ini sudah masuk: {what}. Cek dulu slip atau HP-nya.',

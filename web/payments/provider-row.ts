@@ -237,8 +237,11 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const what = [name, row.edcReference].filter(Boolean).join(' ')
     const word = t('payBack.word', { name: staffName(client.state, client.actor()), what })
     const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
+    const money = { moneyId: came.id, came: [{ methodId, amount }], word }
+    // Once others close the table, all of it stands in the list of refusals.
+    const isOwed = () => inHand.open().some(({ attempt }) => attempt.id === came.id)
     // The payment goes on with what is left of it.
-    deps.payOut({ amount, reason, moneyId: came.id, came: [{ methodId, amount }], word, after: goesOn })
+    deps.payOut({ amount, reason, ...money, isOwed, isOursAlone: () => true, after: goesOn })
   }
 
   const extra: PayExtra & Screen = {
