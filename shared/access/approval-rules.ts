@@ -9,7 +9,7 @@ import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { savedOver } from '../tickets/changes-since.ts'
 import { isVersion } from '../tickets/ticket-guards.ts'
-import { dishLines, kitchenVoids } from '../tickets/voids.ts'
+import { dishLines, kitchenVoids, paidAndOpen } from '../tickets/voids.ts'
 import { discountLimit } from './ceilings.ts'
 
 /** What a command's row says that a manager approves, measured on the command itself and never on what it claims. */
@@ -65,11 +65,14 @@ function discountNeeds(state: State, { role, base, data, at }: Parameters<Approv
   return needs
 }
 
-/** An older copy takes nothing off: what a colleague added since stays on the ticket. */
-function voidNeeds(state: State, ticketId: unknown, { lines, expectedVersion }: PlainObject): ApprovedNeed[] {
+/** An older copy takes no dish off, since what a colleague added stays on the ticket: it may make one cheaper, and says why. */
+function voidNeeds(state: State, ticketId: unknown, data: PlainObject): ApprovedNeed[] {
   const ticket = findById(state.tickets, ticketId)
-  if (!ticket || !Array.isArray(lines) || !isVersion(ticket, expectedVersion)) return []
-  const lost = measured(() => kitchenVoids(state, ticket, lines as BasketLine[]))
+  if (!ticket || !Array.isArray(data.lines)) return []
+  const lines = data.lines as BasketLine[]
+  const isNow = isVersion(ticket, data.expectedVersion)
+  if (!isNow && !data.voidReason) return []
+  const lost = measured(() => kitchenVoids(state, ticket, isNow ? lines : paidAndOpen(ticket, lines)))
   return lost?.length ? [{ action: 'void', amount: sum(lost, (line) => line.amount) }] : []
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { approvalNeeds } from '../access/approval-needs.ts'
 import { ticketPaid } from '../sale/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
@@ -121,6 +122,24 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
   const back = command('ticket.refundPayment', { paymentId: rest.ticketPayments?.[0]?.id, reason: 'Pays for all' })
   expect(refusal(() => run(rest, back))).toContain('TICKET_CLOSED')
   expect(run(rest, pay(rest, 30_000)).sales[1]?.payments).toHaveLength(1)
+})
+
+test('a colleague’s order in between hides no dish that was made cheaper', () => {
+  const steak = item('steak', 100_000, { modifiers: [{ id: 'lobster', name: 'Lobster', price: 50_000 }] })
+  const served = { ...line('steak'), id: 'a', modifierIds: ['lobster'] }
+  const seen = run(cafe({ items: [steak, item('cake', 30_000)] }), open(served), send())
+  const now = run(seen, add(line('cake')))
+  const cheaper = { lines: [{ ...served, modifierIds: [] }], voidReason: { reason: 'Mistake' } }
+  const sale = pay(seen, 100_000, cheaper)
+  expect(approvalNeeds(now, { ...sale, role: 'cashier' })).toEqual([{ action: 'void', amount: 50_000 }])
+  const sold = run(now, sale)
+  expect([dishes(ticket(sold).lines), sold.voids.map(({ amount }) => amount)]).toEqual([[['cake', 1]], [50_000]])
+
+  // What somebody made dearer meanwhile was never asked of these guests.
+  const plain = run(cafe({ items: [steak] }), open({ ...served, modifierIds: [] }), send())
+  const dearer = run(plain, save(plain, [served]))
+  const known = pay(plain, 100_000)
+  expect([approvalNeeds(dearer, { ...known, role: 'cashier' }), run(dearer, known).voids]).toEqual([[], []])
 })
 
 test('guests pay a dish that somebody took off at that moment, and no like dish of others', () => {

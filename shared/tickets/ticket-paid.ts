@@ -28,7 +28,7 @@ import {
   ticketLineKey,
   ticketStamp,
 } from './ticket-record.ts'
-import { ticketLineVoid } from './voids.ts'
+import { paidAndOpen, ticketLineVoid } from './voids.ts'
 
 /**
  * What becomes of an open ticket when a sale pays it, also from a till that knew an older copy. An example:
@@ -274,6 +274,8 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   const ticket = tickets.find(({ id }) => id === ticketId)
   if (!tickets.length) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   if (!ticket || !isVersion(ticket, expectedVersion)) {
+    // Only a till that made something cheaper says why: what others made dearer since is no loss.
+    if (ticket && voidReason) ticketLineVoid(state, command, ticket, paidAndOpen(ticket, lines), voidReason)
     settleShares(state, command.data as unknown as SalePayload)
     payWhatItKnew(state, sale, command, find())
     return

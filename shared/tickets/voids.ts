@@ -193,6 +193,12 @@ export function kitchenVoids(state: State, ticket: Ticket, next: readonly Basket
   })
 }
 
+/** What is paid from an older copy of a ticket, and all that this lacks: it stays open. */
+export const paidAndOpen = ({ lines }: Ticket, paid: readonly BasketLine[]): BasketLine[] => [
+  ...goingLines(lines, paid),
+  ...paid,
+]
+
 /** The drawer period a void belongs to; a void is never refused for want of one. */
 function voidShift(state: State, storeId: string, command: Command): string | null {
   const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
