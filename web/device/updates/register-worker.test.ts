@@ -31,22 +31,28 @@ test.each([
   expect([refused.mock.calls.length, register.mock.calls.length]).toEqual([refusals, tries])
 })
 
-test('a page takes the newer release where nobody works, and never under somebody’s hands', async () => {
+/** A page that its worker holds only later, if at all. */
+function openPage(active?: object) {
   vi.useFakeTimers()
   const [update, reload] = [vi.fn(async () => undefined), vi.fn()]
   const pin = { value: '', defaultValue: '', type: 'password' }
   const serviceWorker = Object.assign(new EventTarget(), {
     controller: null as object | null,
     getRegistration: async () => ({ update }),
+    register: async () => ({ active }),
   })
   const takesOver = (release: string) => {
     serviceWorker.controller = { release }
     serviceWorker.dispatchEvent(new Event('controllerchange'))
   }
-  vi.stubGlobal('navigator', { serviceWorker })
+  vi.stubGlobal('navigator', { serviceWorker, locks: { request: async () => undefined } })
   vi.stubGlobal('document', { baseURI: 'https://shop.example/', querySelectorAll: () => [pin] })
   vi.stubGlobal('location', { reload })
-  const { drawn } = createOffline()
+  return { ...createOffline(), pin, reload, takesOver, update }
+}
+
+test('a page takes the newer release where nobody works, and never under somebody’s hands', async () => {
+  const { drawn, pin, reload, takesOver, update } = openPage()
   /** A till draws its page after each sync. */
   const pass = async (minutes: number, isAtRest: boolean) => {
     for (let half = 0; half < 2 * minutes; half++) {
@@ -68,6 +74,17 @@ test('a page takes the newer release where nobody works, and never under somebod
   await pass(1, true)
   expect(reload).not.toHaveBeenCalled()
   pin.value = ''
+  drawn(true)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(reload).toHaveBeenCalledOnce()
+})
+
+test('a page that was reloaded past its worker takes the newer release too', async () => {
+  vi.stubEnv('PROD', true)
+  const { drawn, registerWorker, reload, takesOver } = openPage({ postMessage: () => undefined })
+  registerWorker(() => undefined)
+  await vi.advanceTimersByTimeAsync(1_000)
+  takesOver('new')
   drawn(true)
   await vi.advanceTimersByTimeAsync(30_000)
   expect(reload).toHaveBeenCalledOnce()

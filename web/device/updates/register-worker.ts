@@ -67,6 +67,8 @@ export function createOffline() {
     look = async () => {
       try {
         const registration = await navigator.serviceWorker.register(`${root}sw.js`, { scope: root })
+        // A page that was reloaded with Shift has no worker until that of the next release takes it over.
+        own ??= registration.active
         const isKept = registration.active && (await askWorker(registration.active, 'program-keep', FETCHED_MS))
         if (typeof isKept !== 'boolean') return
         tell(isKept)
