@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { State } from '../shared/state/model.ts'
+import { command } from '../shared/testing/shop.ts'
 import { coffee, openTill, PIN } from './testing.ts'
 
-const YEAR = 365 * 86_400_000
+const DAY = 86_400_000
+const YEAR = 365 * DAY
 
 test('a till signs its people in by a server that lost its date, and again once that is right', async () => {
   const { till, push, grant, clock } = await openTill()
@@ -33,4 +35,20 @@ test('a sale of a till that is a year ahead takes no receipts from the others, a
   expect(expiresAt).toBeLessThan(clock.now + YEAR / 12)
   const [, { state }] = await till('GET /api/bootstrap')
   expect((state as State).sales).toHaveLength(2)
+})
+
+test('a till sells for a week at most where its shop is switched off, however far it is behind', async () => {
+  const { clock, grant, owner, push } = await openTill()
+  const sell = () => push(coffee({ grant }))
+  clock.now += DAY / 24
+  const at = new Date(clock.now).toISOString()
+  const off = command('entity.upsert', { id: 'main', name: 'Main', active: false }, { entity: 'stores', at })
+  await owner('POST /api/commands', { commands: [off] })
+  // Without a network, before that.
+  clock.now += 6 * DAY
+  expect(await sell()).toEqual([200])
+  clock.now += 2 * DAY
+  const order = { name: 'Table 1', lines: [{ itemId: 'coffee', quantity: 1 }] }
+  const opens = command('ticket.save', order, { actor: 'ana', grant })
+  expect([await sell(), await push(opens)]).toEqual(Array(2).fill([409, 'STORE_INACTIVE']))
 })

@@ -2,6 +2,8 @@ import { freezesPrices } from '../../shared/catalogue/snapshot.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { commandIs } from '../../shared/state/command-table.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { salePrefix } from '../../shared/wire/receipt-prefix.ts'
@@ -23,6 +25,8 @@ import { assertArchiveMonthOpen } from './tax/tax-closings.ts'
 import { noteClock } from './wrong-clocks.ts'
 
 const MOST_COMMANDS = 100
+/** Whoever works without the network has signed in within this time. */
+const LATEST_MS = 7 * 86_400_000
 
 /** Grants prove who acted; nothing of them is kept. */
 function withoutGrants({ grant: _grant, approval, ...command }: ClientCommand): ClientCommand {
@@ -41,6 +45,16 @@ function assertCatalogue(shop: Shop, command: ClientCommand): void {
   const named = freezesPrices(command.type) && /^(command|shop):/.test(command.catalogVersion ?? '')
   if (named && !shop.catalogueOf(command)) {
     refuse(409, 'CATALOG_VERSION_UNKNOWN', 'The catalogue that this sale was priced with is unknown')
+  }
+}
+
+/** What was sold before its shop was switched off may come days later; after that, only a wrong clock still names such a time. */
+function assertShopOpen({ state, now }: Shop, { type, data, at }: ClientCommand): void {
+  const store = findById(state.stores, data.storeId ?? MAIN_STORE)
+  const end = store?.active === false ? Date.parse(store.updatedAt ?? '') : Number.NaN
+  const isNew = commandIs(type, 'endsBasket') && !findById(state.tickets, data.ticketId ?? data.id)
+  if (isNew && Date.parse(at) < end && now() - end > LATEST_MS) {
+    refuse(409, 'STORE_INACTIVE', 'This shop was switched off long ago')
   }
 }
 
@@ -64,6 +78,7 @@ function taken(shop: Shop, command: ClientCommand, principal: Principal, isFact:
     assertAllowed(shop, command, principal, isFact(command))
     assertPrefix(shop, command)
     assertCatalogue(shop, command)
+    assertShopOpen(shop, command)
     createPaidByProvider(shop).assertConfirmed(command)
     createReconciling(shop).assertOwed(command)
     createRefusedMoney(shop).assertOwed(command)
