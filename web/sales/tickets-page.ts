@@ -147,7 +147,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
           attrs: { 'data-entity': 'stores' },
         }),
       client.can('ticket.merge') && ghost(t('tickets.merge'), 'merge-tickets', { disabled: tickets.length < 2 }),
-      primary(t('tickets.newSale'), 'navigate', 'pos', { icon: 'plus' }),
+      primary(t('tickets.newSale'), 'next-sale', '', { icon: 'plus' }),
     ]
     const list = tickets.length
       ? cards(tickets)

@@ -39,7 +39,10 @@ export function linesSince({ basket, ticketLines }: PageMemory, uid: () => strin
   })
 }
 
-export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'uid' | 'render' | 'toast'>, deps: LoadDeps) {
+export function createLoadTicket(
+  client: Pick<Client, 'state' | 'page' | 'uid' | 'render' | 'navigate' | 'toast'>,
+  deps: LoadDeps,
+) {
   const { page } = client
 
   function assertFree(): void {
@@ -47,6 +50,11 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'uid' |
   }
 
   function loadTicket(id: string): void {
+    // It is open at the till already, perhaps with dishes that nobody saved yet.
+    if (page.basket.length && page.currentTicket === id) {
+      client.navigate('pos')
+      return
+    }
     if (page.basket.length) throw new Error(t('ticket.busy'))
     const ticket = ticketById(client.state, id)
     Object.assign(page, {
@@ -126,8 +134,16 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'uid' |
     client.toast(t('ticket.left', { name: name || t('common.openTicket') }))
   }
 
+  /** What the next guests order lands on nobody else's bill: what isn't saved yet stays in sight, and is said. */
+  function nextSale(): void {
+    client.navigate('pos')
+    if (page.basket.length && !isAsOpened(page)) client.toast(t('ticket.busy'))
+    else leaveTicket()
+  }
+
   const actions: ActionTable = {
     'leave-ticket': leaveTicket,
+    'next-sale': nextSale,
     'load-ticket': ({ dataset }) => loadTicket(dataset.id ?? ''),
     'start-place': ({ dataset }) => startPlace(dataset.id ?? ''),
   }

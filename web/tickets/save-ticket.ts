@@ -25,7 +25,7 @@ import { goneText } from './ticket-words.ts'
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 
 export type SaveClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'showError' | 'actor' | 'now' | 'uid' | 'money' | OpensSheets>
+  Pick<Client, 'state' | 'command' | 'showError' | 'actor' | 'now' | 'uid' | 'money' | 'navigate' | OpensSheets>
 
 export interface SaveDeps {
   salePayload(): SalePayload

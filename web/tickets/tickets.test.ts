@@ -40,6 +40,9 @@ function till(tickets: readonly Ticket[] = [table], restaurant = false) {
   real.actor = () => 'owner'
   real.sync = async () => undefined
   real.networkDown = () => false
+  real.navigate = (view: string) => {
+    page.view = view
+  }
   real.showModal = (title: string, _body: unknown, run: typeof submit) => {
     fake.opened.push(title)
     submit = run
@@ -77,7 +80,7 @@ test('an order is put aside, taken back with all that was agreed, and changed', 
     basketNote: 'By the window',
     basketDiscount: { type: 'percent', value: 10, name: 'Regular' },
   })
-  expect(() => ui.loadTicket(id)).toThrow('Save or clear')
+  expect(() => ui.loadTicket('t4')).toThrow('Save or clear')
   tap('tea')
   ui.saveTicket()
   await confirm({ name: 'Wayan' })
@@ -343,6 +346,22 @@ test('a basket lets go of its table: what was rung up since is for somebody else
   leave()
   expect(page).toMatchObject({ currentTicket: null, basketExt: null, basket: [{ itemId: 'tea', quantity: 1 }] })
   expect(quantities('t4')).toEqual([['coffee', 2]])
+})
+
+test('a table at the till is opened again as it stands, and left for a new sale once all of it is saved', () => {
+  const { ui, tap, page, notices } = till()
+  const newSale = () => buttonsOf(ui)['next-sale']?.({} as never)
+  ui.loadTicket('t4')
+  tap('tea')
+  for (const goOn of [() => ui.loadTicket('t4'), newSale]) {
+    page.view = 'tickets'
+    goOn()
+    expect(page).toMatchObject({ view: 'pos', currentTicket: 't4', basket: [{ itemId: 'coffee' }, { itemId: 'tea' }] })
+  }
+  expect(notices.at(-1)).toContain('Save or clear')
+  page.basket.pop()
+  newSale()
+  expect(page).toMatchObject({ view: 'pos', currentTicket: null, basket: [] })
 })
 
 test.each([
