@@ -45,8 +45,9 @@ function watch(place: HTMLElement): void {
   }
   form.addEventListener('input', check)
   form.addEventListener('change', check)
-  // An amount or a method may be picked with a button; whoever answers it runs after this.
-  form.addEventListener('click', ({ target }) => (target as Element).closest('[data-action]') && setTimeout(check))
+  // An amount or a method may be picked with a button, in the head of its sheet too; whoever answers it runs after this.
+  const sheet = form.closest('.modal') ?? form
+  sheet.addEventListener('click', ({ target }) => (target as Element).closest('[data-action]') && setTimeout(check))
 }
 
 /**
