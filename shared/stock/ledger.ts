@@ -76,7 +76,7 @@ const reservedIn = ({ engagements = [] }: Pick<State, 'engagements'>, storeId: s
   )
 
 export function reservedQuantity(
-  state: State,
+  state: Pick<State, 'engagements'>,
   itemId: string,
   storeId = MAIN_STORE,
   variantId: string | null = null,

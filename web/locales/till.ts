@@ -89,6 +89,11 @@ export const till = {
   // Why an item cannot be added, and taking one off
   'till.outOfStock': { en: 'Out of stock', id: 'Stok habis', fr: 'En rupture' },
   'till.stockMinus': { en: 'negative stock', id: 'stok minus', fr: 'stock négatif' },
+  'till.fromOrders': {
+    en: '{count} set aside for an order',
+    id: '{count} disisihkan untuk pesanan',
+    fr: '{count} réservé(s) pour une commande',
+  },
   'till.portionsLeft': { en: '{count} portions left', id: 'Sisa {count} porsi', fr: 'Portions restantes : {count}' },
   'till.notHere': {
     en: '{item} is not sold in this shop',

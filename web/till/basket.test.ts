@@ -49,6 +49,19 @@ test('nothing is sold beyond the stock, unless the shop allows it', () => {
   expect(lenient.basket.stockMinus(lenient.page.basket[0] as never)).toBe(true)
 })
 
+test('what is set aside for an order can be sold, and the line says so, except where that order is handed over', () => {
+  const items = [item('cake', 100, { trackStock: true, stockByStore: { main: 5 } })]
+  const reservations = [{ lineId: 1, itemId: 'cake', variantId: null, storeId: 'main', quantity: 1 }]
+  const till = fakeTill({ items, engagements: [{ id: 'order-1', status: 'to_make', reservations }] as never })
+  const aside = () => till.basket.fromOrders(till.page.basket[0] as never)
+  till.tap('cake', 'cake', 'cake', 'cake')
+  expect(aside()).toBe(0)
+  till.tap('cake')
+  expect([quantities(till), aside()]).toEqual([[['cake', 5]], 1])
+  Object.assign(till.page.basket[0] as object, { pickupEngagementId: 'order-1' })
+  expect(aside()).toBe(0)
+})
+
 test('"+" asks the manager that a tap asks, and who has agreed is not asked again for the same line', () => {
   const till = fakeTill({ items: [item('cake', 100, { variants: [{ id: 's', name: 'S', price: 1 }] })] })
   till.client.state = run(

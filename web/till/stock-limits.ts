@@ -6,6 +6,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
 import { pooledAt, reservedQuantity, stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, NoticeOptions } from '../app/client.ts'
+import { pickedUp } from '../app/page-memory.ts'
 import { formatNumber } from '../i18n.ts'
 
 /** A limit is the same one though other goods lie beside it. */
@@ -86,6 +87,16 @@ export function createStockLimits(
 
   const stockMinus = (line: BasketLine): boolean => negativeStock() && stockLeft(line.itemId, line.variantId) < 0
 
+  /** How many in the basket are set aside for others. They can still be sold: whoever sells them should know. */
+  function fromOrders({ itemId, variantId }: BasketLine): number {
+    const item = rowById(client.state.items, itemId)
+    if (!item || client.page.ordering) return 0
+    const own = pickedUp(client.page)
+    const engagements = (client.state.engagements ?? []).filter(({ id }) => id !== own)
+    const kept = reservedQuantity({ engagements }, itemId, storeId(), pooledAt(item, storeId()) ? null : variantId)
+    return roundQuantity(Math.max(0, kept - Math.max(0, stockLeft(itemId, variantId))))
+  }
+
   /** The variants on sale, and the one a line already has. */
   function variantRows(item: Item, current: string | null = null) {
     const live = rowById(client.state.items, item.id)
@@ -132,6 +143,7 @@ export function createStockLimits(
     limitOn,
     limitText,
     stockMinus,
+    fromOrders,
     variantRows,
     soldOut,
     soldOutText,

@@ -13,7 +13,7 @@ import { formatNumber } from '../i18n.ts'
 import { goneText, ticketPaidLine } from '../tickets/ticket-words.ts'
 import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { initialsTile, stockMinusMark, type TileStyle, tileTint } from '../ui/item-tile.ts'
+import { initialsTile, stockMark, type TileStyle, tileTint } from '../ui/item-tile.ts'
 import { dataAttr, ghost, iconButton, primary, stepper, summaryRow, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, notice, tag } from '../ui/states.ts'
@@ -27,7 +27,10 @@ import type { TileGrid } from './tile-grid.ts'
 export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'hidden' | 'mediaSrc'>
 
 export interface PaneDeps {
-  basket: Pick<Basket, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName' | 'stockMinus' | 'lineName'>
+  basket: Pick<
+    Basket,
+    'safeSale' | 'chargeList' | 'basketItem' | 'optionName' | 'stockMinus' | 'fromOrders' | 'lineName'
+  >
   tiles: Pick<TileGrid, 'tileStyle' | 'lineBadge'>
   orderTypeControl(): Content
   /** What others offer on a line, by its place in the basket. */
@@ -42,6 +45,12 @@ const toPay = (sale: TillSale, paid: number): number => Math.max(0, toCollect(sa
 export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   const { t, page, money } = client
   const { basket, tiles } = deps
+
+  function stockWords(line: BasketLine): string {
+    if (basket.stockMinus(line)) return t('till.stockMinus')
+    const count = basket.fromOrders(line)
+    return count > 0 ? t('till.fromOrders', { count: formatNumber(count) }) : ''
+  }
 
   function lineDetail(line: BasketLine, priced: SaleLine | undefined): Content {
     const item = basket.basketItem(line.itemId)
@@ -61,7 +70,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     ]
     const badge = priced && tiles.lineBadge(priced)
     const note = line.note && html`<span class="line-note">${line.note}</span>`
-    return html`${dotted(texts.filter(Boolean).join(' · '))}${note}${badge}${stockMinusMark(basket.stockMinus(line), t('till.stockMinus'))}`
+    return html`${dotted(texts.filter(Boolean).join(' · '))}${note}${badge}${stockMark(stockWords(line))}`
   }
 
   /**

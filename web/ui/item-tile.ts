@@ -24,5 +24,5 @@ export function initialsTile(item: Item, { label = tileLabel(item.name), categor
   return raw(`<span class="item-initials${long}" style="${tileTint(item, category)}">${label}</span>`)
 }
 
-export const stockMinusMark = (past: boolean, label: string): Markup | false =>
-  past && html`<span class="stock-minus">${tag(label, 'red')}</span>`
+export const stockMark = (label: string): Markup | false =>
+  label !== '' && html`<span class="stock-minus">${tag(label, 'red')}</span>`
