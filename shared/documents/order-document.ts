@@ -28,6 +28,10 @@ export interface OrderOptions {
   language?: string
 }
 
+/** Whether the terms give the deposit back after their window too. */
+const refundsLate = ({ afterWindow }: { afterWindow: Engagement['policy']['afterWindow'] | null }): boolean =>
+  afterWindow !== null && afterWindow.outcome !== 'keep'
+
 export function orderDocument(state: State, order: Order, options: OrderOptions = {}) {
   if (!isPlainObject(order)) throw new Error('Document order needs its engagement')
   const { variant = 'voucher', settings = state.settings, at = order.createdAt ?? '' } = options
@@ -37,7 +41,8 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
   const received = sum(deposits, (row) => row.amount)
   const { refundWindowHours = null, beforeWindow = null, afterWindow = null, noShow = null } = policy ?? {}
   const terms = { refundWindowHours, beforeWindow, afterWindow, noShow }
-  const lastRefund = Date.parse(order.dueAt) - (refundWindowHours ?? 0) * HOUR_MS
+  const hours = refundsLate(terms) ? 0 : (refundWindowHours ?? 0)
+  const lastRefund = Date.parse(order.dueAt) - hours * HOUR_MS
   return {
     type: 'order' as const,
     renderVersion: RENDER_VERSION,
@@ -93,10 +98,11 @@ export const depositRows = (
   { t, money, day = shortDay }: Pick<DocumentFormat, 't' | 'money' | 'day'>,
 ) => payments.map(({ at, amount }) => t('order.doc.depositOn', { date: day(at), amount: money(amount) }))
 
-/** Only what is still ahead: nobody can cancel yesterday. */
+/** Only of money that was paid, and only what is still ahead: nobody can cancel yesterday. */
 export function refundPolicy({ order }: OrderDocument, { t }: Pick<DocumentFormat, 't'>): string {
   const { refundWindowHours: hours, lapsed } = order.policy
-  return hours === null || lapsed ? '' : t('order.doc.policy', { hours })
+  if (hours === null || lapsed || order.received <= 0) return ''
+  return refundsLate(order.policy) ? t('order.doc.policyLate') : t('order.doc.policy', { hours })
 }
 
 export function orderText(model: OrderDocument, fmt: DocumentFormat): string {

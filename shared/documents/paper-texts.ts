@@ -167,6 +167,11 @@ export const paperTexts = {
     id: 'Dapat dikembalikan sampai {hours} jam sebelum diambil.',
     fr: 'Remboursable jusqu’à {hours} h avant le retrait.',
   },
+  'order.doc.policyLate': {
+    en: 'The deposit is refundable up to the pickup time.',
+    id: 'Uang muka dapat dikembalikan sampai waktu pengambilan.',
+    fr: 'Acompte remboursable jusqu’à l’heure du retrait.',
+  },
 
   // Payments of what was owed, and statements
   'account.settlementLine': { en: 'Account settlement', id: 'Pelunasan akun', fr: 'Règlement du compte' },

@@ -50,8 +50,12 @@ test('more than the total never leaves a negative balance, and nothing is promis
   const { model, text } = papers([deposit(600_000, cake.dueAt)]).orderPaper(plain, 'deposit')
   expect(model.order.remaining).toBe(0)
   expect(text).not.toMatch(/Refundable|Deposit received/)
+  const paid = papers([deposit(200_000, cake.dueAt)])
   const late = { ...cake, policy: { refundWindowHours: 48 } } as Order
-  expect(papers([]).orderPaper(late, 'deposit').text).not.toContain('Refundable')
+  expect(paid.orderPaper(late, 'deposit').text).not.toContain('Refundable')
+  expect(papers([]).orderPaper(cake, 'voucher').text).not.toContain('Refundable')
+  const lenient = { ...late, policy: { ...late.policy, afterWindow: { outcome: 'refund', percent: 100 } } } as Order
+  expect(paid.orderPaper(lenient, 'voucher').text).toContain('The deposit is refundable up to the pickup time.')
 })
 
 test('an order goes by the end of its id, a deposit by its day here', () => {
