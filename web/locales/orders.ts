@@ -85,6 +85,7 @@ export const orders = {
     id: 'Uang muka menurut ketentuan: {amount}',
     fr: 'Acompte proposé par les conditions : {amount}',
   },
+  'orders.depositFree': { en: 'No deposit required', id: 'Uang muka tidak wajib', fr: 'Aucun acompte exigé' },
   'orders.depositNone': { en: 'No deposit', id: 'Tanpa uang muka', fr: 'Aucun acompte' },
   'orders.depositAmount': { en: 'Deposit (Rp)', id: 'Uang muka (Rp)', fr: 'Acompte (Rp)' },
   'orders.depositAmount2': {
@@ -282,9 +283,9 @@ export const orders = {
     fr: 'Réserver le stock des commandes',
   },
   'orders.settings.reserveStockHelp': {
-    en: 'Available stock counts the open orders.',
-    id: 'Stok tersedia memperhitungkan pesanan yang terbuka.',
-    fr: 'Le stock disponible tient compte des commandes ouvertes.',
+    en: 'Orders set their goods aside, and the till says so. Those taken before do once you change them.',
+    id: 'Pesanan menyisihkan barangnya, dan kasir diberi tahu. Pesanan yang lebih lama baru ikut setelah diubah.',
+    fr: 'Les commandes réservent leurs articles, et la caisse le dit. Les plus anciennes, dès qu’on les modifie.',
   },
   'orders.settings.policies': {
     en: 'Cancellation policies',

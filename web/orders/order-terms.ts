@@ -38,7 +38,7 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money' | 'page'
     return policy ? policyDeposit(policy, total) : 0
   }
   const askedWords = (amount: number) =>
-    amount > 0 ? t('orders.depositAsked', { amount: money(amount) }) : t('orders.depositNone')
+    amount > 0 ? t('orders.depositAsked', { amount: money(amount) }) : t('orders.depositFree')
 
   const taken = namesTaken(() => client.state.paymentMethods, money, PAID)
   const showDeposit = () => taken.tell(form())

@@ -112,7 +112,8 @@ export function createOrdersPage(client: OrdersClient) {
   const page: SettingsPage = {
     icon: 'orders',
     title: () => t('orders.settings.title'),
-    summary: () => t(stored().enabled ? 'orders.settings.on' : 'orders.settings.off'),
+    summary: () =>
+      joined([t('orders.settings.general'), t(stored().enabled ? 'orders.settings.on' : 'orders.settings.off')]),
     body: () => [general(stored()), stored().enabled && policyGroup(stored())],
   }
 
