@@ -42,7 +42,6 @@ const LATER = '2026-03-02T06:00:00.000Z'
 test.each<[string, State, string[]]>([
   ['is said as long as it stands on the order', cancelled, ['t1: 2 coffee']],
   ['asks for no more than the order still holds', run(cancelled, save([coffee(1)])), ['t1: 1 coffee']],
-  ['stays so once its station heard of that', run(cancelled, save([coffee(1)]), send()), ['t1: 1 coffee']],
   ['is over with its order', run(cancelled, command('ticket.delete', { id: 't1', voidReason })), []],
   ['is said of guests who have paid for it', run(paidFirst, status(paidFirst, 0)), ['s1: 2 coffee']],
   [
@@ -62,12 +61,15 @@ test('guests who have paid are looked for as long as they may be there', () => {
 })
 
 test.each([
-  ['one more, and takes the other off', [save([coffee(2), coffee(2, 'b')]), send(), save([coffee(2, 'b')]), send()]],
-  ['it in the place of the other', [save([coffee(2, 'b')]), send()]],
-])('who orders %s has it made once, and paid once', (_name, steps) => {
+  ['two more, and takes the others off', [save([coffee(2), coffee(2, 'b')]), send(), save([coffee(2, 'b')])], 2],
+  ['two in the place of the others', [save([coffee(2, 'b')]), send()], 2],
+  ['what is left of it', [save([coffee(1, 'b')]), send()], 1],
+  ['one after the others were taken off', [save([tea]), save([tea, coffee(1, 'b')]), send()], 1],
+])('who orders %s has that made once, and paid once', (_name, steps, count) => {
   const { kitchenOrders, ...state } = run(cancelled, ...steps)
-  const made = kitchenOrders.filter(({ status }) => status === 'new').flatMap(({ lines }) => lines)
-  expect(made.map(({ quantity, name }) => `${quantity} ${name}`)).toEqual(['2 coffee'])
+  const slips = kitchenOrders.filter(({ status }) => status === 'new')
+  const made = slips.flatMap(({ lines }) => lines.filter(({ name }) => name === 'coffee'))
+  expect(made.map(({ quantity }) => quantity)).toEqual([count])
   expect(struckOut(kitchenOrders).of(made[0] as never)).toBe(0)
   expect(read({ ...state, kitchenOrders })).toEqual([])
 })
@@ -99,17 +101,18 @@ test('a station says which dish of an order it does not make, and goes on with t
   expect(read(without)).toEqual(['t1: 2 coffee'])
   expect(refusal(() => run(without, send()))).toContain('KITCHEN_NO_CHANGES')
   // Its guests take it off: nobody has to strike it out.
-  expect(run(without, save([tea]), send()).kitchenOrders.at(-1)?.status).toBe('cancelled')
+  expect(run(without, save([tea])).kitchenOrders.at(-1)?.status).toBe('cancelled')
 })
 
 test('what was taken off a cancelled slip is struck out on no other, also once its guests want the rest again', () => {
   const two = run(shop(), save([coffee(1), tea]), send(), save([coffee(1), { ...tea, quantity: 2 }]), send())
-  const state = run(two, status(two, 0), save([coffee(1), tea]), send())
+  const state = run(two, status(two, 0), save([coffee(1), tea]))
   const { kitchenOrders } = run(state, { ...answer(state, { again: true }), at: LATER })
   expect(kitchenOrders[1]?.lines.map(struckOut(kitchenOrders).of)).toEqual([0])
 })
 
 test('a station hears nothing of a dish that is taken off because it cancelled it', () => {
-  const state = run(cancelled, save([coffee(1)]), send())
+  const state = run(cancelled, save([coffee(1)]))
   expect(state.kitchenOrders.at(-1)).toMatchObject({ status: 'cancelled', lines: [{ quantity: -1 }] })
+  expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
 })

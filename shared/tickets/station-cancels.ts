@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { replaceRow } from '../core/row-index.ts'
-import { allowKeys, assertEach, assertString, linesWithout, MAX_LINES } from '../core/validate.ts'
+import { allowKeys, assertEach, assertString, linesWithout, MAX_LINES, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -12,6 +12,7 @@ import { latestSlip, newSlip, slipDishes } from './slips.ts'
 import { slipPicture, ticketSlips } from './station-picture.ts'
 import { struckOut } from './struck-out.ts'
 import { slipNamed, slipsAround } from './ticket-slips.ts'
+import { goingLines } from './voids.ts'
 
 /** A station cancels dishes that its guests wait for, and they may order them again. */
 
@@ -73,31 +74,29 @@ export function cancelDishes(state: State, command: Command<DishesCancelled>): v
 }
 
 /**
- * What a station cancelled, and somebody takes off and orders again in one save, is a new dish there: else it would take it for
- * the one that it doesn't make.
+ * What a station cancelled and somebody takes off its order is gone there, too: else the next such dish would be taken for the
+ * one that it doesn't make.
  */
-export function orderAnew(state: State, command: Command, ticket: Ticket, lines: readonly BasketLine[]): void {
+export function takeOffCancelled(state: State, command: Command, ticket: Ticket, lines: readonly BasketLine[]): void {
   const cancelled = notMadeAmong(state, ticketSlips(state, ticket.id), command.at).filter(
     ({ guests }) => guests === ticket.id,
   )
   if (!cancelled.length) return
-  const dishesOf = (own: readonly BasketLine[], others: readonly BasketLine[]) =>
-    slipDishes(
-      state,
-      own.filter(({ id }) => !others.some((line) => line.id === id)),
-    )
-  const changed = [dishesOf(ticket.lines, lines), dishesOf(lines, ticket.lines)]
-  const quantityIn = (dishes: ReadonlyArray<Pick<SlipLine, 'key' | 'quantity'>>, { key }: SlipLine) =>
-    dishes.find((dish) => dish.key === key)?.quantity ?? 0
+  const going = slipDishes(state, goingLines(ticket.lines, lines))
+  const told = new Map<string, number>()
   for (const [at, { slip, lines: dishes }] of cancelled.entries()) {
-    const anew = dishes.flatMap((line) => {
-      const quantity = Math.min(line.quantity, ...changed.map((rows) => quantityIn(rows, line)))
+    const gone = dishes.flatMap((line) => {
+      const name = `${slip.stationId} ${line.key}`
+      const before = told.get(name) ?? 0
+      const due = (going.find(({ key }) => key === line.key)?.quantity ?? 0) - before
+      const quantity = roundQuantity(Math.min(line.quantity, due))
+      told.set(name, before + Math.max(0, quantity))
       return quantity > 0 ? { ...line, quantity } : []
     })
-    if (!anew.length) continue
-    const told = anew.map((line) => ({ ...line, quantity: -line.quantity }))
-    const next = nextSlip(state, { ...command, id: `${command.id}:${at}` }, slip, told)
-    const snapshot = linesWithout(next.snapshot, (line) => quantityIn(anew, line))
+    if (!gone.length) continue
+    const off = gone.map((line) => ({ ...line, quantity: -line.quantity }))
+    const next = nextSlip(state, { ...command, id: `${command.id}:${at}` }, slip, off)
+    const snapshot = linesWithout(next.snapshot, ({ key }) => gone.find((line) => line.key === key)?.quantity ?? 0)
     state.kitchenOrders.push(closeSlip({ ...next, snapshot }, command))
   }
 }

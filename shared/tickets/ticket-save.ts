@@ -12,7 +12,7 @@ import { closeUnpaid, passFeeOn } from './order-fee.ts'
 import { openedAs } from './order-type.ts'
 import { noteTakenBack } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
-import { orderAnew } from './station-cancels.ts'
+import { takeOffCancelled } from './station-cancels.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertNeverClosed, assertNoParts, assertTicketRevision } from './ticket-guards.ts'
 import {
@@ -123,7 +123,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   const { lines } = fields
   if (ticket) {
     ticketLineVoid(state, command, ticket, lines, voidReason)
-    orderAnew(state, command, ticket, lines)
+    takeOffCancelled(state, command, ticket, lines)
   }
 
   const named = namedLines(id, lines)

@@ -99,7 +99,7 @@ function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null>
 }
 
 /** What leaves a line, or goes with it. */
-const goingLines = (lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] =>
+export const goingLines = (lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] =>
   linesWithout(lines, (line) => next.find(({ id }) => id && id === line.id)?.quantity ?? 0)
 
 /** Of each dish, what the stations hold and the next lines don't. What was gone before is on record, or went elsewhere. */
