@@ -148,6 +148,11 @@ export const till = {
     fr: 'Remise, note ou quantité…',
   },
   'till.removeLine': { en: 'Remove item', id: 'Hapus produk', fr: 'Retirer l’article' },
+  'till.cookedRemoved': {
+    en: '{name} removed. Save the order, so that the kitchen knows.',
+    id: '{name} dihapus. Simpan pesanan supaya dapur tahu.',
+    fr: '{name} : ligne retirée. Enregistrez le ticket pour prévenir la cuisine.',
+  },
   'till.lineRemoved': { en: '{name} removed', id: '{name} dihapus', fr: '{name} : ligne retirée' },
   'till.undo': { en: 'Undo', id: 'Urungkan', fr: 'Annuler' },
 

@@ -234,6 +234,15 @@ test('a removed line comes back in its place, but never in the next basket', () 
   expect(quantities(till)).toEqual([['a', 1]])
 })
 
+test('whoever takes off what the kitchen has is told how it hears of that', () => {
+  const till = fakeTill()
+  till.tap('coffee', 'tea')
+  till.cooked.push({ itemId: 'coffee' })
+  till.basket.removeLine(1)
+  till.basket.removeLine(0)
+  expect(till.notices).toEqual(['tea removed', 'coffee removed. Save the order, so that the kitchen knows.'])
+})
+
 test('a basket keeps the prices it began with; the next one has the new ones', () => {
   const till = fakeTill()
   till.tap('tea')

@@ -33,6 +33,8 @@ export interface BasketDeps extends PricingDeps {
   resetBasket(): void
   /** How much has come for the order at hand, whose sale is yet to be made. */
   moneyHere(): number
+  /** Dishes that the kitchen got and this basket no longer holds. */
+  pendingVoids(): ReadonlyArray<{ itemId: string }>
   checkout(): void
 }
 
@@ -233,7 +235,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const name = lineName(line)
     replace(index, 1)
     changed()
-    undoToast(t('till.lineRemoved', { name }), () => {
+    const isCooked = deps.pendingVoids().some(({ itemId }) => itemId === line.itemId)
+    undoToast(t(isCooked ? 'till.cookedRemoved' : 'till.lineRemoved', { name }), () => {
       // Paid, parked or cleared since: the line must not come back in the next customer's basket.
       if (page.basket !== basket || basket.includes(line)) return
       const place = Math.min(index, basket.length)

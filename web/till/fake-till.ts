@@ -24,6 +24,7 @@ const ALL_THERE: AvailabilityControls = {
 export function fakeTill(more: Partial<State> = {}) {
   const page = createPageMemory()
   const notices: string[] = []
+  const cooked: Array<{ itemId: string }> = []
   const opened: unknown[] = []
   let approve = (): unknown => undefined
   let undo = (): unknown => undefined
@@ -63,6 +64,7 @@ export function fakeTill(more: Partial<State> = {}) {
     editLine: (index, itemId) => opened.push([index, itemId]),
     scheduleCart: () => undefined,
     resetBasket: reset,
+    pendingVoids: () => cooked,
   })
   const screen = createPosUI(client, {
     panels: () => [],
@@ -88,6 +90,8 @@ export function fakeTill(more: Partial<State> = {}) {
     basket,
     screen,
     notices,
+    /** What the kitchen got, and this basket no longer holds. */
+    cooked,
     opened,
     clock,
     reset,

@@ -13,7 +13,7 @@ import { createPosUI, type PosDeps } from '../../till/till-screen.ts'
 import type { Core } from '../core.ts'
 
 type SellingDeps = Reasons &
-  Pick<BasketDeps, 'resetBasket' | 'moneyHere' | 'checkout'> &
+  Pick<BasketDeps, 'resetBasket' | 'moneyHere' | 'pendingVoids' | 'checkout'> &
   Pick<AvailabilityDeps, 'askApproval' | 'editItem' | 'showStock'> &
   Pick<PosDeps, 'needsShift' | 'shiftGate'>
 

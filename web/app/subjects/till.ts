@@ -92,6 +92,7 @@ export function createTill(core: Core, hands: TillHands) {
     ...shifts,
     resetBasket,
     moneyHere: () => sum(inHand.ofOrder(client.page.basket).filter(hasCome), ({ attempt }) => attempt.amount),
+    pendingVoids: () => tickets.pendingVoids(),
     checkout,
     editItem: (id) =>
       id ? hands.act('edit-entity', { entity: 'items', id }) : hands.act('new-entity', { id: 'items' }),
