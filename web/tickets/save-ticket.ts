@@ -194,7 +194,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     if (page.basket.some(isValue)) throw new Error(t('ticket.valueIsPaidNow'))
     const closed = closedElsewhere()
     if (deps.needVoidReason(() => saveTicket(then))) return
-    const named = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName
+    const guest = findById(client.state.customers, page.customerId)?.name.slice(0, MAX_NAME) ?? ''
+    const named = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName || guest
     const body = html`${closed}${places()}${field('name', t('ticket.name'), named, 'text', {
       full: true,
       required: true,
