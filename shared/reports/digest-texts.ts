@@ -345,7 +345,7 @@ export const digestTexts = {
     id: 'Jangan lupa tutup bulan {month} (Dashboard › Pajak) sebelum pelaporan.',
     fr: 'Pensez à clôturer le mois {month} (Dashboard › Taxes) avant la déclaration.',
   },
-  'digest.approvals': { en: 'PIN approvals', id: 'Persetujuan PIN', fr: 'Approbations par PIN' },
+  'digest.approvals': { en: 'PIN approvals', id: 'Persetujuan', fr: 'Approbations' },
   'digest.approvalsRow': {
     en: { one: '{count} approval · {offline} offline', other: '{count} approvals · {offline} offline' },
     id: '{count} persetujuan · {offline} offline',

@@ -41,6 +41,7 @@ const PROBLEM_FIELD: Readonly<Record<PromotionProblem, string>> = {
 
 type PromotionsClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' | 'command' | 'roleId' | OpensSheets>
 
+const DATE = { day: 'numeric', month: 'short', year: 'numeric' } as const
 const dayName = (day: number): string => formatDate(SUNDAY + day * DAY_MS, { weekday: 'short' })
 
 export function createPromotionsUI(client: PromotionsClient) {
@@ -54,7 +55,8 @@ export function createPromotionsUI(client: PromotionsClient) {
             .map(dayName)
             .join(' ')
     const hours = startTime === endTime ? t('promo.allDay') : `${startTime}–${endTime}`
-    const season = startDate || endDate ? ` · ${startDate || '…'} → ${endDate || '…'}` : ''
+    const [from, to] = [startDate, endDate].map((day) => (day ? formatDate(day, DATE) : '…'))
+    const season = startDate || endDate ? ` · ${from === to ? from : `${from} – ${to}`}` : ''
     return `${daysText} · ${hours}${season}`
   }
 

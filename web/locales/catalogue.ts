@@ -24,7 +24,7 @@ export const catalogue = {
     id: '{count} varian',
     fr: { one: '{count} variante', other: '{count} variantes' },
   },
-  'catalog.noReference': { en: 'No reference', id: 'Tanpa referensi', fr: 'Sans référence' },
+  'catalog.noReference': { en: 'No reference', id: 'Tanpa kode', fr: 'Sans référence' },
   'catalog.onSale': { en: 'On sale', id: 'Dijual', fr: 'En vente' },
   'catalog.hidden': { en: 'Hidden', id: 'Disembunyikan', fr: 'Masqué' },
   'edit.saved': { en: '{label} saved.', id: '{label} disimpan.', fr: '{label} enregistré(e).' },

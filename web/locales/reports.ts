@@ -201,7 +201,7 @@ export const reports = {
   'reports.tab.cashOut': { en: 'Petty cash', id: 'Kas kecil', fr: 'Petite caisse' },
   'reports.tab.cashOutCategories': { en: 'By category', id: 'Per kategori', fr: 'Par catégorie' },
   'reports.tab.cashOutRows': { en: 'Cash outs', id: 'Kas keluar', fr: 'Sorties d’espèces' },
-  'reports.tab.approvals': { en: 'PIN approvals', id: 'Persetujuan PIN', fr: 'Approbations par PIN' },
+  'reports.tab.approvals': { en: 'PIN approvals', id: 'Persetujuan', fr: 'Approbations' },
   'reports.tab.orderTypes': { en: 'By order type', id: 'Per jenis pesanan', fr: 'Par type de commande' },
   'reports.tab.menus': { en: 'Set menus', id: 'Paket', fr: 'Formules' },
   'reports.tab.menuParts': { en: 'Components', id: 'Komponen', fr: 'Composants' },
@@ -525,7 +525,7 @@ export const reports = {
     id: '{count} kas keluar · {photos} dengan foto',
     fr: { one: '{count} sortie · {photos} avec photo', other: '{count} sorties · {photos} avec photo' },
   },
-  'reports.approvalsTotal': { en: 'PIN approvals', id: 'Persetujuan PIN', fr: 'Approbations par PIN' },
+  'reports.approvalsTotal': { en: 'PIN approvals', id: 'Persetujuan', fr: 'Approbations' },
   'reports.approvalsFoot': {
     en: 'offline: {offline} · self-approved: {self}',
     id: 'offline: {offline} · setuju sendiri: {self}',
@@ -848,7 +848,7 @@ export const reports = {
     id: 'Komplimen · {reason} ({count})',
     fr: 'Offert · {reason} ({count})',
   },
-  'zreport.approvalsSection': { en: 'PIN approvals', id: 'Persetujuan PIN', fr: 'Approbations par PIN' },
+  'zreport.approvalsSection': { en: 'PIN approvals', id: 'Persetujuan', fr: 'Approbations' },
   'zreport.approvalsCount': { en: 'Approvals', id: 'Persetujuan', fr: 'Approbations' },
   'zreport.approvalsOffline': { en: 'Approved offline', id: 'Disetujui offline', fr: 'Approuvées hors ligne' },
   'zreport.approvalsSelf': {

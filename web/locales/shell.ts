@@ -82,7 +82,7 @@ export const shell = {
   'nav.kitchen': { en: 'Kitchen', id: 'Dapur', fr: 'Cuisine' },
   'nav.short.kitchen': { en: 'Kitchen', id: 'Dapur', fr: 'Cuisine' },
   'nav.tickets': { en: 'Open tickets', id: 'Pesanan tersimpan', fr: 'Tickets ouverts' },
-  'nav.short.tickets': { en: 'Tickets', id: 'Tersimpan', fr: 'Tickets' },
+  'nav.short.tickets': { en: 'Tickets', id: 'Belum bayar', fr: 'Tickets' },
   'nav.sales': { en: 'Receipts & refunds', id: 'Struk & refund', fr: 'Reçus et remboursements' },
   'nav.short.sales': { en: 'Receipts', id: 'Struk', fr: 'Reçus' },
   'nav.tab.sales': { en: 'Receipts', id: 'Struk', fr: 'Reçus' },
