@@ -53,29 +53,28 @@ function openPage(active?: object) {
 
 test('a page takes the newer release where nobody works, and never under somebody’s hands', async () => {
   const { drawn, pin, reload, takesOver, update } = openPage()
-  /** A till draws its page after each sync. */
-  const pass = async (minutes: number, isAtRest: boolean) => {
-    for (let half = 0; half < 2 * minutes; half++) {
-      drawn(isAtRest)
-      await vi.advanceTimersByTimeAsync(30_000)
-    }
-  }
+  let isAtRest = true
+  const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * 60_000)
+  // Locked, it is drawn no more.
+  drawn(() => isAtRest)
   // The first worker comes once the network has brought the page.
-  await pass(1, true)
+  await pass(1)
   takesOver('old')
-  await pass(70, true)
+  await pass(70)
   expect([update.mock.calls.length, reload.mock.calls.length]).toEqual([3, 0])
 
+  drawn(false)
   takesOver('new')
-  await pass(5, false)
-  drawn(true)
-  await pass(5, false)
+  await pass(5)
+  isAtRest = false
+  drawn(() => isAtRest)
+  await pass(5)
+  isAtRest = true
   pin.value = '12'
-  await pass(1, true)
+  await pass(1)
   expect(reload).not.toHaveBeenCalled()
   pin.value = ''
-  drawn(true)
-  await vi.advanceTimersByTimeAsync(30_000)
+  await pass(1)
   expect(reload).toHaveBeenCalledOnce()
 })
 
@@ -85,7 +84,7 @@ test('a page that was reloaded past its worker takes the newer release too', asy
   registerWorker(() => undefined)
   await vi.advanceTimersByTimeAsync(1_000)
   takesOver('new')
-  drawn(true)
+  drawn(() => true)
   await vi.advanceTimersByTimeAsync(30_000)
   expect(reload).toHaveBeenCalledOnce()
 })

@@ -28,14 +28,14 @@ export function createOffline() {
   }
   workers?.addEventListener('controllerchange', noteOwn, { once: true })
   let lookedAt = 0
-  let leaving: ReturnType<typeof setTimeout> | undefined
+  let leaving: ReturnType<typeof setInterval> | undefined
 
   /** The newer page is there without a network too. Where none has come, this one stays. */
   function leave(): void {
-    leaving = undefined
     if (own && workers.controller && workers.controller !== own) {
-      const isTyping = [...document.querySelectorAll<Field>(FIELDS)].some(isTyped)
-      if (!isTyping) location.reload()
+      if ([...document.querySelectorAll<Field>(FIELDS)].some(isTyped)) return
+      clearInterval(leaving)
+      location.reload()
     } else if (Date.now() - lookedAt > LOOK_EVERY) {
       lookedAt = Date.now()
       workers
@@ -45,11 +45,14 @@ export function createOffline() {
     }
   }
 
-  /** After each drawing: a page at which nobody works, and that loses nothing, makes room for a newer one. */
-  function drawn(isAtRest: boolean): void {
-    if (isAtRest) leaving ??= setTimeout(leave, QUIET)
+  /**
+   * After each drawing: a page at which nobody works makes room for a newer one where it loses nothing. A till that is locked
+   * overnight is drawn no more, and looks by itself.
+   */
+  function drawn(isAtRest: false | (() => boolean)): void {
+    if (isAtRest) leaving ??= setInterval(() => isAtRest() && leave(), QUIET)
     else {
-      clearTimeout(leaving)
+      clearInterval(leaving)
       leaving = undefined
     }
   }
