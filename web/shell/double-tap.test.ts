@@ -38,7 +38,8 @@ function pageOf(first: string) {
     Object.defineProperty(click, 'timeStamp', { value: performance.now() })
     target?.dispatchEvent(click)
   }
-  const hear = (type: string) => page.dispatchEvent(new Event(type))
+  const hear = (type: string, isTrusted = true) =>
+    page.dispatchEvent(Object.defineProperty(new Event(type), 'isTrusted', { value: isTrusted }))
   return { show, taps, tap, hear }
 }
 
@@ -97,6 +98,9 @@ test.each([
 ])('%s once, and again when somebody asks for it again', (_name, markup) => {
   const { hear, tap, taps } = pageOf(markup)
   for (const after of [1_000, 150, 300, 300]) tap(after)
+  // The page was drawn anew, with what somebody had typed.
+  hear('input', false)
+  tap(100)
   expect(taps).toHaveLength(2)
   // What the form refused was put right.
   hear('input')

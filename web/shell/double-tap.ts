@@ -98,9 +98,9 @@ export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMo
     if (isUnread(event)) event.preventDefault()
   })
 
-  // Whoever has typed something since means the next tap.
-  page.addEventListener('input', () => {
-    since = Number.NEGATIVE_INFINITY
+  // Whoever has typed something since means the next tap. A page that is drawn anew types it again by itself.
+  page.addEventListener('input', ({ isTrusted }) => {
+    if (isTrusted) since = Number.NEGATIVE_INFINITY
   })
 
   page.addEventListener(
