@@ -44,7 +44,7 @@ export function createOrderMessages(client: Pick<Client, 'state' | 'toast'>, ope
     send(order, word('orders.wa.remind', { ...about(order), ...owed }))
   }
 
-  return { send, tellReady, remind }
+  return { send, tellReady, remind, reaches: (order: Engagement) => phoneOf(order) !== null }
 }
 
 export type OrderMessages = ReturnType<typeof createOrderMessages>

@@ -69,7 +69,8 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
   /** Goods leave at a till, which charges what is left. The office has none. */
   const atTill = () => client.canView('pos')
 
-  function nextSteps({ id, status }: Engagement, left: number): Content {
+  function nextSteps(order: Engagement, left: number): Content {
+    const { id, status } = order
     const hand = t('orders.pickup')
     if (status === 'to_make') {
       return html`${atTill() && ghost(hand, 'order-pickup', { id })}${primary(
@@ -77,6 +78,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
         'order-ready',
         id,
         {
+          ...(deps.messages.reaches(order) && { icon: 'whatsapp' }),
           attrs: { title: t('orders.markReadyHelp') },
         },
       )}`

@@ -163,6 +163,9 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const shop = [client.state, client.page.activeStore, getLanguage(), Math.floor(Date.parse(now) / MINUTE)]
     const rows = due(shop, () => openRows(now))
     const counts = countOf(rows)
+    // Whoever comes back sees orders, where there are any.
+    const isOpening = !deps.document.querySelector('.orders-page')
+    if (isOpening && !rows.some((row) => shows(row, filter))) filter = FILTERS.find((id) => counts[id]) ?? 'today'
     const isOffice = client.can('reports.view')
     const options = FILTERS.map((id) => ({ id: id as Filter, label: t(`orders.filter.${id}`), count: counts[id] }))
     const day = { id: 'day' as const, label: pickedDay, count: undefined }

@@ -13,6 +13,7 @@ import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { pickChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -100,7 +101,9 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     async function save(form: HTMLFormElement): Promise<void> {
       const kind = formChoice(form, 'kind', kinds) ?? 'order'
       const { note, ...when } = readWhen(form)
-      if (!when.dueAt && kind !== 'layaway') throw new Error(t('orders.dueRequired'))
+      if (!when.dueAt && kind !== 'layaway') {
+        throw new FieldRefused(formText(form, 'dueDate') ? 'dueTime' : 'dueDate', t('orders.dueRequired'))
+      }
       const paid = terms.payments(form)
       const amount = sum(paid, (row) => row.amount)
       const shift = client.currentShift()
