@@ -60,7 +60,11 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
       barcodeField(item),
       field('trackStock', t('item.trackStock'), tracked, 'checkbox'),
       field('lowStockThreshold', t('item.lowStock'), alertAt, 'number', count(alertAt)),
-      isNew && field('initialStock', t('item.initialStock'), 0, 'number', count(0, 'opening-stock')),
+      isNew &&
+        field('initialStock', t('item.initialStock'), 0, 'number', {
+          ...count(0, 'opening-stock'),
+          help: t('item.initialStockHelp'),
+        }),
     ]
   }
 
@@ -171,6 +175,10 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
       cell.step = String(countStep(checked))
     }
+    // What is weighed as customers bring it, such as laundry, would always be sold out.
+    const tracked = form?.querySelector<HTMLInputElement>('[name="trackStock"]')
+    const opening = form?.querySelector<HTMLInputElement>('[name="initialStock"]')
+    if (checked && tracked && opening && !Number(opening.value)) tracked.checked = false
   }
 
   return {

@@ -126,6 +126,11 @@ export const catalogue = {
   'item.trackStock': { en: 'Track stock', id: 'Pantau stok', fr: 'Suivre le stock' },
   'item.lowStock': { en: 'Low-stock alert', id: 'Batas stok menipis', fr: 'Alerte de stock bas' },
   'item.initialStock': { en: 'Opening stock', id: 'Stok awal', fr: 'Stock initial' },
+  'item.initialStockHelp': {
+    en: 'With 0 it shows as sold out. For a service, turn off “Track stock”.',
+    id: 'Dengan 0, produk tampil habis. Untuk jasa, matikan “Pantau stok”.',
+    fr: 'À 0, l’article s’affiche épuisé. Pour un service, désactivez « Suivre le stock ».',
+  },
   'item.stockReason': {
     en: 'Changed in the item editor',
     id: 'Diubah di formulir produk',
