@@ -41,6 +41,11 @@ export const reports = {
     id: 'Penjualan sebelum pajak dan layanan − HPP',
     fr: 'Ventes HT hors service − coût des articles',
   },
+  'dashboard.marginNoCost': {
+    en: 'No purchase price was entered',
+    id: 'Harga beli belum diisi',
+    fr: 'Aucun prix d’achat saisi',
+  },
   'dashboard.taxCollected': { en: 'Tax collected', id: 'Pajak terkumpul', fr: 'Taxes collectées' },
   'dashboard.refunded': { en: '{amount} refunded', id: 'Refund {amount}', fr: '{amount} remboursés' },
   'dashboard.vsWeek': { en: 'Today vs 7 days ago', id: 'Hari ini vs 7 hari lalu', fr: 'Aujourd’hui vs J-7' },

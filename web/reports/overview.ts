@@ -70,7 +70,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     const average = tile(averageLabel, value.averageTicket, t('dashboard.averageFoot'))
     return html`<div class="stats">
       ${tile(t('dashboard.netSales'), value.totalSales, t('dashboard.receipts', { count: value.transactions }))}${average}
-      ${tile(t('dashboard.margin'), value.margin, t('dashboard.marginFoot'))}
+      ${tile(t('dashboard.margin'), value.margin, t(value.netSales && !value.costTotal ? 'dashboard.marginNoCost' : 'dashboard.marginFoot'))}
       ${tile(t('dashboard.taxCollected'), value.tax, t('dashboard.refunded', { amount: money(value.refunds) }))}${counting}
     </div>`
   }
