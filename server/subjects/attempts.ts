@@ -156,7 +156,7 @@ export function createAttempts(shop: Shop) {
   /** Its table was paid, or closed, without this money. */
   const isTableClosed = (attempt: KeptAttempt) => isClosed(shop.state, attempt) && !allocatedTo(attempt)
 
-  const subjectOf = ({ saleId, ticketId }: AttemptStart) => saleId ?? ticketId
+  const subjectOf = ({ saleId, ticketId }: Pick<AttemptStart, 'saleId' | 'ticketId'>) => saleId ?? ticketId
 
   function assertNonePending({ knows, ...body }: AttemptStart): void {
     const isIts = (row: KeptAttempt) => isOpen(row.state) && row.saleId !== undefined && row.saleId === body.saleId
@@ -185,11 +185,14 @@ export function createAttempts(shop: Shop) {
   }
 
   /** A refund gives back no more than is left of its payment, to the card that it came from and by the shop that took it. */
-  function assertReturns({ refundOf = '', amount, methodId, storeId }: AttemptStart): void {
+  function assertReturns({ refundOf = '', amount, methodId, storeId, ...subject }: AttemptStart): void {
     const paid = paidAs(refundOf)
     if (paid.methodId !== methodId || ticketStore(paid) !== ticketStore({ storeId })) {
       refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'That payment was taken by another shop, or another way')
     }
+    // Its till may not have heard yet that this money pays for something: only a refund of that names it.
+    const used = subjectOf(subject) ? undefined : allocatedTo(paid)
+    if (used) refuse(409, 'PAYMENT_ALREADY_ALLOCATED', `This payment is already used by ${used}`)
     if (amount > paid.amount - returned(refundOf)) {
       refuse(409, 'REFUND_EXCEEDS_PAYMENT', 'The refund exceeds what is left of the payment')
     }

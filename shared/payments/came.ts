@@ -1,5 +1,7 @@
+import { firstNaming, rowById } from '../core/row-index.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { PaymentInput } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
 
 /** Money that came before its sale was made: `money-that-came.md` beside this file tells where it stands. */
 
@@ -13,6 +15,10 @@ export const moneyOf = ({ attemptId, moneyId }: Named): string | undefined => at
 export const moneyIn = ({ payments }: Pick<ReceiptRow, 'payments'>): readonly string[] => [
   ...new Set(payments.flatMap((row) => moneyOf(row) ?? [])),
 ]
+
+/** The share or the receipt that counts this money. */
+export const bookedIn = ({ ticketPayments, sales }: Pick<State, 'ticketPayments' | 'sales'>, id: string) =>
+  rowById(ticketPayments, id) ?? firstNaming(sales, moneyIn, id)
 
 /** No provider tells of it: a cashier saw it come, or typed its slip. Cash lies in a drawer, whatever was noted of it. */
 export const isOnWord = ({ type, attemptId, moneyId, verified, reference }: Told): boolean =>

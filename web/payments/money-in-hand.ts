@@ -1,8 +1,8 @@
 import { sum } from '../../shared/core/money.ts'
-import { firstNaming, rowById, rowsWith } from '../../shared/core/row-index.ts'
+import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
-import { moneyIn } from '../../shared/payments/came.ts'
+import { bookedIn } from '../../shared/payments/came.ts'
 import { billOf } from '../../shared/sale/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -84,7 +84,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
       const isSent = isRefused || client.envelope?.outbox.some(isNamed)
       return isSent || Boolean(rowById(ticketPayments, id) ?? rowById(sales, saleId))
     }
-    const by = rowById(ticketPayments, id) ?? firstNaming(sales, moneyIn, id)
+    const by = bookedIn(client.state, id)
     return by !== undefined && !(isRefused && by.deviceId === client.envelope?.deviceId)
   }
 

@@ -1,5 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { bookedIn } from '../../shared/payments/came.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { TableMoney, TableNews } from '../../shared/wire/table-money.ts'
 import type { Client } from '../app/client.ts'
@@ -52,7 +53,11 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     }
   }
 
-  const elsewhere = () => tables.filter((row) => row.tables.some((table) => table === orderAtHand(page)))
+  /** What was heard before its sale was made may be on a receipt by now. */
+  const elsewhere = () =>
+    tables.filter(
+      ({ id, tables: its }) => its.some((table) => table === orderAtHand(page)) && !bookedIn(client.state, id),
+    )
 
   // ---------- the payment that is open ----------
 

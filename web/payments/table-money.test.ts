@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { PaySession } from '../checkout/pay-session.ts'
+import { createTableMoney } from './table-money.ts'
+
+test('money that is on a receipt by now is not offered to the next guests of its table', async () => {
+  const sales: object[] = []
+  const heard = { id: 'pay-1', methodId: 'terminal', amount: 31_000, hasCome: true, tables: ['t1'] }
+  const client = {
+    envelope: {},
+    state: { sales, paymentMethods: [], settings: {} },
+    page: { currentTicket: 't1' },
+    networkDown: () => false,
+    money: String,
+    request: async () => ({ tables: [heard] }),
+  }
+  const session = { rows: [{ amount: 25_000, came: null }] } as unknown as PaySession
+  const { extra, follow } = createTableMoney(client as never, {
+    session: () => session,
+    paint: () => undefined,
+    own: () => [],
+    keepShare: async () => undefined,
+  })
+  await follow()
+  expect(String(extra.news?.(session))).toContain('pay-use-here')
+  client.state = { ...client.state, sales: [{ id: 's1', payments: [{ attemptId: 'pay-1' }] }] }
+  expect(String(extra.news?.(session))).not.toContain('pay-use-here')
+})
