@@ -95,6 +95,7 @@ export interface LoggedRefusal extends RefusalRow {
     came: Came[]
     shiftId?: string
     staffId?: string
+    ticketId?: string
     table?: string
     reference?: string
     like?: LikeSlip

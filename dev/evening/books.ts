@@ -108,12 +108,22 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     // Another guest of that sale may have had the same word.
     return sum(shares, whole) + Math.min(amount, sum(paid, whole))
   }
-  /** People compare the slip of a refused change with the receipts before they give anything back. */
+  const refusalOf = (refusalId: unknown) =>
+    tills.flatMap((till) => till().client.envelope?.rejected ?? []).find(({ id }) => id === refusalId)
+  /** As much of it as went back in cash, by the refusal of one of the tills that were shown it. */
+  function handedOut({ known, way }: Slip): number {
+    const back = server
+      .shop()
+      .state.cashMovements.filter(({ moneyId }) => known.includes(String(refusalOf(moneyId)?.command.data.id)))
+    const came = back.flatMap((row) => row.came ?? [])
+    return sum(came, ({ methodId, amount }) => (methodId === way ? amount : 0))
+  }
+  /** People compare the slip of a refused change with the receipts, and with what went back, before they hand out anything. */
   function isOnReceipt(refusalId: string, amount: number): boolean {
-    const refused = tills.flatMap((till) => till().client.envelope?.rejected ?? []).find(({ id }) => id === refusalId)
-    const [named = ''] = String(refused?.command.data.id ?? refusalId).split(':')
+    const [named = ''] = String(refusalOf(refusalId)?.command.data.id ?? refusalId).split(':')
     const slips = guests.slips.filter(({ known }) => known.includes(named))
-    return sum(slips, counted) + amount > sum(slips, (slip) => slip.amount) && slips.length > 0
+    const settled = sum(slips, (slip) => counted(slip) + handedOut(slip))
+    return settled + amount > sum(slips, (slip) => slip.amount) && slips.length > 0
   }
 
   // ---------- the end of the evening ----------

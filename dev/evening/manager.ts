@@ -51,10 +51,8 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     const isSlip = see(button('sync-money-cash')) !== undefined
     const isPaid = isSlip && house.isOnReceipt(id, amountAfter('Money taken:') - amountAfter('of which'))
     if (isPaid && (await tap(`${button('sync-money-resolve')}[data-how="repaid"]`))) continue
-    if (isSlip) {
-      // What had come in cash lies in the drawer, uncounted.
-      if (await paysOut(table, button('sync-money-cash'))) cashier.takesCash(table, -amountAfter('of which'))
-    } else if (await tap(`${button('sync-money-resolve')}[data-how="returned"]`)) {
+    if (isSlip) await paysOut(table, button('sync-money-cash'))
+    else if (await tap(`${button('sync-money-resolve')}[data-how="returned"]`)) {
       // What went back, and is on a receipt all the same, its guests hand over once more.
       cashier.takesCash(table, amountAfter('Money given back:') - amountAfter('Money taken:'))
     } else {

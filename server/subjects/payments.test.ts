@@ -109,6 +109,8 @@ test('money goes back by the shop that took it, and is told until a refund here 
   await take('paid-1234', 's1')
   expect(await push(coffee(own, { id: 's1', payments: paidBy('paid-1234') }))).toEqual([200])
   expect(await giveBack('back-0000', 'paid-1234', { storeId: 'beach' })).toBe('PAYMENT_ATTEMPT_MISMATCH')
+  // A till that hadn't heard of the receipt asks for the money alone.
+  expect(await giveBack('back-0000', 'paid-1234')).toBe('PAYMENT_ALREADY_ALLOCATED')
   expect(await giveBack('back-1234', 'paid-1234', { saleId: 's1' })).toBe(200)
   expect(await giveBack('back-5678', 'back-1234')).toBe('PAYMENT_NOT_CONFIRMED')
   expect(await told()).toEqual([['REFUND_WITHOUT_RECEIPT', 'back-1234']])
@@ -211,4 +213,17 @@ test('money that one till was refused goes back once, at whichever till its gues
   await push(command('ticket.pay', { ...slip, amount: 15_000 }, { ...own, id: `${third.id}-rest` }))
   clock.now += 60_000
   expect(await read()).toMatchObject({ exceptions: [{ attempt: { amount: 10_000 } }, { attempt: { amount: 15_000 } }] })
+
+  // Its guest had shown the slip there too: whoever gives one of them back looks at both.
+  const [, { grant: there }] = await other('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-2' })
+  const again = command(
+    'ticket.pay',
+    { ...slip, reference: 'BCA' },
+    { actor: 'ana', grant: String(there), deviceId: 'till-2' },
+  )
+  await other('POST /api/commands', { commands: [again] })
+  clock.now += 60_000
+  const like = { here: '481516', there: 'BCA' }
+  expect(await read()).toMatchObject({ exceptions: [{ like }, { like }] })
+  expect(await read(till)).toMatchObject({ exceptions: [{ like: { here: 'BCA', there: '481516' } }] })
 })

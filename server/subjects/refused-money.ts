@@ -2,7 +2,7 @@ import { present } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { PaymentException } from '../../shared/payments/rows.ts'
+import type { LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { withCash } from '../../shared/wire/money-facts.ts'
 import { restId } from '../../shared/wire/refusal-row.ts'
@@ -52,8 +52,20 @@ export function createRefusedMoney(shop: Shop) {
     shop.now() - Date.parse(row.rejectedAt) > FOLLOWED_MS &&
     !asItStands(row).settled
 
-  function entryOf({ commandId: id, type, code, storeId, at, cash, money }: LoggedRefusal): PaymentException {
-    const { came: atBank = [], staffId, shiftId, table, reference, like } = money ?? {}
+  /** A guest may have shown one slip at two tills, and a third had closed their table: it goes back once. */
+  function likeOf({ deviceId, money }: LoggedRefusal): LikeSlip | undefined {
+    if (!money?.ticketId || money.like) return money?.like
+    const isLike = (row: LoggedRefusal) =>
+      row.deviceId !== deviceId &&
+      row.money?.ticketId === money.ticketId &&
+      row.money?.came.some(({ methodId }) => money.came.some((came) => came.methodId === methodId))
+    const other = [...shop.refusals.values()].find((row) => isLike(row) && !shop.accepted.has(row.commandId))
+    return other && present({ here: money.reference, there: other.money?.reference })
+  }
+
+  function entryOf(row: LoggedRefusal): PaymentException {
+    const { commandId: id, type, code, storeId, at, cash, money } = row
+    const { came: atBank = [], staffId, shiftId, table, reference } = money ?? {}
     const [first] = atBank
     const came = withCash(shop.state, atBank, Number(cash))
     return {
@@ -66,7 +78,7 @@ export function createRefusedMoney(shop: Shop) {
       storeId,
       at,
       atCounter: true,
-      ...present({ shiftId, table, like, by: findById(shop.state.staff, staffId)?.name }),
+      ...present({ shiftId, table, like: likeOf(row), by: findById(shop.state.staff, staffId)?.name }),
     }
   }
 

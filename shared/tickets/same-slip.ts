@@ -42,7 +42,7 @@ function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {
   return [...shares, ...paid]
 }
 
-const slipsOf = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): Slip[] =>
+export const slipsOf = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): Slip[] =>
   type === 'ticket.pay' ? [data as Slip] : ((data.payments ?? []) as Slip[])
 
 /** Of its table, what came in the same way as a slip of this command: it may be that slip, typed in another way. */
