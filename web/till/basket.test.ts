@@ -58,6 +58,10 @@ test('what is set aside for an order can be sold, and the line says so, except w
   expect(aside()).toBe(0)
   till.tap('cake')
   expect([quantities(till), aside()]).toEqual([[['cake', 5]], 1])
+  const [order] = till.client.state.engagements ?? []
+  const more = reservations.map((row) => ({ ...row, quantity: 9 }))
+  till.client.state = { ...till.client.state, engagements: [{ ...order, reservations: more }] as never }
+  expect(aside()).toBe(5)
   Object.assign(till.page.basket[0] as object, { pickupEngagementId: 'order-1' })
   expect(aside()).toBe(0)
 })

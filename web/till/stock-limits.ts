@@ -87,14 +87,14 @@ export function createStockLimits(
 
   const stockMinus = (line: BasketLine): boolean => negativeStock() && stockLeft(line.itemId, line.variantId) < 0
 
-  /** How many in the basket are set aside for others. They can still be sold: whoever sells them should know. */
-  function fromOrders({ itemId, variantId }: BasketLine): number {
+  /** How many of a line are set aside for others. They can still be sold: whoever sells them should know. */
+  function fromOrders({ itemId, variantId, quantity }: BasketLine): number {
     const item = rowById(client.state.items, itemId)
     if (!item || client.page.ordering) return 0
     const own = pickedUp(client.page)
     const engagements = (client.state.engagements ?? []).filter(({ id }) => id !== own)
     const kept = reservedQuantity({ engagements }, itemId, storeId(), pooledAt(item, storeId()) ? null : variantId)
-    return roundQuantity(Math.max(0, kept - Math.max(0, stockLeft(itemId, variantId))))
+    return roundQuantity(Math.min(quantity, Math.max(0, kept - Math.max(0, stockLeft(itemId, variantId)))))
   }
 
   /** The variants on sale, and the one a line already has. */
