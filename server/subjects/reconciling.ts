@@ -52,7 +52,8 @@ export function createReconciling(shop: Shop) {
       (row): row is TicketPart =>
         row.kind === 'payment' && row.ticketId === data.ticketId && row.methodId === owed.methodId,
     )
-    const like = again && present({ here: share?.reference, there: again.reference, number })
+    const shareId = share && share.amount + (share.tip ?? 0) === owed.amount && share.id
+    const like = again && present({ here: share?.reference, there: again.reference, number, shareId })
     left.raise('SETTLED_OTHERWISE', { id: `${sale.id}:owed`, storeId, shiftId, ...owed, like })
   }
 

@@ -77,6 +77,8 @@ export interface LikeSlip {
   there?: string
   /** Of the receipt on which the other one stands. */
   number?: string
+  /** The share that counts this one, where its table was closed without it. */
+  shareId?: string
 }
 
 /** Money that came or went without a receipt, and that waits for somebody to say where it belongs. */

@@ -136,6 +136,28 @@ describe('a share given back', () => {
     expect(shifts.map((shift) => shiftMethodExpected(state, shift, 'qris'))).toEqual([0, 0])
   })
 
+  it('is expected once where its slip is on the receipt of a till that had not heard of it', () => {
+    const day = openShift('day')
+    const came = { methodId: 'qris', verified: true }
+    const share = pay(15_000, { id: 'p1', shiftId: 'day', ...came })
+    const sale = {
+      id: 's1',
+      ticketId: 't1',
+      lines,
+      shiftId: 'day',
+      expectedPaid: 0,
+      payments: [{ amount: 30_000, ...came }],
+    }
+    const closed = run({ ...table(10_000), shifts: [day] }, share, command('sale.complete', sale))
+    const struckOut = command('ticket.unseePayment', { paymentId: 'p1', reason: 'The same slip' })
+    const expected = [closed, run(closed, struckOut)].map((state) => shiftMethodExpected(state, day, 'qris'))
+    expect(expected).toEqual([45_000, 30_000])
+    const counted = command('sale.complete', { ...sale, expectedPaid: 15_000, payments: [{ amount: 15_000, ...came }] })
+    expect(refusal(() => run({ ...table(10_000), shifts: [day] }, share, counted, struckOut))).toContain(
+      'TICKET_CLOSED',
+    )
+  })
+
   it('leaves out what others paid since, and never its money', () => {
     const two = { lineShares: [{ lineId: 'l1', quantity: 2 }], asSeen: true }
     const both = run(table(10_000), pay(15_000, two), pay(10_000, two), pay(5_000, two))

@@ -29,6 +29,7 @@ import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
+import { isLeftOver } from './same-slip.ts'
 import { wasSaved } from './ticket-guards.ts'
 import { pricedTicket, ticketTotal } from './ticket-record.ts'
 import { partShares } from './ticket-shares.ts'
@@ -226,7 +227,7 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
   return append(state, { ...row, ...partTip(state, data, method, { ticket, total, ...taken }), ...taken })
 }
 
-function returnedPart(state: State, value: unknown): TicketPart {
+function returnedPart(state: State, value: unknown, isLeft = (_part: TicketPart) => false): TicketPart {
   const id = assertId(value, 'data.paymentId')
   const rows = state.ticketPayments ?? []
   const part = rows.find((row): row is TicketPart => row.id === id && row.kind === 'payment')
@@ -235,7 +236,7 @@ function returnedPart(state: State, value: unknown): TicketPart {
     fail('PAYMENT_ALREADY_REFUNDED', `part "${id}" was already given back`)
   }
   const ticket = billOf(state, part.ticketId)
-  if (!ticket || !ticketParts(state, ticket.id).includes(part)) {
+  if (!(ticket && ticketParts(state, ticket.id).includes(part)) && !isLeft(part)) {
     fail('TICKET_CLOSED', `Ticket "${part.ticketId}" is closed: refund its receipt instead`)
   }
   return part
@@ -263,10 +264,13 @@ export interface PartReturn {
 
 export type PartUndoing = Pick<PartReturn, 'paymentId' | 'reason' | 'shiftId' | 'storeId'>
 
-/** `ticket.unseePayment`: a cashier had ticked money that never came, or was another table's: nothing goes back for it. */
+/**
+ * `ticket.unseePayment`: a cashier had ticked money that never came, was another table's, or is on its receipt by the same slip:
+ * nothing goes back for it.
+ */
 export function unseeTicketPayment(state: State, command: Command<PartUndoing>): TicketPartRefund {
   const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
-  const part = returnedPart(state, data.paymentId)
+  const part = returnedPart(state, data.paymentId, (share) => isLeftOver(state, share))
   if (!isOnWord(part)) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
   // The slips of that shift lack it, whoever finds out.
   const isUncounted = isDrawerOpen(state, part, command.at)

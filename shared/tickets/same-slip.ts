@@ -6,6 +6,7 @@ import type { PaymentInput } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { paidElsewhere, receiptsOf } from './paid-anyway.ts'
+import type { TicketPart } from './rows.ts'
 
 /** A guest shows their slip again where the first till has no battery left: the money of one slip may be told of twice. */
 
@@ -40,6 +41,13 @@ function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {
       }),
   )
   return [...shares, ...paid]
+}
+
+/** A till that had not heard of this share has closed its table without it. */
+export function isLeftOver(state: State, { id, ticketId, at }: TicketPart): boolean {
+  const receipts = [...receiptsOf(state, ticketId, Date.parse(at) - TILL_IS_BACK)]
+  const isCounted = receipts.some(({ payments }) => payments.some((row) => row.ticketPaymentId === id))
+  return receipts.length > 0 && !isCounted && !billOf(state, ticketId)
 }
 
 export const slipsOf = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): Slip[] =>

@@ -1,4 +1,6 @@
+import { rowById } from '../../shared/core/row-index.ts'
 import type { KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
+import { isDrawerOpen } from '../../shared/sale/shift.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { givesBack } from '../app/gives-back.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
@@ -52,7 +54,10 @@ const SENT_BACK: readonly string[] = [
 const isSentBack = ({ code, attemptId, atCounter }: PaymentException): boolean =>
   SENT_BACK.includes(code) && attemptId !== undefined && !atCounter
 
-type LeftClient = Pick<Client, 'money' | 'can' | 'role' | 'showError' | 'errorText' | 'toast' | 'sync'>
+type LeftClient = Pick<
+  Client,
+  'money' | 'can' | 'role' | 'showError' | 'errorText' | 'toast' | 'sync' | 'command' | 'state' | 'now'
+>
 
 export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   const { status, document } = deps
@@ -166,6 +171,11 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
         if (!chosen) throw new Error(t('form.required', { field: t('payStatus.resolution') }))
         const note = neededText(form, 'note', 'plugin.psp.noteRequired')
         await status.resolve(exception.id, chosen, note)
+        const share = chosen === 'allocated' && rowById(client.state.ticketPayments, exception.like?.shareId)
+        // One slip was typed at two tills: its shift expects it once.
+        if (share && isDrawerOpen(client.state, share, client.now())) {
+          await client.command('ticket.unseePayment', { paymentId: share.id, reason: note })
+        }
         draw()
       },
     })
