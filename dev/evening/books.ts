@@ -73,8 +73,16 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     return guests.spent(party) - (receipts().get(guests.partyOf(party)) ?? 0)
   }
 
-  /** Where a list names no table: of those who may have paid it, whoever is most above their receipts. */
+  const refusalOf = (refusalId: unknown) =>
+    tills.flatMap((till) => till().client.envelope?.rejected ?? []).find(({ id }) => id === refusalId)
+
+  /**
+   * Where a list names no table: whoever shows the slip of that refusal, or, of those who may have paid it, who is most above
+   * their receipts.
+   */
   function ownerOf(amount: number, id?: string): string {
+    const refused = refusalOf(id)
+    if (refused) return tableOf(refused.command.data as unknown as Named)
     return guests.whoPaid(amount, id).sort((one, other) => owed(other) - owed(one))[0] ?? '?'
   }
 
@@ -108,8 +116,6 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     // Another guest of that sale may have had the same word.
     return sum(shares, whole) + Math.min(amount, sum(paid, whole))
   }
-  const refusalOf = (refusalId: unknown) =>
-    tills.flatMap((till) => till().client.envelope?.rejected ?? []).find(({ id }) => id === refusalId)
   /** As much of it as went back in cash, by the refusal of one of the tills that were shown it. */
   function handedOut({ known, way }: Slip): number {
     const back = server
