@@ -203,9 +203,13 @@ export function createPaying(house: House, cashier: Cashier) {
       sum(rows, (row) => (row.isThere || row.way === 'cash' ? 0 : row.amount + (row.isActive ? tipped() : 0))),
     ]
     const takesShare = isShare && see('[data-action="pay-part"]') !== undefined
+    const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0))
     const cash = takesShare
-      ? sum(madeOf(rows, amount('#pay-share') - there), (row) => (row.way === 'cash' ? row.amount : 0))
-      : asked() - others
+      ? cashOf(madeOf(rows, amount('#pay-share') - there))
+      : // A code or a terminal has the button's place already: the cash of the others goes with it.
+        see('#qris-screen, .pay-screen')
+        ? cashOf(rows.filter(({ isThere }) => !isThere))
+        : asked() - others
     says(
       `${takesShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(CONFIRM)}`}: ${JSON.stringify(rows)}`,
     )
