@@ -129,7 +129,8 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     const [named = ''] = String(refusalOf(refusalId)?.command.data.id ?? refusalId).split(':')
     const slips = guests.slips.filter(({ known }) => known.includes(named))
     const settled = sum(slips, (slip) => counted(slip) + handedOut(slip))
-    return settled + amount > sum(slips, (slip) => slip.amount) && slips.length > 0
+    // What a guest showed at one till alone is no other slip.
+    return slips.some(({ times }) => times > 1) && settled + amount > sum(slips, (slip) => slip.amount)
   }
 
   // ---------- the end of the evening ----------
