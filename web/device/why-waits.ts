@@ -44,12 +44,15 @@ export function createWhyWaits(
   now: string,
   isLate: (id: string) => boolean = () => false,
 ): WhyWaits {
-  const early = behindLost(envelope, now)
-  const behind = behindMoney(envelope, isLate)
+  // Each goes through the whole queue: whoever asks about a refusal needs neither.
+  let early: ReadonlySet<string> | undefined
+  let behind: ReadonlySet<string> | undefined
   return ({ id }) => {
     const refused = findById(envelope.rejected, id)
     if (refused) return whyRefusedWaits(envelope, refused, now)
+    early ??= behindLost(envelope, now)
     if (early.has(id)) return 'lost'
+    behind ??= behindMoney(envelope, isLate)
     return behind.has(id) ? 'money' : null
   }
 }

@@ -152,7 +152,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** What waits until others have brought something to the server must not get there before that by another till. */
   const nextOf = (envelope: Envelope, missed: readonly ClientCommand[] = []) => {
     const whyWaits = whyWaitsIn(envelope)
-    const early = envelope.outbox.filter((command) => whyWaits(command) === 'lost')
+    // Asked for each command that is handed over, and seldom is anything lost.
+    const early = envelope.putBack ? envelope.outbox.filter((command) => whyWaits(command) === 'lost') : []
     return nextToHand(envelope, [...handed, ...early.map(({ id }) => id)], missed)
   }
 
