@@ -9,11 +9,13 @@ export interface Layer {
 /** Its way back. The keyboard and the phone's own button press it too. */
 export const BACK = { 'data-back': true }
 
+/** What is at hand there. A sheet under a question is hidden from everybody, and comes after it. */
+const topOf = (place: Element) => [...place.children].findLast((one) => !one.hasAttribute('aria-hidden'))
+
 /** `gone` is told once it has left the screen, by whatever way. */
 export function openLayer(page: Document, markup: Markup, gone?: () => void): Layer {
   const place = page.getElementById('modal-root') as HTMLElement
-  const below = place.lastElementChild
-  below?.setAttribute('inert', '')
+  topOf(place)?.setAttribute('inert', '')
   place.insertAdjacentHTML('beforeend', markup.text)
   const root = place.lastElementChild as HTMLElement
   root.addEventListener('keydown', (event) => {
@@ -24,7 +26,8 @@ export function openLayer(page: Document, markup: Markup, gone?: () => void): La
   const watcher = new MutationObserver(() => {
     if (root.isConnected) return
     watcher.disconnect()
-    below?.removeAttribute('inert')
+    // The next one may lie there already: what it covers stays shut.
+    topOf(place)?.removeAttribute('inert')
     gone?.()
   })
   watcher.observe(place, { childList: true })
