@@ -13,7 +13,10 @@ import type { TillPage } from './till.ts'
 
 /** What the books say of the money of an evening, beside what its guests have paid. */
 
-type Named = Pick<SalePayload, 'ticketId'> & { paymentId?: unknown; lines?: ReadonlyArray<{ id?: unknown }> }
+type Named = Pick<SalePayload, 'ticketId'> & {
+  paymentId?: unknown
+  lines?: ReadonlyArray<{ id?: unknown }>
+}
 
 export interface Fault {
   kind: string
@@ -33,15 +36,19 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
   /** By the id of an order, and of its dishes: they may outlive it. */
   const tables = new Map<string, string>()
   function tableOf({ ticketId, paymentId, lines = [] }: Named): string {
-    const share = server.shop().state.ticketPayments?.find(({ id }) => id === paymentId)
-    const ids = [ticketId, share?.ticketId, ...lines.map(({ id }) => id)]
+    const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...lines.map(({ id }) => id)]
     return ids.flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
   }
-
-  function partyOf(saleId: string): string {
-    const made = server.journal.rows.find((row) => row.kind === 'command' && row.command.data.id === saleId)
-    return made?.kind === 'command' ? guests.partyOf(tableOf(made.command.data as unknown as Named)) : '?'
+  /** What a till sent for a receipt or a share: the shop has taken it, refused it, or yet to hear of it. */
+  function sentFor(id: unknown): Named | undefined {
+    const taken = server.journal.rows.flatMap((row) => (row.kind === 'command' ? row.command : []))
+    const others = tills.flatMap((till) => {
+      const { outbox = [], rejected = [] } = till().client.envelope ?? {}
+      return [...outbox, ...rejected.map(({ command }) => command)]
+    })
+    return [...taken, ...others].find(({ data }) => data.id === id)?.data as Named | undefined
   }
+  const partyOf = (id: string): string => guests.partyOf(tableOf(sentFor(id) ?? {}))
 
   /** Of each party, receipts less what was refunded. */
   function ofParties(value: (row: ReceiptRow) => number): Map<string, number> {

@@ -93,7 +93,7 @@ export async function settleList(house: House, cashier: Cashier, { paysOut }: Pa
     const amount = row?.attempt?.amount ?? 0
     const table = row?.table ?? house.ownerOf(amount, row?.attemptId)
     const button = (name: string) => `[data-pay-list="${name}"][data-id="${id}"]`
-    if (way === 'pay-out' && row?.like && house.isOnReceipt(row.attemptId ?? id, amount)) {
+    if (way === 'pay-out' && row?.like && house.isOnReceipt(row.like.shareId ?? row.attemptId ?? id, amount)) {
       // A cashier leaves it to the manager.
       if (!(await tap(button('resolve')))) return
       await tap('[data-pay-resolution="allocated"]')

@@ -1,5 +1,6 @@
 import type { Transaction } from '../../server/provider.ts'
 import { sum } from '../../shared/core/money.ts'
+import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Cashier } from './cashier.ts'
@@ -35,8 +36,8 @@ function madeOf(rows: readonly Row[], total: number): readonly Row[] {
   return []
 }
 
-/** Receipts and shares of this till for which cash came into its drawer. */
-function cashTaken({ page }: Cashier): number {
+/** Receipts and shares of this till for which its drawer opened, by their ids: also where the shop has refused them since. */
+function paidInCash({ page }: Cashier): Set<string> {
   const { state, envelope } = page().client
   const own = <T extends { deviceId?: string | null }>(rows: readonly T[] = []) =>
     rows.filter(({ deviceId }) => deviceId === envelope?.deviceId)
@@ -44,13 +45,29 @@ function cashTaken({ page }: Cashier): number {
   const sales = own(state.sales).filter(
     (sale) => sale.type === 'SALE' && sale.payments.some((row) => row.type === 'cash' && !row.ticketPaymentId),
   )
-  return shares.length + sales.length
+  const refused = (envelope?.rejected ?? [])
+    .map(({ command }) => command.data as Partial<SalePayload & PaymentInput>)
+    .filter(({ payments = [], methodId }) => [methodId, ...payments.map((row) => row.methodId)].includes('cash'))
+  return new Set([...shares, ...sales, ...refused].map(({ id }) => String(id)))
 }
 
 export function createPaying(house: House, cashier: Cashier) {
   const { clock, guests, ask } = house
   const { see, tap, type, read, amount, says } = cashier
   const isOpen = () => see(SHEET) !== undefined
+
+  /** By table, cash that its guests hold ready, and what this till had booked before. */
+  const ready = new Map<string, { cash: number; before: ReadonlySet<string> }>()
+  /** It goes into the drawer with the payments beside it: a terminal may answer long after its cashier has left the sheet. */
+  function takesReady(): void {
+    const booked = paidInCash(cashier)
+    for (const [table, { cash, before }] of ready) {
+      const party = guests.partyOf(table)
+      if (![...booked].some((id) => !before.has(id) && house.partyOf(id) === party)) continue
+      ready.delete(table)
+      cashier.takesCash(table, cash)
+    }
+  }
 
   /** What the payment at hand brings for the staff, also while a code lies over it. */
   const tipped = (): number => {
@@ -213,7 +230,7 @@ export function createPaying(house: House, cashier: Cashier) {
     says(
       `${takesShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(CONFIRM)}`}: ${JSON.stringify(rows)}`,
     )
-    const before = cashTaken(cashier)
+    if (cash > 0) ready.set(table, { cash, before: paidInCash(cashier) })
     if (!see('#qris-screen')) await cashier.confirm(takesShare ? '[data-action="pay-part"]' : CONFIRM)
     for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
       if (see('#qris-screen')) await scans(table, draw, slip)
@@ -221,7 +238,7 @@ export function createPaying(house: House, cashier: Cashier) {
     }
     // The drawer opened: also where the till died over it, its guest pays.
     await cashier.awake()
-    if (cash > 0 && cashTaken(cashier) > before) cashier.takesCash(table, cash)
+    takesReady()
     for (const slip of guests.slipsOf(table)) slip.isTaken ||= house.isBooked(slip, cashier.page().client.state)
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
   }
@@ -252,6 +269,7 @@ export function createPaying(house: House, cashier: Cashier) {
   }
   /** What holds money of its guests can't be put aside: they pay it. */
   async function finish(draw: Dice, isLast = false): Promise<void> {
+    takesReady()
     await cashier.clear()
     if (cashier.basket().length) await settles(house.tableOf({ lines: cashier.basket() }), draw, isLast)
   }
