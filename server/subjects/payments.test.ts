@@ -173,7 +173,9 @@ test('money that one till was refused goes back once, at whichever till its gues
   await owner('POST /api/commands', {
     commands: [
       order('ticket.save', { id: 't1', name: 'Table 1', lines: table.lines }),
-      order('sale.complete', { ...table, payments: [{ methodId: 'cash', amount: 25_000 }] }),
+      order('ticket.save', { id: 't2', name: 'Table 2', lines: [{ id: 'l2', itemId: 'coffee', quantity: 1 }] }),
+      order('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' }),
+      order('sale.complete', { ...table, payments: [{ methodId: 'cash', amount: 50_000 }] }),
       order('shift.open', { id: 'day', staffId: 'owner' }),
     ],
   })
@@ -214,11 +216,11 @@ test('money that one till was refused goes back once, at whichever till its gues
   clock.now += 60_000
   expect(await read()).toMatchObject({ exceptions: [{ attempt: { amount: 10_000 } }, { attempt: { amount: 15_000 } }] })
 
-  // Its guest had shown the slip there too: whoever gives one of them back looks at both.
+  // Its guest had shown the slip there too, for the table that had joined: whoever gives one of them back looks at both.
   const [, { grant: there }] = await other('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-2' })
   const again = command(
     'ticket.pay',
-    { ...slip, reference: 'BCA' },
+    { ...slip, ticketId: 't2', reference: 'BCA' },
     { actor: 'ana', grant: String(there), deviceId: 'till-2' },
   )
   await other('POST /api/commands', { commands: [again] })

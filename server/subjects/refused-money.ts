@@ -4,6 +4,7 @@ import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { closingsOf } from '../../shared/tickets/paid-anyway.ts'
 import { withCash } from '../../shared/wire/money-facts.ts'
 import { restId } from '../../shared/wire/refusal-row.ts'
 import { refuse } from '../call.ts'
@@ -15,6 +16,8 @@ import { createLeftMoney } from './left-money.ts'
 
 /** Within seconds its till sends most of it again by itself: others needn't hear of that. */
 const FOLLOWED_MS = 10_000
+/** A till that was off may come back the next day. */
+const TILL_IS_BACK = 36 * 60 * 60_000
 
 export function createRefusedMoney(shop: Shop) {
   const left = createLeftMoney(shop)
@@ -53,11 +56,14 @@ export function createRefusedMoney(shop: Shop) {
     !asItStands(row).settled
 
   /** A guest may have shown one slip at two tills, and a third had closed their table: it goes back once. */
-  function likeOf({ deviceId, money }: LoggedRefusal): LikeSlip | undefined {
+  function likeOf({ deviceId, at, money }: LoggedRefusal): LikeSlip | undefined {
     if (!money?.ticketId || money.like) return money?.like
+    // Of tables that had joined, one till may know only its own.
+    const closed = [...closingsOf(shop.state, money.ticketId, Date.parse(at) - TILL_IS_BACK)]
+    const tables = [money.ticketId, ...closed.flatMap((each) => each.tables)]
     const isLike = (row: LoggedRefusal) =>
       row.deviceId !== deviceId &&
-      row.money?.ticketId === money.ticketId &&
+      tables.includes(String(row.money?.ticketId)) &&
       row.money?.came.some(({ methodId }) => money.came.some((came) => came.methodId === methodId))
     const other = [...shop.refusals.values()].find((row) => isLike(row) && !shop.accepted.has(row.commandId))
     return other && present({ here: money.reference, there: other.money?.reference })

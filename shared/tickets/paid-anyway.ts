@@ -45,13 +45,20 @@ function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: reado
 
 const isSale = (row: State['sales'][number] | undefined): row is SaleRow => row?.type === 'SALE'
 
-/** The receipts that closed a table, the latest first. */
-export function* receiptsOf({ audit, sales }: State, ticketId: unknown, since: number): Generator<SaleRow> {
+/** What closed a table, the latest first, with all that had joined it. */
+export function* closingsOf({ audit }: Pick<State, 'audit'>, ticketId: unknown, since: number) {
   const isRecent = (row: AuditRow) => Date.parse(row.at) > since
   for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
     const { refId, data: told } = audit[place] as AuditRow
-    if (!(told?.tables as string[] | undefined)?.includes(String(ticketId))) continue
-    const sale = rowById(sales, refId)
+    const tables = (told?.tables ?? []) as string[]
+    if (tables.includes(String(ticketId))) yield { refId, tables }
+  }
+}
+
+/** The receipts that closed a table, the latest first. */
+export function* receiptsOf(state: State, ticketId: unknown, since: number): Generator<SaleRow> {
+  for (const { refId } of closingsOf(state, ticketId, since)) {
+    const sale = rowById(state.sales, refId)
     if (isSale(sale)) yield sale
   }
 }
