@@ -7,7 +7,8 @@ import type { PlainObject } from '../../shared/core/validate.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { isDecided } from '../../web/device/envelope.ts'
+import { cameBy } from '../../shared/wire/money-facts.ts'
+import { isDecided, type RejectedRow } from '../../web/device/envelope.ts'
 import type { Guests, Slip } from './guests.ts'
 import type { TillPage } from './till.ts'
 
@@ -80,8 +81,8 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     return guests.spent(party) - (receipts().get(guests.partyOf(party)) ?? 0)
   }
 
-  const refusalOf = (refusalId: unknown) =>
-    tills.flatMap((till) => till().client.envelope?.rejected ?? []).find(({ id }) => id === refusalId)
+  const refusals = () => tills.flatMap((till) => till().client.envelope?.rejected ?? [])
+  const refusalOf = (refusalId: unknown) => refusals().find(({ id }) => id === refusalId)
 
   /**
    * Where a list names no table: whoever shows the slip of that refusal, or, of those who may have paid it, who is most above
@@ -95,20 +96,23 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
 
   // ---------- slips that cashiers typed ----------
 
-  const isIn = ({ known }: Slip, kept: unknown): boolean => {
+  const foundIn = ({ known }: Slip, kept: unknown): string | undefined => {
     const text = JSON.stringify(kept)
-    return known.some((id) => text.includes(id))
+    return known.find((id) => text.includes(id))
   }
-  const isBooked = (slip: Slip, { sales, ticketPayments }: Pick<State, 'sales' | 'ticketPayments'>): boolean =>
-    isIn(slip, [sales, ticketPayments])
+  /** The payment or the sale that counts it there. */
+  const bookedAs = (slip: Slip, { sales, ticketPayments }: Pick<State, 'sales' | 'ticketPayments'>) =>
+    foundIn(slip, [sales, ticketPayments])
   /** Booked, refused or still on its payment page, as far as that till has heard. */
   function knows({ isAlive, client, kept }: TillPage, slip: Slip): boolean {
     if (!isAlive || !client.envelope) return false
-    return isBooked(slip, client.state) || isIn(slip, [client.envelope.rejected, kept()])
+    return (
+      foundIn(slip, [client.state.sales, client.state.ticketPayments, client.envelope.rejected, kept()]) !== undefined
+    )
   }
   /** Somebody can still find it: of what only a broken till knew, its guest tells. */
   const isKnown = (slip: Slip): boolean =>
-    isBooked(slip, server.shop().state) || tills.some((till) => knows(till(), slip))
+    bookedAs(slip, server.shop().state) !== undefined || tills.some((till) => knows(till(), slip))
 
   /** As much of it as shares and receipts count. */
   function counted({ known, way, word, amount }: Slip): number {
@@ -135,9 +139,15 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
   function isOnReceipt(refusalId: string, amount: number): boolean {
     const [named = ''] = String(refusalOf(refusalId)?.command.data.id ?? refusalId).split(':')
     const slips = guests.slips.filter(({ known }) => known.includes(named))
-    const settled = sum(slips, (slip) => counted(slip) + handedOut(slip))
     // What a guest showed at one till alone is no other slip.
-    return slips.some(({ times }) => times > 1) && settled + amount > sum(slips, (slip) => slip.amount)
+    if (!slips.some(({ times }) => times > 1)) return false
+    const settled = sum(slips, (slip) => counted(slip) + handedOut(slip))
+    // Another till was refused more of it: that goes back, and this is in it.
+    const isLarger = (row: RejectedRow) =>
+      !isDecided(row) &&
+      slips.some(({ known }) => known.includes(String(row.command.data.id))) &&
+      sum(cameBy(server.shop().state, row.command), (came) => came.amount) > amount
+    return settled + amount > sum(slips, (slip) => slip.amount) || refusals().some(isLarger)
   }
 
   // ---------- the end of the evening ----------
@@ -190,5 +200,5 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     ]
   }
 
-  return { tables, tableOf, partyOf, owed, ownerOf, isBooked, knows, isKnown, isOnReceipt, differences }
+  return { tables, tableOf, partyOf, owed, ownerOf, bookedAs, knows, isKnown, isOnReceipt, differences }
 }

@@ -28,8 +28,8 @@ export interface Slip {
   told: number
   /** A cashier looks at it now: nobody else sees it. */
   isAtHand: boolean
-  /** Its guest has read that it paid. */
-  isTaken: boolean
+  /** The payment or the sale of which its guest has read that it paid. */
+  takenAs?: string | undefined
 }
 
 export function createGuests(note: (text: string) => void, met: Set<string>) {
@@ -52,7 +52,7 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
   }
   function paysBy(shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'word'>, shiftId?: string): Slip {
     pay(shown.table, shown.way, shown.amount, shiftId)
-    const slip = { ...shown, known: [], times: 1, told: 0, isAtHand: true, isTaken: false }
+    const slip: Slip = { ...shown, known: [], times: 1, told: 0, isAtHand: true }
     slips.push(slip)
     return slip
   }

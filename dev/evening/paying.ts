@@ -96,7 +96,7 @@ export function createPaying(house: House, cashier: Cashier) {
   /** What its guests have paid, and this till knows nothing of. */
   const unseen = (table: string): Slip[] => {
     const page = cashier.page()
-    return guests.slipsOf(table).filter((slip) => !slip.isAtHand && !slip.isTaken && !house.knows(page, slip))
+    return guests.slipsOf(table).filter((slip) => !slip.isAtHand && !slip.takenAs && !house.knows(page, slip))
   }
 
   /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
@@ -142,7 +142,11 @@ export function createPaying(house: House, cashier: Cashier) {
 
   /** A share that a guest had paid goes back. */
   async function returnsShare(table: string): Promise<void> {
-    if (!(await tap('[data-action="ticket-part-refund"]'))) return
+    const button = '[data-action="ticket-part-refund"]'
+    const [share = ''] = (see(button)?.dataset.id ?? '').split(':')
+    // Whoever has read at another till that the same slip paid there wants nothing back here.
+    if (guests.slips.some(({ known, takenAs = share }) => known.includes(share) && takenAs !== share)) return
+    if (!(await tap(button))) return
     const back = read('#modal-root .refund-back')
     const given = () => cashier.page().client.state.ticketPayments?.filter(({ kind }) => kind === 'refund').length ?? 0
     const before = given()
@@ -239,7 +243,7 @@ export function createPaying(house: House, cashier: Cashier) {
     // The drawer opened: also where the till died over it, its guest pays.
     await cashier.awake()
     takesReady()
-    for (const slip of guests.slipsOf(table)) slip.isTaken ||= house.isBooked(slip, cashier.page().client.state)
+    for (const slip of guests.slipsOf(table)) slip.takenAs ??= house.bookedAs(slip, cashier.page().client.state)
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
   }
 
