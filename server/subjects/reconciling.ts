@@ -41,20 +41,22 @@ export function createReconciling(shop: Shop) {
     }
   }
 
-  /** Guests have paid too much between them: it is theirs until somebody hands it out. */
+  /** Guests have paid too much between them: each share is its guest's until somebody hands it out. */
   function sharesOwed({ id, data }: ClientCommand): void {
     const sale = rowById(shop.state.sales, data.id ?? id)
-    if (sale?.type !== 'SALE' || !sale.sharesOwed) return
-    const { storeId, shiftId, number, payments, sharesOwed: owed } = sale
-    // Its till had not heard of that share: the guest may have shown the same slip there.
-    const again = payments.find((row) => !row.ticketPaymentId && row.type !== 'cash' && row.methodId === owed.methodId)
-    const share = shop.state.ticketPayments?.find(
-      (row): row is TicketPart =>
-        row.kind === 'payment' && row.ticketId === data.ticketId && row.methodId === owed.methodId,
-    )
-    const shareId = share && share.amount + (share.tip ?? 0) === owed.amount && share.id
-    const like = again && present({ here: share?.reference, there: again.reference, number, shareId })
-    left.raise('SETTLED_OTHERWISE', { id: `${sale.id}:owed`, storeId, shiftId, ...owed, like })
+    if (sale?.type !== 'SALE') return
+    const { storeId, shiftId, number, payments, sharesOwed = [] } = sale
+    for (const { shareId, ...owed } of sharesOwed) {
+      const share = rowById(shop.state.ticketPayments, shareId) as TicketPart
+      // Its till had not heard of that share: the guest may have shown the same slip there.
+      const again = payments.find(
+        (row) => !row.ticketPaymentId && row.type !== 'cash' && row.methodId === owed.methodId,
+      )
+      const isWhole = share.amount + (share.tip ?? 0) === owed.amount
+      const slips = again && { here: share.reference, there: again.reference, number }
+      const like = slips && present({ ...slips, shareId: isWhole && shareId })
+      left.raise('SETTLED_OTHERWISE', { id: `${shareId}:owed`, storeId, shiftId, ...owed, like })
+    }
   }
 
   /** Two tills may hand out the same. */

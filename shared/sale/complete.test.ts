@@ -105,14 +105,16 @@ describe('completing a sale', () => {
     expect(here?.map(({ kind, amount }) => (kind === 'refund' ? -amount : amount))).toEqual(moved)
     expect(moved.reduce((all, amount) => all + amount, lastSale(after).sharesBack ?? 0)).toBe(0)
     // Whoever hands it out writes it down.
-    expect(lastSale(after).sharesOwed?.amount).toBe(owed)
+    expect(lastSale(after).sharesOwed?.[0]?.amount).toBe(owed)
     const inCash = { ticketId: 't1', payments: cash(25_000), expectedPaid: 0 }
     expect(refusal(() => run(start, sell(inCash)))).toContain('TICKET_REVISION_CONFLICT')
-    // A till without its network could not know, and its guests are gone.
-    expect(lastSale(run(start, sell({ ...inCash, offlineAt: NOON }))).sharesOwed).toEqual({
-      amount: 10_000,
-      methodId: 'card',
-    })
+    // A till without its network could not know, and its guests are gone: each is owed their own.
+    const more = part('p2', 8_000, { methodId: 'qris', name: 'QRIS', type: 'qris' })
+    const both = { ...start, ticketPayments: [...ticketPayments, more] }
+    expect(lastSale(run(both, sell({ ...inCash, offlineAt: NOON }))).sharesOwed).toEqual([
+      { shareId: 'p2', amount: 8_000, methodId: 'qris' },
+      { shareId: 'p1', amount: 10_000, methodId: 'card' },
+    ])
   })
 
   it('needs no payment when nothing is due', () => {

@@ -120,7 +120,7 @@ export function completeSale(
     ...(settlement.surcharge && { surcharge: settlement.surcharge }),
     ...(settlement.rounding && { rounding: settlement.rounding }),
     ...(settlement.back.amount && { sharesBack: settlement.back.amount }),
-    ...(settlement.back.owed && { sharesOwed: settlement.back.owed }),
+    ...(settlement.back.owed.length > 0 && { sharesOwed: settlement.back.owed }),
     ...ofDrawer(shift, command),
     ...traceOf(command),
     ...(data.offlineAt && { offlineAt: data.offlineAt }),

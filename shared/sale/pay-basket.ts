@@ -117,7 +117,7 @@ export function payBasket(
   const back = sharesBack(state, data, paid, valueDue(basket, redeemed), saleId, trail)
   const parts = back.kept
   const held = amountOf(parts)
-  if (expected != null && !back.amount && !back.owed && expected !== held) {
+  if (expected != null && !back.amount && !back.owed.length && expected !== held) {
     fail('TICKET_REVISION_CONFLICT', `Ticket "${data.ticketId}" holds ${held} already paid, not ${expected}`)
   }
   const goodsOwed = basket.total - amountOf(redeemed)

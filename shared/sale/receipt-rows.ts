@@ -21,8 +21,9 @@ interface ReceiptTrail extends DrawerTrace {
   staffName?: string
 }
 
-/** What guests of a table had paid too much at other tills: their own until somebody hands it out. */
-export interface SharesOwed {
+/** What a guest of a table had paid too much at another till: their own until somebody hands it out. */
+export interface ShareOwed {
+  shareId: string
   amount: number
   methodId: string
   /** What the table was called. */
@@ -38,7 +39,7 @@ export interface SaleRow extends PricedBasket, ReceiptTrail {
   change: number
   /** Shares of its table that went back in cash: another payment had come for them. */
   sharesBack?: number
-  sharesOwed?: SharesOwed
+  sharesOwed?: ShareOwed[]
   offlineAt?: string
   /** Who took the order, where somebody else was at the till. */
   servedBy?: string

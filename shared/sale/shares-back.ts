@@ -4,6 +4,7 @@ import { allowKeys, assertArray, assertMoney, isPlainObject, optionalText } from
 import type { State } from '../state/model.ts'
 import type { TicketPart, TicketPartRefund } from '../tickets/rows.ts'
 import { billOf } from './held-parts.ts'
+import type { ShareOwed } from './receipt-rows.ts'
 import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
 
 /**
@@ -98,12 +99,12 @@ export function sharesBack(
   // Whoever makes the sale had read of it, and hands it out.
   const amount = sum(rows, ({ amount, tip = 0 }) => amount + tip)
   // What its till had not heard of lies where its guests had paid it, until somebody hands it out.
-  const unsaid = takeOff(Math.max(unheard, over(held)) - said)
-  const [first] = unsaid
-  if (!first) return { amount, kept, rows }
-  const table = billOf(state, first.part.ticketId)?.name
-  const theirs = sum(unsaid, ({ part, less, isWhole }) => less + (isWhole ? (part.tip ?? 0) : 0))
-  return { amount, owed: { amount: theirs, methodId: first.part.methodId, ...(table && { table }) }, kept, rows }
+  const owed = takeOff(Math.max(unheard, over(held)) - said).map(({ part, less, isWhole }): ShareOwed => {
+    const { id: shareId, ticketId, methodId, tip = 0 } = part
+    const table = billOf(state, ticketId)?.name
+    return { shareId, amount: less + (isWhole ? tip : 0), methodId, ...(table && { table }) }
+  })
+  return { amount, owed, kept, rows }
 }
 
 export type SharesBack = ReturnType<typeof sharesBack>
