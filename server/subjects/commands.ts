@@ -4,6 +4,7 @@ import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
+import { isShownAgain } from '../../shared/tickets/same-slip.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { salePrefix } from '../../shared/wire/receipt-prefix.ts'
@@ -58,6 +59,13 @@ function assertShopOpen({ state, now }: Shop, { type, data, at }: ClientCommand)
   }
 }
 
+/** Its guest showed the slip at two tills, and the other one has told of it first: the table is paid once. */
+function assertNewSlip({ state }: Shop, command: ClientCommand): void {
+  if (command.type === 'ticket.pay' && isShownAgain(state, command)) {
+    refuse(409, 'PAYMENT_ALREADY_ALLOCATED', 'Another till has booked this slip')
+  }
+}
+
 function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal {
   // A disk that fails says nothing about the command: the device sends it again.
   if (isFileFault(error)) throw error
@@ -82,6 +90,7 @@ function taken(shop: Shop, command: ClientCommand, principal: Principal, isFact:
     createPaidByProvider(shop).assertConfirmed(command)
     createReconciling(shop).assertOwed(command)
     createRefusedMoney(shop).assertOwed(command)
+    assertNewSlip(shop, command)
     assertRefundAdmissible(shop.state, command)
     assertArchiveMonthOpen(shop, command)
     keep = shop.tried(command)

@@ -159,6 +159,11 @@ test('a payment pays one share, and its sale also after somebody said that it ha
   const payments = [{ methodId: 'terminal', amount: 25_000, attemptId: 'attempt-2' }]
   expect(await push(coffee(own, { id: 's2', payments }))).toEqual([200])
   expect(await told()).toEqual([])
+
+  // Its guest showed a slip at two tills, and the other one has told of it first.
+  const slip = { ticketId: 't1', methodId: 'edc-bca', amount: 25_000, reference: '481516' }
+  await owner('POST /api/commands', { commands: [command('ticket.pay', slip, { deviceId: 'till-2' })] })
+  expect(await push(command('ticket.pay', slip, own))).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
 })
 
 test('money that one till was refused goes back once, at whichever till its guest stands', async () => {

@@ -65,20 +65,24 @@ export function slipLike(state: State, command: Paying): (LikeSlip & { at: strin
 
 /** Some cashiers type the same word, or 000000, for every card: only a long number proves that two slips are one. */
 const isSame = (one: Slip, other: Slip): boolean =>
-  /(?!(\d)\1+$)\d{6}/.test(one.reference ?? '') &&
-  one.reference === other.reference &&
-  one.methodId === other.methodId &&
-  one.amount === other.amount
+  /(?!(\d)\1+$)\d{6}/.test(one.reference ?? '') && one.reference === other.reference && one.methodId === other.methodId
+
+/** Two guests of one till have each held their own card to it. */
+const bookedElsewhere = (state: State, command: Paying): BookedSlip[] =>
+  paidBeside(state, command).filter(({ deviceId }) => deviceId !== command.deviceId)
+
+/** Whether another till has booked a slip of this payment, perhaps with another sum: the table owed less there. */
+export const isShownAgain = (state: State, command: Paying): boolean =>
+  bookedElsewhere(state, command).some((row) => slipsOf(command).some((slip) => isSame(row, slip)))
 
 /** Whether each slip of a refused payment is on the books of its table all the same: then nothing is left to settle. */
 export function isBookedElsewhere(state: State, command: Paying): boolean {
   const slips = slipsOf(command)
   if (!slips.some(({ reference }) => reference) || (command.type !== 'ticket.pay' && !paidElsewhere(state, command)))
     return false
-  // Two guests of one till have each held their own card to it.
-  const booked = paidBeside(state, command).filter(({ deviceId }) => deviceId !== command.deviceId)
+  const booked = bookedElsewhere(state, command)
   return slips.every((slip) => {
-    const place = booked.findIndex((row) => isSame(row, slip))
+    const place = booked.findIndex((row) => isSame(row, slip) && row.amount === slip.amount)
     return place >= 0 && booked.splice(place, 1).length > 0
   })
 }

@@ -3,7 +3,7 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow, rowsWith } from '../core/row-index.ts'
 import { findById, idText, isPlainObject, linesWithout, objectsIn, roundQuantity } from '../core/validate.ts'
-import { settledWith } from '../sale/held-parts.ts'
+import { billOf, settledWith } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import { discountKind } from '../schemas/discount-kinds.ts'
@@ -209,9 +209,9 @@ function noteTakenOff(state: State, sale: SaleRow, command: Command, off: Basket
 }
 
 /** The tables whose dishes a sale may hold. A till that took one off without its network finds the receipt by them. */
-export function tablesPaid({ tickets }: State, { type, data }: Command): { tables: string[] } | null {
+export function tablesPaid(state: State, { type, data }: Command): { tables: string[] } | null {
   if (type !== 'sale.complete' || typeof data.ticketId !== 'string') return null
-  const ticket = findById(tickets, data.ticketId)
+  const ticket = billOf(state, data.ticketId)
   return { tables: ticket ? ancestors([ticket]) : [data.ticketId] }
 }
 

@@ -221,6 +221,16 @@ test('a table gets what it owes, and what came above its bill stands in the list
   expect(money.open()).toEqual([])
 })
 
+test('what came for a table that others closed pays nothing of its guests’ next order', async () => {
+  const { money, page, open, pays, does, shares, listed } = till()
+  Object.assign(page, { currentTicket: 't1' })
+  money.seen(pays('qris'), open)
+  does(command('ticket.save', { id: 't1-2', name: 'Table 1', lines: LINES }))
+  page.basket = []
+  await money.leave()
+  expect([shares(), listed()]).toEqual([[], [['TICKET_CLOSED', 'money-1', 25_000]]])
+})
+
 test('a locked till leaves its order, and nobody takes a slip whose number is being typed', async () => {
   const { money, open, pays, does, shares, typing } = till()
   money.seen(pays('qris'), open)

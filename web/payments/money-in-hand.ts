@@ -233,11 +233,13 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
         const { body, sheet } = entry
         const { tickets, engagements } = client.state
         const isAtHand = !atOnce && isSameOrder(sheet.basket, client.page.basket)
-        const table =
-          billOf(client.state, body.ticketId) ?? tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
+        // An order that was put aside since is known by its dishes. Those of a paid table may stand on the next order of its guests.
+        const table = body.ticketId
+          ? billOf(client.state, body.ticketId)
+          : tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
         const ticketId = table?.id ?? body.ticketId
         if (!ticketId || findById(engagements, ticketId)) continue
-        // Put aside since: once others have closed it, its dishes tell no more whose money this is.
+        // Once others have closed it, its dishes tell no more whose money this is.
         if (ticketId !== body.ticketId) store().put(entry.attempt.id, { body: { ...body, ticketId } })
         const share = shareOf(entry, ticketId)
         if (!share || (table && isAtHand && !wasOff.has(share.id))) continue
