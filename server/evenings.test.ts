@@ -51,7 +51,7 @@ async function evening(seed: number) {
     const store = createAttemptStore(storage)
     return {
       store,
-      status: createPaymentStatus({ request, store, auth: () => ({}), onChange() {}, onNews() {}, onSettled() {} }),
+      status: createPaymentStatus({ request, store, auth: () => ({}), onChange() {}, onNews() {}, onRefusals() {} }),
     }
   }
   let till = startTill()

@@ -5,6 +5,7 @@ import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
+import { words } from './hand.ts'
 import type { House } from './house.ts'
 
 /** Guests pay the table at hand, each in their own way, while whatever may happen happens. */
@@ -140,6 +141,22 @@ export function createPaying(house: House, cashier: Cashier) {
     return isOut
   }
 
+  /** Where the sheet says that another till has booked a slip since, people look at both: one slip counts once. */
+  async function comparesSlips(table: string): Promise<void> {
+    const { client, document } = cashier.page()
+    if (!guests.slipsOf(table).some((slip) => slip.times > 1 && house.bookedAs(slip, client.state))) return
+    const alike = [...document.querySelectorAll<HTMLElement>('#payment-rows .payment-row')].find((row) =>
+      words(row).includes('Another till has booked a slip'),
+    )
+    if (!alike) return
+    says(`compares slips: ${words(alike)}`)
+    house.met.add('compared')
+    await type(`[data-row="${alike.dataset.row}"] [data-edc]`, '')
+    if (!(await tap(`[data-row="${alike.dataset.row}"] [data-action="qris-show"]`))) return
+    await tap('#qris-screen [name="qrisVerified"]')
+    await tap('#qris-screen [data-action="qris-confirm"]')
+  }
+
   /** A share that a guest had paid goes back. */
   async function returnsShare(table: string): Promise<void> {
     const button = '[data-action="ticket-part-refund"]'
@@ -259,6 +276,7 @@ export function createPaying(house: House, cashier: Cashier) {
     for (let turn = 0; turn < (isLast ? 6 : 3) && isOpen(); turn++) {
       // What came at a till that has died since pays here.
       if (await tap('[data-action="pay-use-here"]')) house.met.add('used elsewhere')
+      await comparesSlips(table)
       await givesBack(table)
       if (!isLast && draw.chance(0.5)) await returnsShare(table)
       if (isOpen()) await pays(table, draw, isLast)

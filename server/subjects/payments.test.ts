@@ -232,5 +232,6 @@ test('money that one till was refused goes back once, at whichever till its gues
   clock.now += 60_000
   const like = { here: '481516', there: 'BCA' }
   expect(await read()).toMatchObject({ exceptions: [{ like }, { like }] })
-  expect(await read(till)).toMatchObject({ exceptions: [{ like: { here: 'BCA', there: '481516' } }] })
+  const alike = [{ id: third.id, like }, {}]
+  expect(await read(till)).toMatchObject({ exceptions: [{ like: { here: 'BCA', there: '481516' } }], alike })
 })

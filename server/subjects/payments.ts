@@ -62,10 +62,11 @@ export function paymentRoutes(shop: Shop): Routes {
   /** An account settles what concerns the shops whose books it reads. */
   function exceptions(call: Call) {
     const { deviceId } = call.principal
-    const settled = refused.settledFor(deviceId)
+    const [settled, alike] = [refused.settledFor(deviceId), refused.alikeFor(deviceId)]
     return {
       exceptions: [...reconciling.waiting(), ...refused.waiting(deviceId)].filter(ownShops(call)),
       ...(settled.length && { settled }),
+      ...(alike.length && { alike }),
     }
   }
 

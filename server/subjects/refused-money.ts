@@ -101,6 +101,13 @@ export function createRefusedMoney(shop: Shop) {
       return how ? { id, how } : []
     })
 
+  /** Its own till knows what is booked, but not what others were refused. */
+  const alikeFor = (deviceId?: string) =>
+    [...shop.refusals.values()].flatMap((row) => {
+      const like = row.deviceId === deviceId && !row.money?.like && isOpen(row) && likeOf(row)
+      return like ? { id: row.commandId, like } : []
+    })
+
   /** From now on it is an entry like those of providers, with who settled it and why. */
   function resolve(id: string, ...said: [resolution: string, by: string, note: string]): boolean {
     const entry = waiting().find((row) => row.id === id)
@@ -122,5 +129,5 @@ export function createRefusedMoney(shop: Shop) {
     }
   }
 
-  return { all, waiting, settledFor, resolve, assertOwed }
+  return { all, waiting, settledFor, alikeFor, resolve, assertOwed }
 }

@@ -364,6 +364,11 @@ export const payments = {
     id: 'Cocokkan slipnya dulu sebelum mengembalikan uang: {there} {where}, {here} di sini.',
     fr: 'Comparez les bordereaux avant de rendre quoi que ce soit : {there} {where}, {here} ici.',
   },
+  'slips.bookedSince': {
+    en: 'Another till has booked a slip for this table since: {there}. If it is this one, delete its number here, or untick it.',
+    id: 'Kasir lain sudah mencatat slip untuk meja ini: {there}. Jika itu slip ini, hapus nomornya di sini, atau hapus centangnya.',
+    fr: 'Une autre caisse a enregistré un bordereau pour cette table depuis : {there}. Si c’est celui-ci, effacez son numéro ici, ou décochez-le.',
+  },
   'slips.areOne': {
     en: 'If they are one, tap “Taken again”.',
     id: 'Kalau slipnya sama, ketuk “Diterima lagi”.',

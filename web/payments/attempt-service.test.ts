@@ -17,7 +17,7 @@ test('money that a provider refused to return is asked for anew, and never twice
     auth: () => ({}),
     onChange() {},
     onNews() {},
-    onSettled() {},
+    onRefusals() {},
   })
   const sendBack = () => status.sendBack({ id: 'p', methodId: 'qris', amount: 25_000 })
   await expect(sendBack()).rejects.toThrow()
@@ -48,7 +48,7 @@ test('a terminal that was asked in an outage asks nobody for money once the orde
     auth: () => ({}),
     onChange() {},
     onNews() {},
-    onSettled() {},
+    onRefusals() {},
   })
   for (const id of ['lost', 'arrived']) await status.start({ id, methodId: 'terminal', amount: 25_000, saleId: 's' })
   expect(status.unclear()).toHaveLength(2)

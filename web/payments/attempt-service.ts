@@ -1,5 +1,5 @@
 import { isAllocated, nextActions } from '../../shared/payments/attempts.ts'
-import type { AttemptStart, PaymentException } from '../../shared/payments/rows.ts'
+import type { AttemptStart, LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
 import { createAttemptRequests, type PayAnswer, type RequestDeps } from '../device/attempt-requests.ts'
 import type { MoneyResolution } from '../device/envelope.ts'
 import { APPROVAL_CODES, RESIGN_CODES } from '../device/refused/sign-again.ts'
@@ -14,13 +14,14 @@ export interface PaymentStatusDeps extends RequestDeps {
   onChange(): void
   /** Money was left while this till was at work. */
   onNews(left: readonly PaymentException[]): void
-  /** Others said what became of money that the shop had refused here. */
-  onSettled(refusals: readonly Settled[]): void
+  /** Others know more of money that the shop had refused here. */
+  onRefusals(news: RefusalNews): void
 }
 
-interface Settled {
-  id: string
-  how: MoneyResolution['how']
+/** What the shop knows of refused money of this till. */
+export interface RefusalNews {
+  settled?: ReadonlyArray<{ id: string; how: MoneyResolution['how'] }>
+  alike?: ReadonlyArray<{ id: string; like: LikeSlip }>
 }
 
 /** A refusal that only its own till can mend: by a PIN, or out of its drawer. */
@@ -34,7 +35,7 @@ const PATH = '/api/payments/attempts'
 const ENDED: readonly string[] = ['failed', 'cancelled', 'expired']
 
 export function createPaymentStatus(deps: PaymentStatusDeps) {
-  const { request, store, auth, onChange, onNews, onSettled } = deps
+  const { request, store, auth, onChange, onNews, onRefusals } = deps
   const requests = createAttemptRequests(deps, { path: PATH, cancelBy: 'POST' })
   let told: readonly PaymentException[] = []
   let exceptions: readonly PaymentException[] = []
@@ -48,13 +49,13 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     const before = attentionCount()
     try {
       const answer = await request('GET', '/api/payments/exceptions')
-      const { exceptions: rows = [], settled = [] } = answer as { exceptions?: PaymentException[]; settled?: Settled[] }
+      const { exceptions: rows = [], ...news } = answer as { exceptions?: PaymentException[] } & RefusalNews
       told = rows
       exceptions = told.filter((row) => !isOfItsTill(row))
-      if (settled.length) onSettled(settled)
-      const news = exceptions.filter(({ id }) => known && !known.has(id))
+      onRefusals(news)
+      const added = exceptions.filter(({ id }) => known && !known.has(id))
       known = new Set([...(known ?? []), ...exceptions.map(({ id }) => id)])
-      if (news.length) onNews(news)
+      if (added.length) onNews(added)
     } catch {
       // What was known last is still to be looked at.
     }

@@ -4,7 +4,7 @@ import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory } from '../app/page-memory.ts'
-import { addRow, isThere, type PayExtra, type PaySession, savedSheet } from '../checkout/pay-session.ts'
+import { addRow, isThere, type PayExtra, type PayRow, type PaySession, savedSheet } from '../checkout/pay-session.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createAttemptStore } from '../device/store/attempt-store.ts'
 import { createMoneyInHand } from './money-in-hand.ts'
@@ -272,8 +272,9 @@ test.each([
   page.basket = []
   const back = anew()
   await back.start()
-  // Its table isn't paid twice with it; once that is closed, people compare the slips.
+  // Its table isn't paid twice with it: people compare the slips, on its payment page and once it is closed.
   expect([shares().length, back.open().length]).toEqual([1, left[0]])
+  expect(back.likeOf(open.rows[0] as PayRow)?.there).toBe(left[0] ? there : undefined)
   does({
     ...command('sale.complete', {
       id: 's',

@@ -3,6 +3,7 @@ import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
 import { bookedIn } from '../../shared/payments/came.ts'
+import type { LikeSlip } from '../../shared/payments/rows.ts'
 import { billOf } from '../../shared/sale/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -197,9 +198,18 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     return { id: share.id, type: 'ticket.pay', data: share, at: client.now(), deviceId }
   }
 
-  /** Its guest may have shown the slip at another till while this one was off: no table is paid twice with it. */
-  const mayBeBooked = ({ sheet }: InHand, share: Share): boolean =>
-    wasOff.has(share.id) && (slipLike(client.state, paying(share))?.at ?? '') > sheet.pricedAt
+  /** What another till booked while this one was off: its guest may have shown the slip there, and no table is paid twice with it. */
+  function bookedSince({ sheet }: InHand, share: Share): LikeSlip | null {
+    const like = wasOff.has(share.id) ? slipLike(client.state, paying(share)) : null
+    return like && like.at > sheet.pricedAt ? like : null
+  }
+
+  /** The same for a payment of the table at hand. */
+  function likeOf({ came }: PayRow): LikeSlip | null {
+    const entry = came && wasOff.has(came.id) ? open().find(({ attempt }) => attempt.id === came.id) : undefined
+    const share = entry?.body.ticketId && shareOf(entry, entry.body.ticketId)
+    return entry && share ? bookedSince(entry, share) : null
+  }
 
   /** The table gets what it owes. All else is its guest's, and the list of refusals names it until somebody has dealt with it. */
   async function pay(entry: InHand, share: Share, open: Ticket | undefined): Promise<void> {
@@ -244,7 +254,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
         const share = shareOf(entry, ticketId)
         if (!share || (table && isAtHand && !wasOff.has(share.id))) continue
         if (isSeen(entry) && isBookedElsewhere(client.state, paying(share))) store().forget(share.id)
-        else if (!table || !(isAtHand || mayBeBooked(entry, share))) {
+        else if (!table || !(isAtHand || bookedSince(entry, share))) {
           // Looked at again after the next sync.
           await pay(entry, share, table).catch(() => undefined)
         }
@@ -298,7 +308,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     void leave()
   }
 
-  return { open, ofOrder, isSold, backOf, seen, wentBack, rowsOf, start, leave, afterSync }
+  return { open, ofOrder, isSold, backOf, likeOf, seen, wentBack, rowsOf, start, leave, afterSync }
 }
 
 export type MoneyInHand = ReturnType<typeof createMoneyInHand>

@@ -32,6 +32,7 @@ import { staffName } from '../ui/staff-name.ts'
 import { notice, tag } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 import { hasCome, type InHand, isSeen, type MoneyInHand } from './money-in-hand.ts'
+import { bookedText } from './slip-words.ts'
 
 /** Payments whose money a provider takes: the sale is made once it says that the money came, and on nobody else's word. */
 
@@ -252,9 +253,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
       const isOver = isThere(row) && payFigures(session).over > 0
       const isProven = rowAttempt(row) && tag(seen, 'green')
-      return isOver
-        ? html`<div class="pay-proof wrap">${isProven}${moreThanDue(row, session)}</div>`
-        : html`${isProven}`
+      const like = inHand.likeOf(row)
+      const proof = html`${isProven}${like && notice(bookedText(like), 'warn')}`
+      return isOver ? html`<div class="pay-proof wrap">${proof}${moreThanDue(row, session)}</div>` : proof
     },
     missing: (row) => (isGoingBack(row) ? t('payBack.unsure') : null),
     headline(session) {

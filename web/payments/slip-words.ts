@@ -1,7 +1,7 @@
 import type { LikeSlip } from '../../shared/payments/rows.ts'
-import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { slipLike } from '../../shared/tickets/same-slip.ts'
+import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 
 /** Another slip of the same table may be this one: nobody hands out its money before they have looked at both. */
@@ -11,8 +11,15 @@ export function slipsText({ here, there, number }: LikeSlip): string {
   return t('slips.compare', { where, there: other, here: one })
 }
 
+/** Beside a payment that is about to count. */
+export const bookedText = ({ there }: LikeSlip): string =>
+  t('slips.bookedSince', { there: there || t('slips.noNumber') })
+
+/** What may be the slip of a refused payment: booked, or refused to another till. */
+export const likeOf = (state: State, { command, like }: RejectedRow) => slipLike(state, command) ?? like
+
 /** The same in the list of refusals, where somebody can say that they are one. */
-export function compareText(state: State, command: ClientCommand): string {
-  const like = slipLike(state, command)
+export function compareText(state: State, row: RejectedRow): string {
+  const like = likeOf(state, row)
   return like ? `${slipsText(like)} ${t('slips.areOne')}` : ''
 }

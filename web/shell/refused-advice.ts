@@ -106,7 +106,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     const { command, part } = row
     const told = (about: 'shareLeft' | 'paidElsewhere' | 'collectAt' | 'collectNowhere', facts = {}) => {
       const isOpen = moneyTaken(row)?.resolved === false
-      const money = isOpen && (compareText(state, command) || t(`syncStatus.${about}.money`))
+      const money = isOpen && (compareText(state, row) || t(`syncStatus.${about}.money`))
       return [t(`syncStatus.${about}`, facts), money].filter(Boolean).join(' ')
     }
     if (part) return told('shareLeft')
@@ -148,6 +148,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
           : t('syncStatus.countedTwice', { here, before: money(before) }),
       )
     }
+    if (code === 'PAYMENT_ALREADY_ALLOCATED') return told(compareText(state, row))
     if (code === 'TABLE_OCCUPIED') return told(t('syncStatus.twoBills'))
     const isOff = OFF_CODES.includes(code) && ORDERS.includes(type)
     if (isOff || code === 'KITCHEN_ITEM_UNAVAILABLE') return told(t('syncStatus.switchedOff'))
