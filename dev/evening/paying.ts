@@ -1,6 +1,5 @@
 import type { Transaction } from '../../server/provider.ts'
 import { sum } from '../../shared/core/money.ts'
-import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Cashier } from './cashier.ts'
@@ -37,19 +36,16 @@ function madeOf(rows: readonly Row[], total: number): readonly Row[] {
   return []
 }
 
-/** Receipts and shares of this till for which its drawer opened, by their ids: also where the shop has refused them since. */
-function paidInCash({ page }: Cashier): Set<string> {
+/** Shares that this till took in cash, by their ids: also where the shop has refused them since. */
+function sharesInCash({ page }: Cashier): string[] {
   const { state, envelope } = page().client
-  const own = <T extends { deviceId?: string | null }>(rows: readonly T[] = []) =>
-    rows.filter(({ deviceId }) => deviceId === envelope?.deviceId)
-  const shares = own(state.ticketPayments).filter(({ kind, type }) => kind === 'payment' && type === 'cash')
-  const sales = own(state.sales).filter(
-    (sale) => sale.type === 'SALE' && sale.payments.some((row) => row.type === 'cash' && !row.ticketPaymentId),
+  const taken = state.ticketPayments?.filter(
+    ({ kind, type, deviceId }) => kind === 'payment' && type === 'cash' && deviceId === envelope?.deviceId,
   )
-  const refused = (envelope?.rejected ?? [])
-    .map(({ command }) => command.data as Partial<SalePayload & PaymentInput>)
-    .filter(({ payments = [], methodId }) => [methodId, ...payments.map((row) => row.methodId)].includes('cash'))
-  return new Set([...shares, ...sales, ...refused].map(({ id }) => String(id)))
+  const refused = envelope?.rejected
+    ?.filter(({ command }) => command.type === 'ticket.pay' && command.data.methodId === 'cash')
+    .map(({ command }) => command.data)
+  return [...(taken ?? []), ...(refused ?? [])].map(({ id }) => String(id))
 }
 
 export function createPaying(house: House, cashier: Cashier) {
@@ -57,15 +53,16 @@ export function createPaying(house: House, cashier: Cashier) {
   const { see, tap, type, read, amount, says } = cashier
   const isOpen = () => see(SHEET) !== undefined
 
-  /** By table, cash that its guests hold ready, and what this till had booked before. */
-  const ready = new Map<string, { cash: number; before: ReadonlySet<string> }>()
+  /** Cash that guests hold ready, by the sale that it is for. */
+  const ready = new Map<string, { table: string; cash: number }>()
   /** It goes into the drawer with the payments beside it: a terminal may answer long after its cashier has left the sheet. */
   function takesReady(): void {
-    const booked = paidInCash(cashier)
-    for (const [table, { cash, before }] of ready) {
-      const party = guests.partyOf(table)
-      if (![...booked].some((id) => !before.has(id) && house.partyOf(id) === party)) continue
-      ready.delete(table)
+    const { state, envelope } = cashier.page().client
+    const refused = envelope?.rejected?.map(({ command }) => command.data) ?? []
+    const sold = new Set([...state.sales, ...refused].map(({ id }) => id))
+    for (const [saleId, { table, cash }] of ready) {
+      if (!sold.has(saleId)) continue
+      ready.delete(saleId)
       cashier.takesCash(table, cash)
     }
   }
@@ -251,7 +248,8 @@ export function createPaying(house: House, cashier: Cashier) {
     says(
       `${takesShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(CONFIRM)}`}: ${JSON.stringify(rows)}`,
     )
-    if (cash > 0) ready.set(table, { cash, before: paidInCash(cashier) })
+    const before = sharesInCash(cashier)
+    if (!takesShare) ready.set(cashier.page().client.page.saleId, { table, cash: Math.max(0, cash) })
     if (!see('#qris-screen')) await cashier.confirm(takesShare ? '[data-action="pay-part"]' : CONFIRM)
     for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
       if (see('#qris-screen')) await scans(table, draw, slip)
@@ -260,6 +258,7 @@ export function createPaying(house: House, cashier: Cashier) {
     // The drawer opened: also where the till died over it, its guest pays.
     await cashier.awake()
     takesReady()
+    if (takesShare && sharesInCash(cashier).some((id) => !before.includes(id))) cashier.takesCash(table, cash)
     for (const slip of guests.slipsOf(table)) slip.takenAs ??= house.bookedAs(slip, cashier.page().client.state)
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
   }
