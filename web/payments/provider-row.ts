@@ -10,7 +10,7 @@ import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { orderAtHand } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
-import { givenBack, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
+import { givenBack, onTopOf, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {
   isPaidElsewhere,
   isThere,
@@ -151,6 +151,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function collect(row: PayRow, session: PaySession, share?: () => Promise<unknown>): void {
     const method = findById(session.methods, row.methodId)
     if (method && isPspMethod(method) && row.amount > QRIS_MAX) throw new Error(t('error.PSP_AMOUNT_LIMIT'))
+    // It asks for the payment alone: once that has come, nobody can take the tip off any more.
+    if (onTopOf(session, row)) throw new Error(t('tip.inMoney'))
     const used = new Set(session.rows.map(({ came }) => came?.id))
     const earlier = inHand.ofOrder(session.basket).find(({ attempt }) => !used.has(attempt.id))
     if (earlier) {
