@@ -137,7 +137,8 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
   }
   /** People compare the slip of a refused change with the receipts, and with what went back, before they hand out anything. */
   function isOnReceipt(refusalId: string, amount: number): boolean {
-    const [named = ''] = String(refusalOf(refusalId)?.command.data.id ?? refusalId).split(':')
+    const refused = refusalOf(refusalId)?.command
+    const [named = ''] = String(refused?.data.id ?? refusalId).split(':')
     const slips = guests.slips.filter(({ known }) => known.includes(named))
     // What a guest showed at one till alone is no other slip.
     if (!slips.some(({ times }) => times > 1)) return false
@@ -145,6 +146,7 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     // Another till was refused more of it: that goes back, and this is in it.
     const isLarger = (row: RejectedRow) =>
       !isDecided(row) &&
+      row.command.deviceId !== refused?.deviceId &&
       slips.some(({ known }) => known.includes(String(row.command.data.id))) &&
       sum(cameBy(server.shop().state, row.command), (came) => came.amount) > amount
     return settled + amount > sum(slips, (slip) => slip.amount) || refusals().some(isLarger)

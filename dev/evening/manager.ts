@@ -1,3 +1,4 @@
+import { sum } from '../../shared/core/money.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
@@ -49,8 +50,13 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     const box = words(see(button('sync-money-resolve'))?.closest('.money-box') ?? null)
     const amountAfter = (text: string) => amountIn(new RegExp(`${text} Rp ([\\d.]+)`).exec(box)?.[1] ?? '')
     const isSlip = see(button('sync-money-cash')) !== undefined
-    const isPaid = isSlip && house.isOnReceipt(id, amountAfter('Money taken:') - amountAfter('of which'))
-    if (isPaid && (await tap(`${button('sync-money-resolve')}[data-how="repaid"]`))) continue
+    const notes = amountAfter('of which')
+    const isPaid = isSlip && house.isOnReceipt(id, amountAfter('Money taken:') - notes)
+    if (isPaid && (await tap(`${button('sync-money-resolve')}[data-how="repaid"]`))) {
+      // The slip counts elsewhere. What came beside it in cash lies in this drawer, and no receipt counts it.
+      cashier.takesCash(table, -notes)
+      continue
+    }
     if (isSlip) await paysOut(table, button('sync-money-cash'))
     else if (await tap(`${button('sync-money-resolve')}[data-how="returned"]`)) {
       // What went back, and is on a receipt all the same, its guests hand over once more.
@@ -93,9 +99,10 @@ export async function settleList(house: House, cashier: Cashier, { paysOut }: Pa
     const amount = row?.attempt?.amount ?? 0
     const table = row?.table ?? house.ownerOf(amount, row?.attemptId)
     const button = (name: string) => `[data-pay-list="${name}"][data-id="${id}"]`
-    if (way === 'pay-out' && row?.like && house.isOnReceipt(row.like.shareId ?? row.attemptId ?? id, amount)) {
-      // A cashier leaves it to the manager.
-      if (!(await tap(button('resolve')))) return
+    const notes = sum(row?.came ?? [], (came) => (came.methodId === 'cash' ? came.amount : 0))
+    if (way === 'pay-out' && row?.like && house.isOnReceipt(row.like.shareId ?? row.attemptId ?? id, amount - notes)) {
+      // A cashier leaves it to the manager, and cash beside a slip to the till whose drawer has it.
+      if (notes || !(await tap(button('resolve')))) return
       await tap('[data-pay-resolution="allocated"]')
       await type('#pay-resolve-sheet [name="note"]', 'On its receipt')
       await tap('#pay-resolve-sheet [type=submit]')

@@ -196,7 +196,8 @@ export function createPaying(house: House, cashier: Cashier) {
     slip.times += 1
     slip.isAtHand = true
     await type(`${ACTIVE} [name="amount"]`, slip.amount - slip.tip)
-    await tap(`[data-action="pay-tip"][data-id="${slip.tip}"]`)
+    const isOffered = await tap(`[data-action="pay-tip"][data-id="${slip.tip}"]`)
+    if (!isOffered && (await tap('[data-action="pay-tip-custom"]'))) await type('[data-tip-input]', slip.tip)
     await tap(`.method[data-id="${slip.way}"]`)
     if (slip.way === 'card') await told(slip, Math.min(slip.amount, due), () => type(`${ACTIVE} [data-edc]`, slip.word))
     return slip
@@ -235,7 +236,9 @@ export function createPaying(house: House, cashier: Cashier) {
     const rows = rowsOf(cashier)
     const [there, others] = [
       sum(rows, (row) => (row.isThere ? row.amount : 0)),
-      sum(rows, (row) => (row.isThere || row.way === 'cash' ? 0 : row.amount + (row.isActive ? tipped() : 0))),
+      sum(rows, (row) =>
+        row.isThere || row.way === 'cash' ? 0 : row.amount + (row.isActive && row.way !== 'terminal' ? tipped() : 0),
+      ),
     ]
     const takesShare = isShare && see('[data-action="pay-part"]') !== undefined
     const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0))
