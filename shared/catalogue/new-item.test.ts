@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import type { State } from '../state/model.ts'
 import { item, shop } from '../testing/shop.ts'
-import { countsStock } from './new-item.ts'
+import { countsStock, firstTaxed } from './new-item.ts'
 
 const shirt = item('shirt', 1, { trackStock: true })
 const card = item('card', 1, { kind: 'value' })
@@ -16,4 +17,15 @@ test.each([
 test('the first goods of a shop are counted, the first dishes of a café are not', () => {
   const start = (businessType: 'shop' | 'cafe') => countsStock(shop({ items: [], settings: { businessType } as never }))
   expect([start('shop'), start('cafe')]).toEqual([true, false])
+})
+
+test('the first restaurant tax of a shop is on all its dishes, and the next is ticked', () => {
+  const tax = (id: string, kind: 'pb1' | 'standard') => ({ id, name: id, rate: 10, kind })
+  const items = [item('soup', 1), item('rice', 1, { taxIds: ['vat'] }), card]
+  const taxed = (...taxes: State['taxes']) => firstTaxed(shop({ items, taxes }), 'pb1')
+  expect(taxed(tax('vat', 'standard'), tax('pb1', 'pb1'))).toEqual([
+    { id: 'soup', taxIds: ['pb1'] },
+    { id: 'rice', taxIds: ['vat', 'pb1'] },
+  ])
+  expect(taxed(tax('music', 'pb1'), tax('pb1', 'pb1'))).toEqual([])
 })

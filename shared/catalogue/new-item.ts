@@ -1,4 +1,4 @@
-import { serviceExempt } from '../sale/charges.ts'
+import { isOrderTax, serviceExempt } from '../sale/charges.ts'
 import type { Item } from '../schemas/items.ts'
 import type { TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
@@ -27,9 +27,22 @@ export function usualClass({ categories, taxes }: Pick<State, 'categories' | 'ta
   return taxes.some((tax) => tax.active !== false && tax.taxClass === first) ? first : undefined
 }
 
+const dishesOf = (state: State) =>
+  state.items.filter((item) => !item.deleted && item.kind !== 'value' && !serviceExempt(state, item))
+
+/**
+ * The dishes of a shop with its first restaurant tax on them: whoever adds one means all that is sold, and would owe
+ * the tax on what nobody ticked. A tax beside it may be meant for some, which are then ticked.
+ */
+export function firstTaxed(state: State, id: string): Array<Pick<Item, 'id' | 'taxIds'>> {
+  const taxes = state.taxes.filter((tax) => isOrderTax(tax) && tax.active !== false)
+  if (taxes.length !== 1 || taxes[0]?.id !== id) return []
+  return dishesOf(state).map((item) => ({ id: item.id, taxIds: [...new Set([...(item.taxIds ?? []), id])] }))
+}
+
 /** The restaurant tax, where dishes carry it: the next dish would be sold without. */
 export function usualTaxes(state: State): string[] {
-  const dishes = state.items.filter((item) => !item.deleted && item.kind !== 'value' && !serviceExempt(state, item))
+  const dishes = dishesOf(state)
   return state.taxes
     .filter(({ kind, active }) => kind === 'pb1' && active !== false)
     .map((tax) => tax.id)

@@ -37,6 +37,8 @@ export interface EntityForm {
   /** Completes what the fields say, or refuses it. */
   read?(record: PlainObject, form: HTMLFormElement, row: EntityRow): PlainObject | Promise<PlainObject>
   change?: readonly SheetListener[]
+  /** What a new record brings with it, and what is said of that. */
+  added?(id: string): Promise<string | undefined>
 }
 
 /** Made anew at each use, so that the words follow the language. */
@@ -81,17 +83,18 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
     if (!description) throw new Error(t('edit.unknownType'))
     const stored = findById(rowsOf<EntityRow>({ ...client.state }, entity), id)
     const row: EntityRow = { ...prefill, ...stored, id: stored?.id ?? client.uid() }
-    const { label, fields, more, read, change = [] } = description
+    const { label, fields, more, read, added, change = [] } = description
 
     const body = html`${fields.map((one) => control(one, row))}${more?.(row)}${stored && deleteButton(entity, row.id)}`
     const submit = async (form: HTMLFormElement) => {
       const record = fieldsRecord(description, form)
       const complete = read ? await read(record, form, row) : record
       await saveEntity(client, entity, stored, { ...complete, id: row.id })
+      const brought = stored ? undefined : await added?.(row.id)
       client.closeModal()
       client.render()
       saved?.(row.id)
-      client.toast(t('edit.saved', { label }))
+      client.toast(brought ?? t('edit.saved', { label }))
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${label}`, body, submit, {
       name: `edit-${entity}`,

@@ -1,4 +1,4 @@
-import { usualClass } from '../../shared/catalogue/new-item.ts'
+import { firstTaxed, usualClass } from '../../shared/catalogue/new-item.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isOrderTax } from '../../shared/sale/charges.ts'
 import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts'
@@ -15,7 +15,7 @@ import type { EntityForm, EntityForms } from './entity-forms.ts'
 
 /** The forms of what items are sorted, taxed and discounted by. */
 
-export function createSimpleForms(client: Pick<Client, 'state'>) {
+export function createSimpleForms(client: Pick<Client, 'state' | 'command'>) {
   const nameField = () => ({ name: 'name', label: t('common.name'), options: { required: true, full: true } })
 
   // ---------- categories ----------
@@ -73,6 +73,13 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
 
   // ---------- taxes ----------
 
+  async function taxDishes(id: string): Promise<string | undefined> {
+    const rows = firstTaxed(client.state, id)
+    if (!rows.length) return undefined
+    await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
+    return t('charges.firstTax', { count: rows.length })
+  }
+
   const taxes = (): EntityForm => ({
     label: t('schema.tax'),
     plural: t('common.taxes'),
@@ -107,6 +114,7 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
         },
       },
     ],
+    added: taxDishes,
   })
 
   // ---------- discounts ----------

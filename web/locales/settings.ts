@@ -885,6 +885,14 @@ export const settings = {
     id: 'PB1 ditambahkan sekali per struk atas subtotal setelah diskon ditambah biaya layanan: jangan centang “Termasuk dalam harga”.',
     fr: 'La PB1 s’ajoute une fois par ticket sur le sous-total remisé plus le service : laisser « Incluse dans le prix » décoché.',
   },
+  'charges.firstTax': {
+    en: { one: 'Tax saved. It is added to {count} item.', other: 'Tax saved. It is added to {count} items.' },
+    id: 'Pajak disimpan dan dipungut pada {count} produk.',
+    fr: {
+      one: 'Taxe enregistrée. Elle s’ajoute à {count} article.',
+      other: 'Taxe enregistrée. Elle s’ajoute à {count} articles.',
+    },
+  },
   'charges.pricesIncluded': {
     en: 'Prices include tax & service',
     id: 'Harga sudah termasuk pajak & layanan',
