@@ -189,6 +189,12 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     if (name.value && price && !price.value && usual) price.value = usual
   }
 
+  /** Most choices of a group cost nothing. */
+  const startFree: SheetListener['run'] = (name) => {
+    const price = name.closest('[data-row]')?.querySelector<HTMLInputElement>('[data-col="price"]')
+    if (name.value && price && !price.value) price.value = '0'
+  }
+
   /** A long catalogue is written into a list only once somebody opens it. */
   function fillChoices(select: HTMLElement): void {
     const options = (select as unknown as HTMLSelectElement).options
@@ -229,6 +235,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       on('[data-station-follow]', syncStations),
       on('[data-col="kind"]', groups.syncRule),
       on('[data-rows="variants"] [data-col="name"]', startPrice),
+      on('[data-rows="options"] [data-col="name"]', startFree),
       on('[data-rows="components"] [data-col="name"]', recipe.ingredientChanged),
       on('[name="recipeEnabled"], [data-rows="components"]', recipe.updateRecipeEditor),
       on('[data-rows="groups"]', groups.syncAttach),

@@ -89,8 +89,8 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
     ])
   }
 
-  function attach(button: HTMLElement): void {
-    const place = button.closest<HTMLElement>('.attach')
+  function attach(within: HTMLElement): void {
+    const place = within.closest<HTMLElement>('.attach')
     const group = findById(groups(), place?.querySelector('select')?.value)
     const list = place?.closest('.facet')?.querySelector('[data-rows="groups"]')
     if (group && list) append(list, groupCard(place?.dataset.item ?? '', group))
@@ -129,7 +129,12 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
   return {
     groupsFacet,
     blank: { options: () => optionRow(), groups: () => groupCard('') },
-    readGroups: (form: HTMLElement) => rowsIn(form, 'groups').map(readGroup),
+    readGroups(form: HTMLElement) {
+      // Who chose one in the list means it, whether the button beside it was pressed or not.
+      const chosen = form.querySelector<HTMLElement>('.attach select')
+      if (chosen) attach(chosen)
+      return rowsIn(form, 'groups').map(readGroup)
+    },
     attach,
     syncAttach,
     syncRule,

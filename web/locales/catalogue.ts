@@ -193,7 +193,7 @@ export const catalogue = {
   'item.addModifier': { en: 'Add an add-on', id: 'Buat tambahan', fr: 'Ajouter un supplément' },
   'item.col.name': { en: 'Name', id: 'Nama', fr: 'Nom' },
   'item.col.price': { en: 'Price', id: 'Harga', fr: 'Prix' },
-  'item.col.cost': { en: 'Cost', id: 'Biaya', fr: 'Coût' },
+  'item.col.cost': { en: 'Cost', id: 'Harga beli', fr: 'Coût' },
   'item.col.sku': { en: 'SKU', id: 'SKU', fr: 'SKU' },
   'item.col.barcode': { en: 'Barcode', id: 'Barcode', fr: 'Code-barres' },
   'item.col.opening': { en: 'Opening stock · {store}', id: 'Stok awal · {store}', fr: 'Stock initial · {store}' },
@@ -220,7 +220,7 @@ export const catalogue = {
   },
   'item.row.costInvalid': {
     en: 'Cost: a whole amount, 0 or more (or leave empty).',
-    id: 'Biaya: angka bulat, 0 atau lebih (atau kosongkan).',
+    id: 'Harga beli: angka bulat, 0 atau lebih (atau kosongkan).',
     fr: 'Coût : un montant entier positif (ou laissez vide).',
   },
   'item.row.skuDuplicate': {
