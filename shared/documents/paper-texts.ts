@@ -39,7 +39,7 @@ export const paperTexts = {
   'receipt.change': { en: 'Change', id: 'Kembalian', fr: 'Monnaie' },
   'receipt.chargedTo': {
     en: 'Charged to {label} · balance {balance}',
-    id: 'Dibebankan ke {label} · saldo {balance}',
+    id: 'Dicatat ke akun {label} · sisa tagihan {balance}',
     fr: 'Porté au compte {label} · solde {balance}',
   },
   'receipt.footerDefault': {

@@ -59,7 +59,7 @@ export function createQris(
       ${fee > 0 && html`<p class="muted">${t('checkout.feeIncluded', { fee: money(fee) })}</p>`}
       ${image ? html`<img class="qris-code" src="${image}" alt="${t('qris.alt')}">` : notice(t('qris.noImage'), 'warn')}
       <p class="muted">${t(verified ? 'qris.untick' : 'qris.hint')}</p>
-      ${lacks && notice(lacks.why, 'warn')}
+      ${lacks && notice(t('qris.askedNext', { what: lacks.why }), 'warn')}
       <div class="qris-check">
         ${switchRow({ label: t('qris.verifiedLabel'), name: 'qrisVerified', checked: verified })}
         ${field('qrisReference', t('qris.reference'), row.reference, 'text', reference)}

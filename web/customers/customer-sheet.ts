@@ -6,6 +6,7 @@ import type { ReceivableMove } from '../../shared/accounts/rows.ts'
 import { overdueOf } from '../../shared/accounts/statement.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { signedMoney } from '../../shared/core/words.ts'
 import { receiptName } from '../../shared/documents/source.ts'
 import { lineDetail, lineTitle } from '../../shared/documents/statement.ts'
 import { receiptsOf } from '../../shared/payments/sale-customer.ts'
@@ -41,7 +42,6 @@ export interface CustomerDeps {
 
 export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
   const { money } = client
-  const signed = (amount: number) => (amount > 0 ? `+${money(amount)}` : money(amount))
 
   function balance(id: string): Markup {
     const account = customerAccountId(id)
@@ -90,7 +90,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
       return listRow({
         title: lineTitle(line, t),
         subtitle: [formatDate(move.at), lineDetail(line, t, money)].filter(Boolean).join(' · '),
-        trailing: html`<span class="${classes('amount', move.amount < 0 && 'is-credit')}">${signed(move.amount)}</span>`,
+        trailing: html`<span class="${classes('amount', move.amount < 0 && 'is-credit')}">${signedMoney(move.amount, money)}</span>`,
         ...(receipt && { action: 'receipt', id: move.id }),
       })
     }

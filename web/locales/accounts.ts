@@ -21,9 +21,9 @@ export const accounts = {
   'accounts.new': { en: 'New account', id: 'Akun baru', fr: 'Nouveau compte' },
   'accounts.none': { en: 'No accounts yet', id: 'Belum ada akun', fr: 'Aucun compte pour le moment' },
   'accounts.noneHelp': {
-    en: 'Whoever pays later has one: a regular with a tab, a guest, an agent or a company.',
-    id: 'Untuk yang membayar nanti: pelanggan dengan kasbon, tamu, agen, atau perusahaan.',
-    fr: 'Pour qui paie plus tard : un habitué avec une ardoise, un client logé, une agence ou une société.',
+    en: 'A customer has one as soon as a sale is charged to them. Open one here for a guest, an agent or a company.',
+    id: 'Pelanggan punya akun begitu penjualan dicatat ke akunnya. Buat di sini untuk tamu, agen, atau perusahaan.',
+    fr: 'Un client a le sien dès qu’une vente y est portée. Ouvrez-en un ici pour un client logé, une agence ou une société.',
   },
   'accounts.noneOwes': {
     en: 'What is charged to an account stands here until it is paid.',

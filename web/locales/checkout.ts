@@ -136,6 +136,11 @@ export const checkout = {
     id: 'Pelanggan memindai QR dan membayar nominal yang tepat. Sebelum konfirmasi, periksa notifikasi pembayaran (di aplikasi bank Anda, atau tanda berhasil di HP pelanggan).',
     fr: 'Le client scanne le QR et paie le montant exact. Vérifiez la notification de paiement (application bancaire ou écran de succès du client) avant de confirmer.',
   },
+  'qris.askedNext': {
+    en: '{what} It is asked on the next page.',
+    id: '{what} Ini diminta di halaman berikutnya.',
+    fr: '{what} C’est demandé à la page suivante.',
+  },
   'qris.verifiedLabel': { en: 'Payment verified', id: 'Pembayaran sudah dicek', fr: 'Paiement vérifié' },
   'qris.tickFirst': {
     en: 'Tick “Payment verified” once the payment has arrived.',

@@ -354,7 +354,7 @@ export const prepaid = {
     id: 'Diterima {date} · {amount}',
     fr: 'Pris le {date} · {amount}',
   },
-  'value.due': { en: 'Due {date}', id: 'Jatuh tempo {date}', fr: 'Échéance {date}' },
+  'value.due': { en: 'Due {date}', id: 'Belum dibayar · jatuh tempo {date}', fr: 'À payer avant le {date}' },
   'value.overdue': {
     en: 'Due {date} · {days} d overdue',
     id: 'Jatuh tempo {date} · telat {days} hari',

@@ -466,7 +466,7 @@ export const staff = {
     id: '{done} / {total} baris terisi. Kirim sekarang? Baris kosong tidak dikirim.',
     fr: '{done} / {total} lignes remplies. Envoyer maintenant ? Les lignes vides ne partent pas.',
   },
-  'staff.partial.back': { en: 'Keep going', id: 'Lanjutkan', fr: 'Continuer' },
+  'staff.partial.back': { en: 'Keep going', id: 'Lanjut mengisi', fr: 'Continuer la saisie' },
   'staff.partial.send': { en: 'Send', id: 'Kirim', fr: 'Envoyer' },
   'staff.toast.reportSaved': {
     en: 'Report saved. It will be sent at the next sync.',

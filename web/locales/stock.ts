@@ -242,6 +242,12 @@ export const stock = {
   'doc.lineItem': { en: 'Document item', id: 'Produk di dokumen', fr: 'Article du document' },
   'doc.lineVariant': { en: 'Document variant', id: 'Varian di dokumen', fr: 'Variante du document' },
   'stock.pieces': { en: 'pcs', id: 'pcs', fr: 'pcs' },
+  'doc.none': { en: 'No documents yet', id: 'Belum ada dokumen', fr: 'Aucun document' },
+  'doc.noneHelp': {
+    en: 'Enter here what a supplier delivers: how much, and at what price.',
+    id: 'Catat di sini barang yang datang dari pemasok: jumlah dan harga belinya.',
+    fr: 'Saisissez ici ce qu’un fournisseur livre : les quantités et les prix.',
+  },
   'doc.unitCost': { en: 'Unit cost', id: 'Harga beli satuan', fr: 'Coût unitaire' },
   'doc.removeLine': { en: 'Remove line', id: 'Hapus baris', fr: 'Retirer la ligne' },
   'doc.lineRequired': {

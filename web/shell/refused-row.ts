@@ -15,6 +15,7 @@ import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listRow, primary, statusLine } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { tag } from '../ui/states.ts'
 import { moneyBox } from './money-box.ts'
 import { createAdvice, dishNames, refundedHere } from './refused-advice.ts'
@@ -83,10 +84,10 @@ export function createRefusedRow(client: RowClient) {
       sale && units !== 0 && t('common.items', { count: formatNumber(units) }),
       sale && client.money(sale.total),
     ].filter(Boolean)
-    const author = findById(state.staff, command.actor)
-    const trail = [time(command.at ?? at), author?.name ?? command.actor, code].filter(Boolean).join(' · ')
+    const name = staffName(state, command.actor)
+    const trail = [time(command.at ?? at), name, code].filter(Boolean).join(' · ')
     const nameOf = (methodId: string) => methodName(state, { methodId })
-    const who = { name: author?.name ?? command.actor }
+    const who = { name }
     const left =
       (hasLeft(state, row) && t('syncStatus.hasLeft', who)) ||
       (hasNoDrawer(state, row) && t('syncStatus.hasNoDrawer', who)) ||

@@ -11,7 +11,7 @@ import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary, segmented } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { pageSearch, tag } from '../ui/states.ts'
+import { empty, pageSearch, tag } from '../ui/states.ts'
 import { type ListColumn, pageHeading, rowButton, table } from '../ui/tables.ts'
 import { documentStatusName, documentTypeName, WRITTEN_TYPES } from './document-sheet.ts'
 import { seesCosts, writtenStores } from './stock-access.ts'
@@ -89,7 +89,8 @@ export function createDocumentsPage(
       .filter((document) => !words || textOf(document).includes(words))
       .sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))
     const shown = found.slice(0, page.listLimit)
-    return [table(columns(), shown), listEnd(state, 'documents', found.length, shown.length)]
+    const list = found.length || words ? table(columns(), shown) : empty(t('doc.none'), t('doc.noneHelp'))
+    return [list, listEnd(state, 'documents', found.length, shown.length)]
   }
 
   function renderDocuments(): Markup {
