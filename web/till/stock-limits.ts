@@ -90,7 +90,7 @@ export function createStockLimits(
   /** How many of a line are set aside for others. They can still be sold: whoever sells them should know. */
   function fromOrders({ itemId, variantId, quantity }: BasketLine): number {
     const item = rowById(client.state.items, itemId)
-    if (!item || client.page.ordering) return 0
+    if (!tracked(item) || client.page.ordering) return 0
     const own = pickedUp(client.page)
     const engagements = (client.state.engagements ?? []).filter(({ id }) => id !== own)
     const kept = reservedQuantity({ engagements }, itemId, storeId(), pooledAt(item, storeId()) ? null : variantId)
