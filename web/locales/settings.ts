@@ -959,7 +959,7 @@ export const settings = {
   },
   'fiscal.noTaxes': {
     en: 'No regional tax yet. The café preset creates one (PB1).',
-    id: 'Belum ada pajak daerah. Preset kafe membuat satu (PB1).',
+    id: 'Belum ada pajak daerah. Tambahkan PB1 di Katalog › Pajak.',
     fr: 'Aucune taxe régionale. Le préréglage café en crée une (PB1).',
   },
   'fiscal.allStores': { en: 'All stores', id: 'Semua toko', fr: 'Toutes les boutiques' },

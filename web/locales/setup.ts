@@ -125,7 +125,7 @@ export const setup = {
   'onboarding.charges': { en: 'Service charge and PB1', id: 'Biaya layanan dan PB1', fr: 'Frais de service et PB1' },
   'onboarding.charges.none': {
     en: 'None (change it in Catalog > Taxes)',
-    id: 'Tidak ada (ubah di Pengaturan › Pajak)',
+    id: 'Tidak ada (ubah di Katalog › Pajak)',
     fr: 'Aucun (à modifier dans Catalogue > Taxes)',
   },
   'onboarding.chargesHelp': {
@@ -140,7 +140,7 @@ export const setup = {
   },
   'onboarding.pricesIncludeHelp': {
     en: 'The customer pays the menu price; the receipt itemises what is included. Change it later in Settings › Taxes.',
-    id: 'Pelanggan membayar harga menu; struk merinci apa yang sudah termasuk. Ubah nanti di Pengaturan › Pajak.',
+    id: 'Pelanggan membayar harga menu; struk merinci apa yang sudah termasuk. Ubah nanti di Pengaturan › Pajak dan struk.',
     fr: 'Le client paie le prix de la carte ; le reçu détaille « dont service, dont PBJT ». Modifiable dans Réglages › Taxes.',
   },
   'onboarding.printer': { en: 'Receipt printer', id: 'Printer struk', fr: 'Imprimante de reçus' },
