@@ -143,7 +143,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   /** Whose order it is, where it has a name. */
   const placeName = (): string => findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName
 
-  function head(sale: TillSale, count: number): Markup {
+  function head(count: number): Markup {
     const fresh = t(page.ordering ? 'orders.button' : 'pos.newSale')
     const place = placeName()
     const name = place || (page.currentTicket ? t('pos.savedTicket') : fresh)
@@ -158,7 +158,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
         'div',
         { class: 'basket-tools' },
         isOthers && iconButton('close', t('ticket.leave', { name }), 'leave-ticket', { className: 'basket-leave' }),
-        !sale.discount && iconButton('percent', t('pos.discount'), 'ticket-discount'),
+        iconButton('percent', t('pos.discount'), 'ticket-discount'),
         iconButton('trash', t('pos.clear'), 'clear-basket', { disabled: !page.basket.length }),
         iconButton('more-vert', t('pos.ticketOptions'), 'basket-options'),
       ),
@@ -287,7 +287,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return live(
       'section',
       attrs,
-      head(sale, count),
+      head(count),
       context(),
       closedElsewhere(),
       ordering(),
