@@ -73,7 +73,9 @@ function voidNeeds(state: State, ticketId: unknown, data: PlainObject): Approved
   const isNow = isVersion(ticket, data.expectedVersion)
   if (!isNow && !data.voidReason) return []
   const lost = measured(() => kitchenVoids(state, ticket, isNow ? lines : paidAndOpen(ticket, lines)))
-  return lost?.length ? [{ action: 'void', amount: sum(lost, (line) => line.amount) }] : []
+  if (!lost?.length) return []
+  const isCheaper = lost.every((line) => !line.quantity)
+  return [{ action: 'void', amount: sum(lost, (line) => line.amount), ...(isCheaper && { isCheaper }) }]
 }
 
 function countedCash(data: PlainObject): number | null {

@@ -131,7 +131,9 @@ test('a colleague’s order in between hides no dish that was made cheaper', () 
   const now = run(seen, add(line('cake')))
   const cheaper = { lines: [{ ...served, modifierIds: [] }], voidReason: { reason: 'Mistake' } }
   const sale = pay(seen, 100_000, cheaper)
-  expect(approvalNeeds(now, { ...sale, role: 'cashier' })).toEqual([{ action: 'void', amount: 50_000 }])
+  expect(approvalNeeds(now, { ...sale, role: 'cashier' })).toEqual([
+    { action: 'void', amount: 50_000, isCheaper: true },
+  ])
   const sold = run(now, sale)
   expect([dishes(ticket(sold).lines), sold.voids.map(({ amount }) => amount)]).toEqual([[['cake', 1]], [50_000]])
 
