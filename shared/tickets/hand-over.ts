@@ -11,6 +11,7 @@ import { lastAllergy } from './slip-now.ts'
 import { dishKey, dishOfKey, slipDishes } from './slips.ts'
 import { type HeldDish, heldDishes, heldQuantities, isWaiting, shared, slipPicture } from './station-picture.ts'
 import { changeSlips, concerning, slipsBefore, slipsOf } from './ticket-slips.ts'
+import { withoutNew } from './unsent-lines.ts'
 
 /** Dishes go from one ticket to another, and what the stations made of them goes along. */
 
@@ -128,7 +129,8 @@ function asSent(state: State, held: readonly HeldDish[], { gone, kept }: Parted)
  */
 export function takeFromStations(state: State, source: Ticket, newId: string, lines: Parted): void {
   const held = heldDishes(state, source.id)
-  const going = asSent(state, held, lines)
+  const [gone, kept] = [withoutNew(state, source, lines.gone), withoutNew(state, source, lines.kept)]
+  const going = asSent(state, held, { gone, kept })
   const staying = allOf(state, lines.kept)
   const sent = lines.gone.flatMap((line) => lineSent(line)?.parts ?? [])
   const remembered = (key: string, stationId: string): number => {

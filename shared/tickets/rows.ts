@@ -52,6 +52,8 @@ export interface Ticket {
   takenOff?: Record<string, number>
   /** The bill of the same order that carries its fee. */
   feeWith?: string
+  /** How much of its lines came since this slip, as long as nothing else changed the ticket. */
+  unsent?: { version: string; slipId: string; lines: Array<{ id: string; quantity: number }> }
 }
 
 type Money = 'methodId' | 'name' | 'type' | 'amount' | 'surchargeRate' | 'surcharge' | 'rounding' | 'tip'

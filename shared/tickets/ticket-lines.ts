@@ -28,6 +28,7 @@ import {
   ticketTotal,
 } from './ticket-record.ts'
 import { MAX_TICKET_NAME } from './ticket-save.ts'
+import { unsentAmong } from './unsent-lines.ts'
 
 const MAX_ADDED_LINES = 200
 /** What the adding till believes of the ticket; on an open ticket it must still be true. */
@@ -106,5 +107,7 @@ export function addTicketLines(state: State, command: Command<AddedLines>): void
     if (index >= base.lines.length) return command.actor
     return base.lineAuthors ? lineAuthor(base, key) : base.createdBy
   })
-  storeTicket(state, { ...base, lines, lineAuthors: authors, ...ticketStamp(open ?? null, command) })
+  const stamp = ticketStamp(open ?? null, command)
+  const unsent = open && unsentAmong(state, open, lines, stamp.version)
+  storeTicket(state, { ...base, lines, lineAuthors: authors, ...stamp, ...unsent })
 }

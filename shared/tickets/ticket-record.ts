@@ -50,6 +50,7 @@ export const TICKET_STATE_KEYS = [
   'firstIds',
   'takenOff',
   'feeWith',
+  'unsent',
 ] as const
 
 const UNPRICED_KEYS: readonly string[] = [...TICKET_STATE_KEYS, 'name', 'createdAt', 'updatedAt']

@@ -27,6 +27,7 @@ import {
   ticketTotal,
 } from './ticket-record.ts'
 import { slipsOf } from './ticket-slips.ts'
+import { unsentAmong } from './unsent-lines.ts'
 import { ticketLineVoid } from './voids.ts'
 
 export const MAX_TICKET_NAME = 120
@@ -131,13 +132,14 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     const author = ticket && lineAuthor(ticket, key)
     return author === undefined ? command.actor : author
   }
+  const stamp = ticketStamp(ticket ?? null, command)
   const becomesOther = (fields.orderTypeId ?? null) !== (ticket?.orderTypeId ?? null)
   storeTicket(state, {
     ...fields,
     lines: named,
     name: assertString(data.name ?? '', 'data.name', { max: MAX_TICKET_NAME }),
     createdAt: ticket?.createdAt ?? command.at,
-    ...ticketStamp(ticket ?? null, command),
+    ...stamp,
     ...(ticket?.createdBy !== undefined && { createdBy: ticket.createdBy }),
     ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(named, authorOf) }),
     ...(ticket?.claim && { claim: ticket.claim }),
@@ -146,6 +148,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     ...(ticket?.joined && { joined: ticket.joined }),
     ...keptFirstIds(ticket, lines),
     ...takenOffWith(ticket, lines),
+    ...(ticket && unsentAmong(state, ticket, named, stamp.version)),
     ...(ticket?.feeWith && !becomesOther && { feeWith: ticket.feeWith }),
   })
   if (ticket && becomesOther) passFeeOn(state, ticket)

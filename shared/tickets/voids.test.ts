@@ -113,7 +113,8 @@ test('however a cashier changes what was sent, its worth is paid or void', () =>
 
   for (let table = 0; table < 60; table++) {
     const served = ['a', 'b', 'c'].map(random)
-    const state = run(cafe(), save(served), send())
+    // What came after the slip goes again, whatever it cost.
+    const state = run(cafe(), save(served), send(), save([...served, random('later')]))
     // Some stay, in another order; others come in their place.
     const next = [...served.filter(() => upTo(2)), random('d'), random('e')].reverse()
     const lost = ['open', 'coffee'].flatMap((dish) => {
@@ -123,6 +124,39 @@ test('however a cashier changes what was sent, its worth is paid or void', () =>
     const voids = kitchenVoids(state, state.tickets[0]!, next)
     expect(sum(voids, (row) => row.amount)).toBe(sum(lost))
   }
+})
+
+test('a dearer dish that no station knows may go, unless it stands for one that was sent', () => {
+  const open = (id: string, price: number, more = {}) => line('open', 1, { id, price, ...more })
+  const lost = (state: State, ...next: BasketLine[]) =>
+    kitchenVoids(state, state.tickets[0]!, next).map((row) => [row.quantity, row.amount])
+  const fish = open('a', 30_000)
+  const both = run(cafe(), save([fish]), send(), save([fish, open('b', 80_000)]))
+  expect([lost(both, fish), lost(both, fish, open('b', 1_000))]).toEqual([[], []])
+  expect(lost(both)).toEqual([[1, 30_000]])
+
+  // Its price was put right, and goes down again.
+  const dearer = run(both, save([open('a', 60_000)]))
+  expect(lost(dearer, fish)).toEqual([[0, 30_000]])
+  // The new one took over what the other cost.
+  const swapped = run(both, save([open('a', 1_000), open('b', 30_000)]))
+  expect(lost(swapped, open('a', 1_000))).toEqual([[0, 29_000]])
+  // Both went out, and look alike on the slip.
+  expect(lost(run(both, send()), fish)).toEqual([[1, 80_000]])
+})
+
+test('a new dish claims nothing that was sent when its table pays apart', () => {
+  const strong = line('coffee', 2, { id: 'a', modifierIds: ['shot'] })
+  const split = run(
+    cafe(),
+    save([strong]),
+    send(),
+    save([{ ...strong, note: 'Hot' }, line('coffee', 1, { id: 'b' })]),
+    command('ticket.split', { id: 't1', newId: 't2', lines: [{ lineId: 'a', quantity: 1 }] }),
+  )
+  const apart = split.tickets[1]!
+  const plain = apart.lines.map((row) => ({ ...row, modifierIds: [] }))
+  expect(kitchenVoids(split, apart, plain)).toMatchObject([{ quantity: 0, amount: 5_000 }])
 })
 
 test.each<[string, BasketLine[], BasketLine[], BasketLine[], Array<[string, number, number]>]>([

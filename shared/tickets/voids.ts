@@ -1,5 +1,4 @@
-import { expandMenuLines, isMenu, lineChoices, menuMark } from '../catalogue/menus.ts'
-import { findItemOption } from '../catalogue/modifiers.ts'
+import { expandMenuLines, isMenu, menuMark } from '../catalogue/menus.ts'
 import { fail } from '../core/errors.ts'
 import { mulMoney, roundMoney, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -10,38 +9,15 @@ import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { type FrozenReason, parseReason } from '../state/reasons.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { sameGoods } from '../stock/goods.ts'
-import { unitSalePrice } from '../stock/units.ts'
+import { unitPrice } from './line-worth.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
 import { dishKey, dishQuantities, soldAs } from './slips.ts'
 import { type HeldDish, heldDishes, heldQuantities, sentQuantities } from './station-picture.ts'
+import { maybeSent } from './unsent-lines.ts'
 
 /** The void trail: what a ticket lost after the stations had received it, and open tickets deleted. */
 
 type Quantities = Map<string, number>
-
-const optionsPrice = (state: State, item: Item, ids: readonly string[] = []): number =>
-  sum(ids, (id) => findItemOption(state, item, id)?.option.price)
-
-/** What the choices of a set menu cost more. */
-const choicesPrice = (state: State, menu: Item, line: BasketLine): number =>
-  sum(lineChoices(menu, line), (pick) => {
-    const dish = rowById(state.items, pick.itemId)
-    const choice = findById(menu.menu?.steps, pick.stepId)?.choices.find((other) => sameGoods(other, pick))
-    const options = dish ? optionsPrice(state, dish, pick.modifierIds) : 0
-    return ((choice?.supplement ?? 0) + options) * (pick.quantity || 1)
-  })
-
-/** A lost dish is worth what the catalogue or the operator asked for it; discounts and taxes play no part. */
-function unitPrice(state: State, line: BasketLine): number {
-  const item = rowById(state.items, line.itemId)
-  if (!item) return 0
-  const unit = findById(item.units, line.unitId) ?? null
-  const own = Number.isSafeInteger(line.price)
-    ? line.price
-    : unitSalePrice(item, findById(item.variants, line.variantId) ?? null, unit)
-  return (own ?? 0) + optionsPrice(state, item, line.modifierIds) + choicesPrice(state, item, line)
-}
 
 /** So many of a dish, line by line: each guest may have had it at another price, or chosen others of a set menu. */
 function firstOf(source: readonly BasketLine[], key: string, quantity: number): BasketLine[] {
@@ -181,9 +157,10 @@ function lostOfMenu(
 }
 
 /** What the stations hold of a ticket and its next lines no longer do. */
-export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
-  const held = heldDishes(state, ticket.id)
+export function kitchenVoids(state: State, stored: Ticket, next: readonly BasketLine[]): VoidLine[] {
+  const held = heldDishes(state, stored.id)
   if (!held.length) return []
+  const ticket = { ...stored, lines: maybeSent(state, stored, held) }
   const menus = menusOf(state, ticket.lines)
   // The same dish may have been sent as part of a set menu, and added since for itself.
   const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null

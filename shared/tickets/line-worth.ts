@@ -1,0 +1,33 @@
+import { lineChoices } from '../catalogue/menus.ts'
+import { findItemOption } from '../catalogue/modifiers.ts'
+import { sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
+import { findById } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
+import { sameGoods } from '../stock/goods.ts'
+import { unitSalePrice } from '../stock/units.ts'
+
+const optionsPrice = (state: State, item: Item, ids: readonly string[] = []): number =>
+  sum(ids, (id) => findItemOption(state, item, id)?.option.price)
+
+/** What the choices of a set menu cost more. */
+const choicesPrice = (state: State, menu: Item, line: BasketLine): number =>
+  sum(lineChoices(menu, line), (pick) => {
+    const dish = rowById(state.items, pick.itemId)
+    const choice = findById(menu.menu?.steps, pick.stepId)?.choices.find((other) => sameGoods(other, pick))
+    const options = dish ? optionsPrice(state, dish, pick.modifierIds) : 0
+    return ((choice?.supplement ?? 0) + options) * (pick.quantity || 1)
+  })
+
+/** A lost dish is worth what the catalogue or the operator asked for it; discounts and taxes play no part. */
+export function unitPrice(state: State, line: BasketLine): number {
+  const item = rowById(state.items, line.itemId)
+  if (!item) return 0
+  const unit = findById(item.units, line.unitId) ?? null
+  const own = Number.isSafeInteger(line.price)
+    ? line.price
+    : unitSalePrice(item, findById(item.variants, line.variantId) ?? null, unit)
+  return (own ?? 0) + optionsPrice(state, item, line.modifierIds) + choicesPrice(state, item, line)
+}
