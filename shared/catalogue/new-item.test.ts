@@ -19,13 +19,14 @@ test('the first goods of a shop are counted, the first dishes of a café are not
   expect([start('shop'), start('cafe')]).toEqual([true, false])
 })
 
-test('the first restaurant tax of a shop is on all its dishes, and the next is ticked', () => {
-  const tax = (id: string, kind: 'pb1' | 'standard') => ({ id, name: id, rate: 10, kind })
+test('the first tax of a restaurant is on all its dishes, and the next is ticked', () => {
+  const pb1 = { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' } as const
+  const vat = { id: 'vat', name: 'VAT', rate: 11 }
   const items = [item('soup', 1), item('rice', 1, { taxIds: ['vat'] }), card]
   const taxed = (...taxes: State['taxes']) => firstTaxed(shop({ items, taxes }), 'pb1')
-  expect(taxed(tax('vat', 'standard'), tax('pb1', 'pb1'))).toEqual([
+  expect(taxed({ ...vat, active: false }, pb1)).toEqual([
     { id: 'soup', taxIds: ['pb1'] },
     { id: 'rice', taxIds: ['vat', 'pb1'] },
   ])
-  expect(taxed(tax('music', 'pb1'), tax('pb1', 'pb1'))).toEqual([])
+  expect(taxed(vat, pb1)).toEqual([])
 })

@@ -31,12 +31,12 @@ const dishesOf = (state: State) =>
   state.items.filter((item) => !item.deleted && item.kind !== 'value' && !serviceExempt(state, item))
 
 /**
- * The dishes of a shop with its first restaurant tax on them: whoever adds one means all that is sold, and would owe
- * the tax on what nobody ticked. A tax beside it may be meant for some, which are then ticked.
+ * The dishes of a shop with its first tax on them, the restaurant tax: whoever adds it means all that is sold, and would
+ * owe it on what nobody ticked. One of several taxes may be meant for some, which are then ticked.
  */
 export function firstTaxed(state: State, id: string): Array<Pick<Item, 'id' | 'taxIds'>> {
-  const taxes = state.taxes.filter((tax) => isOrderTax(tax) && tax.active !== false)
-  if (taxes.length !== 1 || taxes[0]?.id !== id) return []
+  const [tax, other] = state.taxes.filter(({ active }) => active !== false)
+  if (tax?.id !== id || other || !isOrderTax(tax)) return []
   return dishesOf(state).map((item) => ({ id: item.id, taxIds: [...new Set([...(item.taxIds ?? []), id])] }))
 }
 
