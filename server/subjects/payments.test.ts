@@ -235,3 +235,21 @@ test('money that one till was refused goes back once, at whichever till its gues
   const alike = [{ id: third.id, like }, {}]
   expect(await read(till)).toMatchObject({ exceptions: [{ like: { here: 'BCA', there: '481516' } }], alike })
 })
+
+test('each guest whose share a till without its network had not heard of is owed their own', async () => {
+  const { till, push, grant } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
+  const own = { actor: 'ana', grant }
+  const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }] }
+  const share = (id: string, methodId: string, amount: number) =>
+    command('ticket.pay', { id, ticketId: 't1', methodId, amount, reference: 'BCA' }, own)
+  const slip = { methodId: 'edc-bca', amount: 25_000, reference: '481516' }
+  const sale = { ...table, payments: [slip], expectedPaid: 0, offlineAt: '2026-03-02T04:00:00.000Z' }
+  const order = command('ticket.save', { id: 't1', lines: table.lines }, own)
+  const paid = [share('p1', 'edc-bca', 8_000), share('p2', 'qris', 5_000), coffee(own, sale)]
+  expect(await push(order, ...paid)).toEqual([200])
+  const [, { exceptions }] = await till('GET /api/payments/exceptions')
+  expect(exceptions).toMatchObject([
+    { attempt: { methodId: 'qris', amount: 5_000 } },
+    { attempt: { methodId: 'edc-bca', amount: 8_000 }, like: { here: 'BCA', there: '481516', shareId: 'p1' } },
+  ])
+})
