@@ -26,8 +26,10 @@ export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
   const ticket = findById(state.tickets, ticketId)
   const all = sharesOn(state, ticket ?? { id: ticketId })
-  const last = all.findIndex((row) => row.id === ticket?.settledPart)
-  const rows = all.filter((row, at) => at > last || row.ticketId !== all[last]?.ticketId)
+  const settled = [ticket?.settledPart, ...(ticket?.settledJoined ?? [])]
+  const isSettled = (row: TicketPayment, at: number) =>
+    all.some((last, place) => place >= at && last.ticketId === row.ticketId && settled.includes(last.id))
+  const rows = all.filter((row, at) => !isSettled(row, at))
   const returned = new Set(rows.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
   return rows.filter((row): row is TicketPart => row.kind === 'payment' && !returned.has(row.id))
 }

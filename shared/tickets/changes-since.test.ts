@@ -120,6 +120,18 @@ test('a share paid at a till that missed a merge counts on the joined bill, unti
   expect([dishes(sold), ticketPaid(sold, 't'), sold.sales[0]?.total]).toEqual([['3 coffee, 1 tea'], 0, 75_000])
 })
 
+test('a share that is on a receipt pays nothing of the next order, also once that joins another table', () => {
+  const [order, join] = merge
+  const lines = [line('c', 'tea', 5)]
+  const share = command('ticket.pay', { ticketId: 'o', methodId: 'cash', amount: 5_000 })
+  const more = command('ticket.lines.add', { id: 'o', lines: [{ itemId: 'coffee', quantity: 1 }] })
+  const payments = [{ methodId: 'cash', amount: 70_000 }]
+  const seen = { expectedVersion: 'before', expectedPaid: 5_000, changedFrom: { lines } }
+  const sale = command('sale.complete', { ticketId: 'o', lines, payments, ...seen })
+  const joined = run(start, order as object, share, more, sale, join as object)
+  expect([dishes(joined), ticketPaid(joined, 't')]).toEqual([['1 coffee, 3 coffee, 1 tea'], 0])
+})
+
 test('only what the till changed is changed, whoever holds the table by now', () => {
   const { lines } = ticket(start)
   const ext = { restaurant: { tableId: 'm3', covers: 2 } }

@@ -80,6 +80,10 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   if (Object.keys(takenOff).length) whole.takenOff = takenOff
   whole.cameFrom = ancestors(tickets)
   whole.joined = tickets.flatMap(({ id, joined = [] }) => (id === targetId ? joined : [id, ...joined]))
+  const settled = tickets.flatMap(({ id, settledPart, settledJoined = [] }) =>
+    settledPart && id !== targetId ? [settledPart, ...settledJoined] : settledJoined,
+  )
+  if (settled.length) whole.settledJoined = settled
   joinFees(state, whole, tickets)
   joinGuests(state, whole, tickets)
   const notes = [target, ...tickets].map((ticket) => ticket.note)

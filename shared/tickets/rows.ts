@@ -42,6 +42,8 @@ export interface Ticket {
   claim?: TicketClaim
   /** The last share that is on a receipt already: a sale paid for what the ticket held then. */
   settledPart?: string
+  /** The same of each table that joined it. */
+  settledJoined?: string[]
   /** The tickets whose dishes it took in, by a split or a merge: a late till still pays them. */
   cameFrom?: string[]
   /** The tables that joined it whole: a share that their guests paid at a till that missed it counts here. */

@@ -45,6 +45,7 @@ export const TICKET_STATE_KEYS = [
   'lineAuthors',
   'claim',
   'settledPart',
+  'settledJoined',
   'cameFrom',
   'joined',
   'firstIds',

@@ -144,6 +144,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(named, authorOf) }),
     ...(ticket?.claim && { claim: ticket.claim }),
     ...(ticket?.settledPart && { settledPart: ticket.settledPart }),
+    ...(ticket?.settledJoined && { settledJoined: ticket.settledJoined }),
     ...(ticket?.cameFrom && { cameFrom: ticket.cameFrom }),
     ...(ticket?.joined && { joined: ticket.joined }),
     ...keptFirstIds(ticket, lines),
