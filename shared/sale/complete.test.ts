@@ -108,10 +108,15 @@ describe('completing a sale', () => {
     expect(lastSale(after).sharesOwed?.[0]?.amount).toBe(owed)
     const inCash = { ticketId: 't1', payments: cash(25_000), expectedPaid: 0 }
     expect(refusal(() => run(start, sell(inCash)))).toContain('TICKET_REVISION_CONFLICT')
-    // A till without its network could not know, and its guests are gone: each is owed their own.
-    const more = part('p2', 8_000, { methodId: 'qris', name: 'QRIS', type: 'qris' })
-    const both = { ...start, ticketPayments: [...ticketPayments, more] }
-    expect(lastSale(run(both, sell({ ...inCash, offlineAt: NOON }))).sharesOwed).toEqual([
+    // A till without its network could not know, and its guests are gone: each is owed their own. It knew what it took itself.
+    const theirs = { methodId: 'qris', name: 'QRIS', type: 'qris', deviceId: 'till-2' }
+    const all = [
+      { ...ticketPayments[0], deviceId: 'till-2' },
+      part('p2', 8_000, theirs),
+      part('p3', 4_000, { deviceId: 'till-1' }),
+    ]
+    const late = { ...inCash, payments: cash(21_000), expectedPaid: 4_000, offlineAt: NOON }
+    expect(lastSale(run({ ...start, ticketPayments: all as never }, sell(late))).sharesOwed).toEqual([
       { shareId: 'p2', amount: 8_000, methodId: 'qris' },
       { shareId: 'p1', amount: 10_000, methodId: 'card' },
     ])

@@ -70,8 +70,10 @@ export function sharesBack(
   const unheard = isTaken && expectedPaid != null ? held - expectedPaid : 0
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
   const said = cash ? over(Math.min(held, expectedPaid ?? held)) : 0
-  // The shares that the sale still settles. One with a tip is the last that goes back: the staff would lose that too.
-  const kept = parts.toSorted((one, other) => Number(!one.tip) - Number(!other.tip))
+  // The shares that the sale still settles. The last that go back are those that its till took, since it knew of them, and one
+  // with a tip: the staff would lose that too.
+  const lateness = ({ deviceId, tip }: TicketPart) => Number(deviceId !== trail.deviceId) * 2 + Number(!tip)
+  const kept = parts.toSorted((one, other) => lateness(one) - lateness(other))
 
   /** Takes so much off the shares, part by part. */
   function takeOff(amount: number): Array<{ part: TicketPart; isWhole: boolean; less: number }> {
