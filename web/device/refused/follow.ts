@@ -4,7 +4,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { createWhyWaits, isEarly } from '../why-waits.ts'
-import { pastRefusals, withoutRefusals, withTwinsSettled } from './past-refusals.ts'
+import { pastRefusals, withMoneySettled, withoutRefusals } from './past-refusals.ts'
 import { followsItself, isLateRound, requeued, withKnownCatalogue } from './send-again.ts'
 
 /**
@@ -62,7 +62,7 @@ export function createFollowing(deps: FollowDeps) {
     const whyWaits = createWhyWaits(envelope, now())
     const past = pastRefusals(envelope).filter((id) => !isEarly(whyWaits({ id })))
     if (past.length) await persist((envelope) => withoutRefusals(envelope, past))
-    if (withTwinsSettled(envelope, now()) !== envelope) await persist((latest) => withTwinsSettled(latest, now()))
+    if (withMoneySettled(envelope, now()) !== envelope) await persist((latest) => withMoneySettled(latest, now()))
   }
 
   async function followTables(): Promise<boolean> {

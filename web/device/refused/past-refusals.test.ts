@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
+import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { Envelope } from '../envelope.ts'
-import { pastRefusals } from './past-refusals.ts'
+import { pastRefusals, withMoneySettled } from './past-refusals.ts'
 
 const ordered = run(
   shop(),
@@ -20,4 +21,22 @@ test.each([
   const refused = { id: 'r1', code: 'KITCHEN_TRANSITION_INVALID', command: step(status) }
   const envelope = { state: run(ordered, ...others.map(step)), outbox: [], rejected: [refused] }
   expect(pastRefusals(envelope as unknown as Envelope)).toEqual(isPast ? ['r1'] : [])
+})
+
+test.each([
+  ['by the same card', 'edc-bca', ['returned', 'returned']],
+  // The terminal has the money, and the drawer lacks it.
+  ['in cash', 'cash', [undefined, undefined]],
+])('a share that went back %s before its table turned out to be closed', (_name, methodId, settled) => {
+  const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 20_000 })
+  const back = command('ticket.refundPayment', { id: 'r1', paymentId: 'p1', methodId, reason: 'Wrong table' })
+  const paid = run(ordered, share)
+  const rejected = [share, back].map((refused) => ({
+    id: refused.id,
+    code: refused === share ? 'TICKET_CLOSED' : 'UNKNOWN_PAYMENT',
+    command: refused,
+    ...saleFacts(paid, refused),
+  }))
+  const { rejected: now } = withMoneySettled({ state: shop(), rejected } as unknown as Envelope, '')
+  expect(now?.map(({ resolution }) => resolution?.how)).toEqual(settled)
 })

@@ -2,7 +2,7 @@ import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
-import type { BasketLine } from '../../../shared/sale/rows.ts'
+import type { BasketLine, PaymentInput } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { stillToCome } from '../../../shared/tickets/orders-under-way.ts'
@@ -25,7 +25,7 @@ import {
   undivided,
 } from '../../../shared/tickets/table-work.ts'
 import { listedElsewhere } from '../../../shared/wire/money-facts.ts'
-import type { Envelope, RejectedRow } from '../envelope.ts'
+import type { Envelope, MoneyResolution, RejectedRow } from '../envelope.ts'
 import { moneyTaken, resolveMoney } from './refused-money.ts'
 
 /**
@@ -193,13 +193,38 @@ export function pastRefusals(envelope: Envelope | null): string[] {
   return envelope ? rows.filter((row) => isPast(envelope, row)).map(({ id }) => id) : []
 }
 
-/** Its guest showed the slip at another till too, which has booked it: nobody need look for them. */
-export const withTwinsSettled = (envelope: Envelope, at: string): Envelope => {
-  const isTwin = (row: RejectedRow) =>
-    !row.resolution && moneyTaken(row) !== null && isBookedElsewhere(envelope.state, row.command)
-  const twins = (envelope.rejected ?? []).filter(isTwin)
-  const settle = (rows: RejectedRow[], { id }: RejectedRow) => resolveMoney(rows, id, 'repaid', null, at)
-  return twins.length ? { ...envelope, rejected: twins.reduce(settle, envelope.rejected ?? []) } : envelope
+/** By which ways money came, or went back. */
+const waysOf = ({ part, command }: RejectedRow): unknown[] =>
+  part ? [part.methodId] : ((command.data.payments ?? []) as PaymentInput[]).map(({ methodId }) => methodId)
+
+/** The refund by which this till gave all of it back in the same way, before it knew that the shop would refuse both. */
+function undoneBy(rows: readonly RejectedRow[], row: RejectedRow): RejectedRow | undefined {
+  const { id, data } = row.command
+  return rows.find(
+    (back) =>
+      !back.resolution &&
+      [back.command.data.paymentId, back.command.data.saleId].includes(data.id ?? id) &&
+      moneyTaken(back)?.amount === -(moneyTaken(row)?.amount ?? 0) &&
+      new Set([...waysOf(row), ...waysOf(back)]).size === 1,
+  )
+}
+
+/**
+ * Money for which nobody need look: its guest showed the slip at another till too, which has booked it, or has all of it back. No
+ * other till gives it to them once more.
+ */
+export function withMoneySettled(envelope: Envelope, at: string): Envelope {
+  const rows = envelope.rejected ?? []
+  const settled = rows.flatMap((row): Array<[id: string, how: MoneyResolution['how']]> => {
+    if (row.resolution || !moneyTaken(row)) return []
+    if (isBookedElsewhere(envelope.state, row.command)) return [[row.id, 'repaid']]
+    // A sale that may still count closes its table, whatever went back of it.
+    const isOver = row.part !== undefined || paidElsewhere(envelope.state, row.command) !== null
+    const back = isOver && undoneBy(rows, row)
+    return back ? [row, back].map(({ id }) => [id, 'returned']) : []
+  })
+  const rejected = settled.reduce((all, [id, how]) => resolveMoney(all, id, how, null, at), rows)
+  return settled.length ? { ...envelope, rejected } : envelope
 }
 
 export const withoutRefusals = (envelope: Envelope, ids: readonly string[]): Envelope => ({

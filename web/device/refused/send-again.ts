@@ -114,8 +114,9 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   const isFit =
     FOLLOWS.includes(code) ||
     isOfNextShift(envelope, row) ||
-    // Its sale was refused too, and counts by now: so does the money that went back.
+    // Its sale was refused too, and counts by now: so does the money that went back. Of a share, only where all of it counts.
     (code === 'UNKNOWN_SALE' && rowById(state.sales, command.data.saleId) !== undefined) ||
+    (code === 'UNKNOWN_PAYMENT' && partFacts(state, command)?.amount === row.part?.amount) ||
     (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
   const wentBack = rowsWith(state.cashMovements, 'moneyId', row.id).length > 0
   return isFit && !wentBack && (row.followed ?? 0) < FOLLOW_TRIES && !isDecided(row) && !paidAnyway(state, command)

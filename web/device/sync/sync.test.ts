@@ -674,20 +674,30 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
 })
 
 test('what was sold after its drawer was counted counts in the next shift by itself, with what went back of it', async () => {
-  const early = shop({ shifts: [openShift('early')] })
+  const table = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
+  const early = applyCommand(shop({ shifts: [openShift('early')] }), table)
   const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
   await till.enqueue({ ...coffee('s1', { shiftId: 'early' }), at: '2026-12-31T23:00:00.000Z' })
   const back = { id: 'r1', saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold', shiftId: 'early' }
   await till.enqueue(command('sale.refund', back, { at: '2026-12-31T23:01:00.000Z' }))
+  const share = { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 5_000, shiftId: 'early' }
+  await till.enqueue(command('ticket.pay', share, { at: '2026-12-31T23:02:00.000Z' }))
+  const inCash = { id: 'b1', paymentId: 'p1', methodId: 'cash', reason: 'Left early', shiftId: 'early' }
+  await till.enqueue(command('ticket.refundPayment', inCash, { at: '2026-12-31T23:03:00.000Z' }))
   await till.sync(false)
-  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'SHIFT_CLOSED' }, { code: 'UNKNOWN_SALE' }])
+  const codes = ['SHIFT_CLOSED', 'UNKNOWN_SALE', 'SHIFT_CLOSED', 'UNKNOWN_PAYMENT']
+  expect(till.screen.envelope?.rejected?.map(({ code }) => code)).toEqual(codes)
   await till.enqueue(command('shift.open', { id: 'late' }))
   await till.sync(false)
   await till.sync(false)
   expect(server.state.sales).toMatchObject([
     { id: 's1', shiftId: 'late' },
     { id: 'r1', shiftId: 'late' },
+  ])
+  expect(server.state.ticketPayments).toMatchObject([
+    { id: 'p1', shiftId: 'late' },
+    { id: 'b1', shiftId: 'late' },
   ])
 })
 
