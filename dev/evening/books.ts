@@ -14,10 +14,7 @@ import type { TillPage } from './till.ts'
 
 /** What the books say of the money of an evening, beside what its guests have paid. */
 
-type Named = Pick<SalePayload, 'ticketId'> & {
-  paymentId?: unknown
-  lines?: ReadonlyArray<{ id?: unknown }>
-}
+type Named = Pick<SalePayload, 'ticketId'> & { paymentId?: unknown; lines?: ReadonlyArray<{ id?: unknown }> }
 
 export interface Fault {
   kind: string
@@ -40,7 +37,7 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...lines.map(({ id }) => id)]
     return ids.flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
   }
-  /** What a till sent for a receipt or a share: the shop has taken it, refused it, or yet to hear of it. */
+  /** What a till sent for a receipt or a share: the shop has taken or refused it, or has yet to hear of it. */
   function sentFor(id: unknown): Named | undefined {
     const taken = server.journal.rows.flatMap((row) => (row.kind === 'command' ? row.command : []))
     const others = tills.flatMap((till) => {
