@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
-import type { Envelope } from '../envelope.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
 import { pastRefusals, withMoneySettled } from './past-refusals.ts'
+import { followsItself } from './send-again.ts'
 
 const ordered = run(
   shop(),
@@ -39,4 +40,15 @@ test.each([
   }))
   const { rejected: now } = withMoneySettled({ state: shop(), rejected } as unknown as Envelope, '')
   expect(now?.map(({ resolution }) => resolution?.how)).toEqual(settled)
+})
+
+test('of a share that went back in cash, no part is sent again to a table that owes less by now', () => {
+  const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 25_000 })
+  const back = command('ticket.refundPayment', { paymentId: 'p1', methodId: 'cash', reason: 'Pays in cash' })
+  const row = (refused: typeof share) => ({ id: refused.id, code: 'TICKET_OVERPAID', command: refused })
+  const others = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 })
+  const follows = (state: typeof ordered, ...rows: Array<typeof share>) =>
+    followsItself({ state, rejected: rows.map(row) } as unknown as Envelope, row(share) as RejectedRow)
+  const less = run(ordered, others)
+  expect([follows(less, share, back), follows(less, share), follows(ordered, share, back)]).toEqual([false, true, true])
 })

@@ -106,6 +106,12 @@ function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): bool
   )
 }
 
+/** Its till gave the whole share back, and its table owes less than that by now: sent again, a part would count that nobody paid. */
+function isGivenBack({ state, rejected = [] }: Envelope, { command: { id, data } }: RejectedRow): boolean {
+  const isBack = rejected.some(({ command }) => command.data.paymentId === (data.id ?? id))
+  return isBack && (ticketDue(state, String(data.ticketId))?.due ?? 0) < Number(data.amount)
+}
+
 /** Whether nobody need send it again: it follows its table or its drawer by itself. */
 export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   const { state } = envelope
@@ -119,7 +125,14 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
     (code === 'UNKNOWN_PAYMENT' && partFacts(state, command)?.amount === row.part?.amount) ||
     (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
   const wentBack = rowsWith(state.cashMovements, 'moneyId', row.id).length > 0
-  return isFit && !wentBack && (row.followed ?? 0) < FOLLOW_TRIES && !isDecided(row) && !paidAnyway(state, command)
+  return (
+    isFit &&
+    !wentBack &&
+    !isGivenBack(envelope, row) &&
+    (row.followed ?? 0) < FOLLOW_TRIES &&
+    !isDecided(row) &&
+    !paidAnyway(state, command)
+  )
 }
 
 /** Dishes for a table that was paid meanwhile. */
