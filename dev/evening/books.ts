@@ -34,7 +34,9 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
   /** By the id of an order, and of its dishes: they may outlive it. */
   const tables = new Map<string, string>()
   function tableOf({ ticketId, paymentId, lines = [] }: Named): string {
-    const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...lines.map(({ id }) => id)]
+    // A merge names each line by the ticket on which it stands from then on.
+    const ofLines = lines.flatMap(({ id }) => [id, String(id).split(':')[0]])
+    const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...ofLines]
     return ids.flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
   }
   /** What a till sent for a receipt or a share: the shop has taken or refused it, or has yet to hear of it. */

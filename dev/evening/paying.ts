@@ -94,13 +94,13 @@ export function createPaying(house: House, cashier: Cashier) {
   /** What its guests have paid, and this till knows nothing of. */
   const unseen = (table: string): Slip[] => {
     const page = cashier.page()
-    return guests.slipsOf(table).filter((slip) => !slip.isAtHand && !slip.takenAs && !house.knows(page, slip))
+    return guests.slipsFor(table).filter((slip) => !slip.isAtHand && !slip.takenAs && !house.knows(page, slip))
   }
 
   /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
   async function scans(table: string, draw: Dice, shown?: Slip): Promise<void> {
     const asked = amount('#qris-screen .qris-amount')
-    const lost = unseen(table).find((one) => one.way === 'qris' && !house.isKnown(one))
+    const lost = unseen(table).find((one) => one.way === 'qris' && one.amount >= asked && !house.isKnown(one))
     if (lost && !shown) lost.times += 1
     const slip = shown ?? lost ?? paysBy('qris', table, asked, draw)
     await clock.pause(draw.below(20) * SECOND)
