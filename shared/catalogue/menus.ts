@@ -225,8 +225,9 @@ export function assertMenuRules(state: State, lines: readonly BasketLine[], path
 
 /** How the dishes of a set menu are marked in the notes that the stations read. */
 export const menuMark = (menu: Item): string => `[${menu.name}]`
-export const isMenuNote = ({ items }: State, note: string): boolean =>
-  items.some((item) => isMenu(item) && note.startsWith(menuMark(item)))
+/** The set menu that a dish at a station belongs to. */
+export const menuOfNote = ({ items }: State, note: string): Item | undefined =>
+  items.find((item) => isMenu(item) && note.startsWith(menuMark(item)))
 
 /** The lines as the stations prepare them: one for each pick of a set menu, under the menu's name. */
 export function expandMenuLines(state: State, lines: readonly BasketLine[]): readonly BasketLine[] {

@@ -1,4 +1,5 @@
 import { ticketAllergy } from '../catalogue/allergens.ts'
+import { menuOfNote } from '../catalogue/menus.ts'
 import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
@@ -6,12 +7,12 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { lineSent } from './kitchen-data.ts'
 import { servedAt } from './places.ts'
-import type { KitchenOrder, LeftDish, SlipStatus, Ticket } from './rows.ts'
+import type { KitchenOrder, LeftDish, SlipLine, SlipStatus, Ticket } from './rows.ts'
 import { lastAllergy } from './slip-now.ts'
 import { dishKey, dishOfKey, slipDishes } from './slips.ts'
 import { type HeldDish, heldDishes, heldQuantities, isWaiting, shared, slipPicture } from './station-picture.ts'
 import { changeSlips, concerning, slipsBefore, slipsOf } from './ticket-slips.ts'
-import { withoutNew } from './unsent-lines.ts'
+import { leftBy, sentLines } from './unsent-lines.ts'
 
 /** Dishes go from one ticket to another, and what the stations made of them goes along. */
 
@@ -96,7 +97,10 @@ interface Parted {
  */
 function asSent(state: State, held: readonly HeldDish[], { gone, kept }: Parted): (key: string) => number {
   const sent = heldQuantities(held, ({ key }) => dishOfKey(key))
-  const kindOf = new Map(held.map(({ line }) => [dishOfKey(line.key), dishKey(line)]))
+  /** The coffee of a set menu is no coffee that others had by itself. */
+  const kindOf = (dish: Pick<SlipLine, 'itemId' | 'variantId' | 'unitId' | 'note'>) =>
+    `${dishKey(dish)} ${menuOfNote(state, dish.note)?.id ?? ''}`
+  const kinds = new Map(held.map(({ line }) => [dishOfKey(line.key), kindOf(line)]))
   const stillAsked = allOf(state, kept)
   const dishes = slipDishes(state, gone)
   const leaving = new Map(dishes.map(({ key, quantity }) => [key, quantity]))
@@ -104,13 +108,13 @@ function asSent(state: State, held: readonly HeldDish[], { gone, kept }: Parted)
   const claimed = new Map<string, number>()
   for (const dish of slipDishes(state, kept)) {
     const unheard = Math.max(0, dish.quantity - (sent.get(dish.key) ?? 0))
-    claimed.set(dishKey(dish), roundQuantity((claimed.get(dishKey(dish)) ?? 0) + unheard))
+    claimed.set(kindOf(dish), roundQuantity((claimed.get(kindOf(dish)) ?? 0) + unheard))
   }
   for (const dish of dishes) {
-    const kind = dishKey(dish)
+    const kind = kindOf(dish)
     let unheard = dish.quantity - (sent.get(dish.key) ?? 0)
     for (const [key, quantity] of sent) {
-      if (kindOf.get(key) !== kind || unheard <= 0) continue
+      if (kinds.get(key) !== kind || unheard <= 0) continue
       const known = leaving.get(key) ?? 0
       const spare = Math.max(0, roundQuantity(quantity - known - stillAsked(key)))
       const theirs = Math.min(spare, claimed.get(kind) ?? 0)
@@ -123,14 +127,20 @@ function asSent(state: State, held: readonly HeldDish[], { gone, kept }: Parted)
   return (key) => leaving.get(dishOfKey(key)) ?? 0
 }
 
+/** What was sent of these lines: a new dish takes nothing along that others had. The last ones leave nothing behind. */
+function sentOf(state: State, source: Ticket, lines: Parted, newId?: string): Parted {
+  const { gone, kept } = lines
+  if (!kept.length) return lines
+  return { gone: sentLines(state, leftBy(source, kept, newId), gone), kept: sentLines(state, source, kept) }
+}
+
 /**
  * Some guests pay for themselves: what was sent of their lines goes along, and what the others have no use for. Where
  * lines don't remember what they sent, those who leave were served first.
  */
 export function takeFromStations(state: State, source: Ticket, newId: string, lines: Parted): void {
   const held = heldDishes(state, source.id)
-  const [gone, kept] = [withoutNew(state, source, lines.gone), withoutNew(state, source, lines.kept)]
-  const going = asSent(state, held, { gone, kept })
+  const going = asSent(state, held, sentOf(state, source, lines, newId))
   const staying = allOf(state, lines.kept)
   const sent = lines.gone.flatMap((line) => lineSent(line)?.parts ?? [])
   const remembered = (key: string, stationId: string): number => {
@@ -148,7 +158,7 @@ export function forgetPaid(state: State, ticket: Ticket, saleId: string, lines: 
   const ticketName = servedAt(state, ticket)
   const allergy = ticketAllergy(ticket) ?? lastAllergy(state, ticket.id)
   const whereTo = { saleId, ticketName, ...(allergy && { allergy }) }
-  handOver(state, ticket.id, whereTo, upTo(held, asSent(state, held, lines)))
+  handOver(state, ticket.id, whereTo, upTo(held, asSent(state, held, sentOf(state, ticket, lines))))
 }
 
 /** Tables become one: the stations made it all for the one that stays. */

@@ -21,6 +21,7 @@ import {
   ticketLineKey,
   ticketTotal,
 } from './ticket-record.ts'
+import { newLines, quantityIn, withUnsent } from './unsent-lines.ts'
 
 const MAX_NOTE = 1000
 
@@ -61,12 +62,14 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   if (!target) fail('INVALID_TARGET', 'Merge target must be one of the selected tickets')
   assertMergeable(state, tickets, target, command)
 
-  const merged = tickets.flatMap((ticket) =>
-    ticket.lines.map((line, index) => {
+  const merged = tickets.flatMap((ticket) => {
+    const added = newLines(state, ticket)
+    return ticket.lines.map((line, index) => {
       const key = ticketLineKey(line, index)
-      return { line, author: lineAuthor(ticket, key) ?? null, first: firstId(ticket, key) }
-    }),
-  )
+      const unsent = quantityIn(added, line)
+      return { line, author: lineAuthor(ticket, key) ?? null, first: firstId(ticket, key), unsent }
+    })
+  })
   const lines = merged.map(({ line }, index) => ({ ...line, id: `${targetId}:line${index + 1}` }))
   ticketTotal(asOrdered(state), { ...pricedTicket(target), lines }, command.at)
 
@@ -91,6 +94,9 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   if (note) whole.note = note
   joinAllergies(whole, tickets)
   joinAtStations(state, targetId, tickets)
+  delete whole.unsent
+  const unsent = lines.map(({ id }, index) => ({ id, quantity: merged[index]?.unsent ?? 0 }))
+  Object.assign(whole, withUnsent(state, targetId, unsent))
   stampTicket(whole, command, tickets)
   state.tickets = state.tickets.filter((ticket) => !tickets.includes(ticket))
 }

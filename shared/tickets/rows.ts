@@ -54,8 +54,8 @@ export interface Ticket {
   takenOff?: Record<string, number>
   /** The bill of the same order that carries its fee. */
   feeWith?: string
-  /** How much of its lines came since this slip, as long as nothing else changed the ticket. */
-  unsent?: { version: string; slipId: string; lines: Array<{ id: string; quantity: number }> }
+  /** How much of its lines came since this slip. */
+  unsent?: { slipId: string; lines: Array<{ id: string; quantity: number }> }
 }
 
 type Money = 'methodId' | 'name' | 'type' | 'amount' | 'surchargeRate' | 'surcharge' | 'rounding' | 'tip'

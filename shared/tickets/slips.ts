@@ -1,5 +1,5 @@
 import { isAsOrdered } from '../catalogue/as-ordered.ts'
-import { expandMenuLines, isMenuNote } from '../catalogue/menus.ts'
+import { expandMenuLines, menuOfNote } from '../catalogue/menus.ts'
 import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
 import { fail, unlessRefused } from '../core/errors.ts'
 import { byText } from '../core/groups.ts'
@@ -62,7 +62,7 @@ function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: Sl
   const variants = item?.variants ?? []
   const variant = findById(variants, variantId)
   // A set menu names no size of a dish that comes in sizes only since.
-  if (variant ? variant.active === false : variants.length && !isMenuNote(state, note)) {
+  if (variant ? variant.active === false : variants.length && !menuOfNote(state, note)) {
     fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
   const unknown = 'KITCHEN_MODIFIER_UNAVAILABLE'
@@ -160,14 +160,14 @@ export function dishQuantities(lines: ReadonlyArray<Dish & Pick<BasketLine, 'qua
   return sums
 }
 
-type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'unitId' | 'quantity'>
+type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'unitId' | 'quantity' | 'note'>
 
 /** The dishes of these lines as the slips tell them apart. */
 export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish[] {
   const dishes = expandMenuLines(state, lines).map((line) => {
-    const { itemId, variantId = null, unitId, quantity } = line
-    const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(byText), line.note ?? '')
-    return { key, itemId, variantId, ...(unitId && { unitId }), quantity }
+    const { itemId, variantId = null, unitId, quantity, note = '' } = line
+    const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(byText), note)
+    return { key, itemId, variantId, ...(unitId && { unitId }), quantity, note }
   })
   return eachOnce(dishes)
 }

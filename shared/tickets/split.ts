@@ -40,6 +40,7 @@ import {
   ticketTotal,
 } from './ticket-record.ts'
 import { MAX_TICKET_NAME } from './ticket-save.ts'
+import { leftBy } from './unsent-lines.ts'
 
 const SPLIT_KEYS = [
   'id',
@@ -177,7 +178,8 @@ export function splitTicket(state: State, command: Command<TicketSplit>): void {
   }
   const name = data.name === undefined ? source.name : assertString(data.name, 'data.name', { max: MAX_TICKET_NAME })
 
-  const { claim: _claim, externalRef: _ref, lineAuthors: _authors, settledPart, joined = [], ...shared } = source
+  const known = leftBy(source, kept, newId)
+  const { claim: _claim, externalRef: _ref, lineAuthors: _authors, settledPart, joined = [], ...shared } = known
   const ticket: Ticket = {
     ...clone(shared),
     id: newId,

@@ -108,6 +108,6 @@ export function addTicketLines(state: State, command: Command<AddedLines>): void
     return base.lineAuthors ? lineAuthor(base, key) : base.createdBy
   })
   const stamp = ticketStamp(open ?? null, command)
-  const unsent = open && unsentAmong(state, open, lines, stamp.version)
+  const unsent = open && unsentAmong(state, open, lines)
   storeTicket(state, { ...base, lines, lineAuthors: authors, ...stamp, ...unsent })
 }

@@ -149,7 +149,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     ...(ticket?.joined && { joined: ticket.joined }),
     ...keptFirstIds(ticket, lines),
     ...takenOffWith(ticket, lines),
-    ...(ticket && unsentAmong(state, ticket, named, stamp.version)),
+    ...(ticket && unsentAmong(state, ticket, named)),
     ...(ticket?.feeWith && !becomesOther && { feeWith: ticket.feeWith }),
   })
   if (ticket && becomesOther) passFeeOn(state, ticket)

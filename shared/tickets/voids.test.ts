@@ -159,6 +159,62 @@ test('a new dish claims nothing that was sent when its table pays apart', () => 
   expect(kitchenVoids(split, apart, plain)).toMatchObject([{ quantity: 0, amount: 5_000 }])
 })
 
+const dear = line('open', 1, { id: 'a', price: 80_000 })
+const cheap = line('open', 1, { id: 'b', price: 1_000 })
+const cake = line('cake', 1, { id: 'k' })
+const split = (newId: string, more: object) => command('ticket.split', { id: 't1', newId, ...more })
+
+test.each([
+  ['after other guests', [split('t2', { lineIds: ['k'] }), split('t3', { lineIds: ['b'] })]],
+  [
+    'from a joined table',
+    [
+      command('ticket.save', { id: 't2', lines: [cake] }),
+      command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' }),
+      split('t3', { lineIds: ['t1:line3'] }),
+    ],
+  ],
+  [
+    'as a part of its line',
+    [save([dear, cake, { ...cheap, quantity: 2 }]), split('t2', { lines: [{ lineId: 'b', quantity: 1 }] })],
+  ],
+  [
+    'once it has the price of the other',
+    [save([{ ...dear, price: 1_000 }, cake, { ...cheap, price: 80_000 }]), split('t2', { lineIds: ['a'] })],
+  ],
+  [
+    'at a till that missed an order',
+    [
+      command('sale.complete', {
+        ticketId: 't1',
+        lines: [cheap],
+        payments: [{ methodId: 'cash', amount: 1_000 }],
+        expectedVersion: 'older',
+        changedFrom: { lines: [cheap] },
+      }),
+    ],
+  ],
+  [
+    'before its course',
+    [
+      save([dear, cheap, cake, line('pie', 1)]),
+      command('production.send', { ticketId: 't1', hold: ['b'] }),
+      split('t2', { lineIds: ['b'] }),
+    ],
+  ],
+])('a cheap dish that nobody had made pays %s, and takes no dear one along', (_name, steps) => {
+  const start = cafe()
+  const plugins = { production: { enabled: true, config: {} } }
+  const kitchens = {
+    settings: { ...start.settings, plugins },
+    stations: [{ id: 'kitchen', name: 'Kitchen', active: true }],
+  }
+  const sent = run({ ...start, ...kitchens }, save([dear, cake]), command('production.send', { ticketId: 't1' }))
+  const state = run(sent, save([dear, cake, cheap]), ...steps)
+  const lost = kitchenVoids(state, state.tickets.find(({ id }) => id === 't1')!, [])
+  expect(lost.find(({ itemId }) => itemId === 'open')?.amount).toBe(80_000)
+})
+
 test.each<[string, BasketLine[], BasketLine[], BasketLine[], Array<[string, number, number]>]>([
   [
     'sent and taken off',

@@ -13,7 +13,7 @@ import { unitPrice } from './line-worth.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
 import { dishKey, dishQuantities, soldAs } from './slips.ts'
 import { type HeldDish, heldDishes, heldQuantities, sentQuantities } from './station-picture.ts'
-import { maybeSent } from './unsent-lines.ts'
+import { sentLines } from './unsent-lines.ts'
 
 /** The void trail: what a ticket lost after the stations had received it, and open tickets deleted. */
 
@@ -134,17 +134,18 @@ function lostOfMenu(
   ticket: Ticket,
   next: readonly BasketLine[],
 ): VoidLine[] {
+  const [stored, sent] = [sentLines(state, ticket), sentLines(state, ticket, next)]
   const own = (lines: readonly BasketLine[]) => lines.filter(({ itemId }) => itemId === menu.id)
   const dishes = (lines: readonly BasketLine[]) => expandMenuLines(state, own(lines))
-  const rest = lostDishes(held, dishes(ticket.lines), dishes(next))
+  const rest = lostDishes(held, dishes(stored), dishes(next))
   const count = (lines: readonly BasketLine[]) => sum(own(lines), ({ quantity }) => quantity)
-  let leaving = Math.max(0, count(ticket.lines) - count(next))
-  const begun = goingLines(own(ticket.lines), own(next)).flatMap((line) => {
+  let leaving = Math.max(0, count(stored) - count(sent))
+  const begun = goingLines(own(stored), own(next)).flatMap((line) => {
     const parts = [...dishQuantities(dishes([line]))]
-    const sent = parts.map(([key, quantity]) =>
+    const made = parts.map(([key, quantity]) =>
       Math.ceil((Math.min(rest.get(key) ?? 0, quantity) * line.quantity) / quantity),
     )
-    const quantity = Math.min(leaving, Math.max(0, ...sent))
+    const quantity = Math.min(leaving, Math.max(0, ...made))
     leaving -= quantity
     for (const [key, all] of parts) rest.set(key, (rest.get(key) ?? 0) - (all * quantity) / line.quantity)
     return quantity > 0 ? { ...line, quantity } : []
@@ -152,21 +153,21 @@ function lostOfMenu(
   return [
     ...voidLines(state, begun, dishQuantities(begun)),
     // What is left of them was exchanged for another dish, or lost its options.
-    ...lostWorth(state, held, dishes(ticket.lines), dishes([...next, ...begun])),
+    ...lostWorth(state, held, dishes(stored), dishes([...next, ...begun])),
   ]
 }
 
 /** What the stations hold of a ticket and its next lines no longer do. */
-export function kitchenVoids(state: State, stored: Ticket, next: readonly BasketLine[]): VoidLine[] {
-  const held = heldDishes(state, stored.id)
+export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
+  const held = heldDishes(state, ticket.id)
   if (!held.length) return []
-  const ticket = { ...stored, lines: maybeSent(state, stored, held) }
+  const sent = sentLines(state, ticket)
   const menus = menusOf(state, ticket.lines)
   // The same dish may have been sent as part of a set menu, and added since for itself.
   const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null
   return menus.flatMap((menu) => {
     const own = held.filter(({ line }) => menuOf(line) === menu)
-    return menu ? lostOfMenu(state, menu, own, ticket, next) : lostWorth(state, own, ticket.lines, next)
+    return menu ? lostOfMenu(state, menu, own, ticket, next) : lostWorth(state, own, sent, next)
   })
 }
 

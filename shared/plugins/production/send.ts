@@ -13,6 +13,7 @@ import { servedAt } from '../../tickets/places.ts'
 import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
 import { assertChosen, soldOut } from '../../tickets/slips.ts'
 import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
+import { newLines, withUnsent } from '../../tickets/unsent-lines.ts'
 import { sentSince } from './late-send.ts'
 import { lineHeld, lineIdOf } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
@@ -129,7 +130,11 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
     ticketId,
     slips.map(({ stationId }) => stationId),
   )
+  const waiting = source.ticket ? newLines(state, source.ticket).filter(lineHeld) : []
   addSlips(state, [...slips, ...passes])
+  // What waits for its course is as new as before.
+  const ticket = waiting.length ? findById(state.tickets, ticketId) : undefined
+  if (ticket) Object.assign(editRow(state.tickets, ticket), withUnsent(state, ticketId, waiting))
   return null
 }
 
