@@ -56,10 +56,11 @@ export async function refuseWork(client: Client): Promise<void> {
     refused(
       'share',
       'TICKET_CLOSED',
-      { type: 'ticket.pay', data: { ticketId: 'gone', methodId: 'cash', amount: 25_000 } },
+      { type: 'ticket.pay', data: { ticketId: 'gone', methodId: 'qris', amount: 25_000 } },
       {
         table: 'Table 6',
-        part: { ticketId: 'gone', amount: 25_000, cash: 25_000, methodId: 'cash', type: 'cash', ...PARTLY },
+        part: { ticketId: 'gone', amount: 25_000, cash: 0, methodId: 'qris', type: 'qris', ...PARTLY },
+        like: { here: '481516', there: 'BCA', number: 'K7-30', booked: { methodId: 'qris', amount: 10_000 } },
       },
     ),
     refused(

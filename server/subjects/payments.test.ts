@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
@@ -234,6 +235,29 @@ test('money that one till was refused goes back once, at whichever till its gues
   expect(await read()).toMatchObject({ exceptions: [{ like }, { like }] })
   const alike = [{ id: third.id, like }, {}]
   expect(await read(till)).toMatchObject({ exceptions: [{ like: { here: 'BCA', there: '481516' } }], alike })
+})
+
+test('where a receipt counts some of a slip, only the rest goes back, and the shift expects all of it once', async () => {
+  const { push, grant, owner, clock, shop } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
+  const slip = { methodId: 'edc-bca', reference: 'BCA' }
+  const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }] }
+  const order = command('ticket.save', { id: 't1', lines: table.lines })
+  const sale = command('sale.complete', { ...table, id: 's1', shiftId: 'day', payments: [{ ...slip, amount: 25_000 }] })
+  const opening = command('shift.open', { id: 'day', staffId: 'ana' })
+  await owner('POST /api/commands', { commands: [opening, order, sale] })
+  const share = command('ticket.pay', { ...slip, ticketId: 't1', amount: 40_000 }, { actor: 'ana', grant })
+  expect(await push(share)).toEqual([409, 'TICKET_CLOSED'])
+  clock.now += 60_000
+  const read = async () => (await owner('GET /api/payments/exceptions'))[1].exceptions
+  expect(await read()).toMatchObject([{ like: { booked: { methodId: 'edc-bca', amount: 25_000 } } }])
+
+  const came = [{ methodId: 'edc-bca', amount: 15_000 }]
+  const back = { shiftId: 'day', type: 'out', amount: 15_000, moneyId: share.id, came, cameIn: 'day' }
+  await owner('POST /api/commands', { commands: [command('cash.move', back)] })
+  expect(await read()).toEqual([])
+  const { state } = shop()
+  const [day] = state.shifts as [State['shifts'][number]]
+  expect([shiftExpected(state, day), shiftMethodExpected(state, day, 'edc-bca')]).toEqual([-15_000, 40_000])
 })
 
 test('each guest whose share a till without its network had not heard of is owed their own', async () => {

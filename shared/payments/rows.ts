@@ -77,6 +77,8 @@ export interface LikeSlip {
   there?: string
   /** Of the receipt on which the other one stands. */
   number?: string
+  /** As much as counts of the other one: the table may have owed less there. Nothing counts of one that was refused too. */
+  booked?: Came
   /** The share that counts this one, where its table was closed without it. */
   shareId?: string
 }

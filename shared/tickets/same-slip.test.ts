@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { PAYMENT_PRESETS } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { command, run, shop } from '../testing/shop.ts'
-import { isBookedElsewhere, isShownAgain } from './same-slip.ts'
+import { isBookedElsewhere, isShownAgain, slipLike } from './same-slip.ts'
 
 const slip = { methodId: 'edc-bca', amount: 25_000, reference: '481516' }
 const coffee = { itemId: 'coffee', quantity: 1 }
@@ -26,4 +26,14 @@ test.each([
   const state = run(start, joined, command('sale.complete', sale, { deviceId: 'till-2' }))
   const again = command('ticket.pay', { ...slip, ...share, ticketId: 't1' }, { deviceId })
   expect([isShownAgain(state, again), isBookedElsewhere(state, again)]).toEqual(known)
+})
+
+test('of several slips of a table, the one with the same number is compared, with as much as it counts for', () => {
+  const share = (reference: string, amount: number) =>
+    command('ticket.pay', { ...slip, ticketId: 't1', reference, amount }, { deviceId: 'till-2' })
+  const order = command('ticket.save', { id: 't1', lines: [{ ...coffee, id: 'a' }] })
+  const start = shop({ paymentMethods: PAYMENT_PRESETS as State['paymentMethods'] })
+  const state = run(start, order, share('BCA', 8_000), share('481516', 4_000))
+  const booked = { methodId: 'edc-bca', amount: 4_000 }
+  expect(slipLike(state, command('ticket.pay', { ...slip, ticketId: 't1' }))).toMatchObject({ there: '481516', booked })
 })

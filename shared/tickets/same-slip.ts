@@ -2,7 +2,8 @@ import { present } from '../core/json.ts'
 import { rowById } from '../core/row-index.ts'
 import type { LikeSlip } from '../payments/rows.ts'
 import { billOf, ticketParts } from '../sale/held-parts.ts'
-import type { PaymentInput } from '../sale/rows.ts'
+import { moved } from '../sale/records.ts'
+import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { paidElsewhere, receiptsOf } from './paid-anyway.ts'
@@ -14,8 +15,7 @@ type Paying = Pick<ClientCommand, 'id' | 'type' | 'data' | 'at'> & Partial<Pick<
 type Slip = Partial<Pick<PaymentInput, 'methodId' | 'amount' | 'reference'>>
 
 /** A payment that is on the books, with its receipt once there is one. */
-interface BookedSlip extends Slip {
-  type: string
+interface BookedSlip extends PaymentRow {
   at: string
   deviceId: string
   number?: string
@@ -55,12 +55,15 @@ export const slipsOf = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): S
 
 /** Of its table, what came in the same way as a slip of this command: it may be that slip, typed in another way. */
 export function slipLike(state: State, command: Paying): (LikeSlip & { at: string }) | null {
-  const booked = paidBeside(state, command)
-  for (const { methodId, reference: here } of slipsOf(command)) {
-    const like = booked.find((row) => row.methodId === methodId && row.type !== 'cash')
-    if (like) return { at: like.at, ...present({ here, there: like.reference, number: like.number }) }
-  }
-  return null
+  const booked = paidBeside(state, command).filter(({ type }) => type !== 'cash')
+  const pairs = slipsOf(command).flatMap(({ methodId, reference: here }) =>
+    booked.filter((row) => row.methodId === methodId).map((row) => ({ here, row })),
+  )
+  // Other guests of that table may have held their cards to the same terminal.
+  const like = pairs.find(({ here, row }) => here === row.reference) ?? pairs[0]
+  if (!like) return null
+  const { at, methodId, reference: there, number } = like.row
+  return { at, ...present({ here: like.here, there, number, booked: { methodId, amount: moved(like.row) } }) }
 }
 
 /** Some cashiers type the same word, or 000000, for every card: only a long number proves that two slips are one. */

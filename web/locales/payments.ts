@@ -374,6 +374,11 @@ export const payments = {
     id: 'Kalau slipnya sama, ketuk “Diterima lagi”.',
     fr: 'Si c’est le même, touchez « Encaissé à nouveau ».',
   },
+  'slips.onlyRest': {
+    en: 'If they are one, only {amount} go back.',
+    id: 'Kalau slipnya sama, hanya {amount} yang dikembalikan.',
+    fr: 'Si c’est le même, seuls {amount} sont à rendre.',
+  },
   'slips.onReceipt': { en: 'on receipt {number}', id: 'di struk {number}', fr: 'sur le reçu {number}' },
   'slips.atTable': { en: 'at this table', id: 'di meja ini', fr: 'à cette table' },
   'slips.noNumber': { en: 'no number', id: 'tanpa nomor', fr: 'sans numéro' },

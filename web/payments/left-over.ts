@@ -1,5 +1,5 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import type { KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
+import type { Came, KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import { isDrawerOpen } from '../../shared/sale/shift.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { givesBack } from '../app/gives-back.ts'
@@ -14,7 +14,7 @@ import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 import { cameOf } from './open-money.ts'
-import { slipsText } from './slip-words.ts'
+import { restOf, restText, slipsText, totalOf } from './slip-words.ts'
 
 /** Money without a sale, behind a mark in the top bar: somebody says where it belongs. */
 
@@ -33,6 +33,7 @@ export interface LeftOverDeps {
 
 export const codeText = (code: string): string => tIf(`payStatus.code.${code}`) ?? code
 
+const restIn = (exception: PaymentException) => restOf(cameOf(exception), exception.like)
 const amountOf = ({ attempt, detail }: PaymentException): number => attempt?.amount ?? detail?.amount ?? 0
 
 export function reasonOf({ code, detail, attemptId }: PaymentException): string {
@@ -95,7 +96,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
 
   function toDo(exception: PaymentException): string {
     if (exception.code === 'WITHOUT_SALE') return t('payStatus.todo.WITHOUT_SALE')
-    if (exception.like) return slipsText(exception.like)
+    if (exception.like) return [slipsText(exception.like), restText(restIn(exception), money)].filter(Boolean).join(' ')
     const isRefusedSale = exception.code === 'COMMAND_REFUSED_AFTER_PAYMENT'
     if (exception.atCounter && !isRefusedSale && client.can('cash.move')) return t('payStatus.todo.atCounter')
     const goesBack = exception.atCounter || isSentBack(exception)
@@ -115,15 +116,19 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
         attrs: { 'data-pay-list': 'resolve', 'data-id': id, 'data-code': code },
       },
     })
+    const rest = totalOf(restIn(exception))
     // Money whose sale may still be made is given back only where its guests have gone.
-    const weight = code === 'WITHOUT_SALE' ? 'ghost' : 'primary'
-    const way = (does: string, label: string) =>
-      html`<div class="left-ways"><button type="button" class="${weight}" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button></div>`
+    const weight = code === 'WITHOUT_SALE' || rest > 0 ? 'ghost' : 'primary'
+    const way = (does: string, label: string, look = weight) =>
+      html`<button type="button" class="${look}" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button>`
     // Out of the drawer it goes by a cashier's hand too, once a manager agrees.
     const [sends, pays] = [isSentBack(exception) && mayReturn(), exception.atCounter && client.can('cash.move')]
-    return html`${entry}${sends && way('send-back', t('payBack.send', { amount: money(amount) }))}${
-      pays && way('pay-out', t('payBack.cash', { amount: money(amount) }))
-    }`
+    const ways = [
+      sends && way('send-back', t('payBack.send', { amount: money(amount) })),
+      pays && rest > 0 && way('pay-rest', t('payBack.cash', { amount: money(rest) }), 'primary'),
+      pays && way('pay-out', t('payBack.cash', { amount: money(amount) })),
+    ]
+    return html`${entry}${ways.some(Boolean) && html`<div class="left-ways wrap">${ways}</div>`}`
   }
 
   /** Nobody can say what became of it before the provider was asked. */
@@ -189,7 +194,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   }
 
   /** No provider can return it: it leaves the drawer, which then expects that much less. */
-  function payOut(exception: PaymentException): void {
+  function payOut(exception: PaymentException, rest?: readonly Came[]): void {
     const { attempt, table, by, detail } = exception
     const method = nameOf(attempt?.methodId)
     const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')
@@ -198,10 +203,10 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const isOwedShare = exception.attemptId?.endsWith(':owed')
     list?.close()
     deps.payOut({
-      amount: amountOf(exception),
+      amount: rest ? totalOf(rest) : amountOf(exception),
       reason,
       moneyId: exception.attemptId ?? exception.id,
-      ...(!isOwedShare && exception.shiftId && { came: cameOf(exception), cameIn: exception.shiftId }),
+      ...(!isOwedShare && exception.shiftId && { came: rest ?? cameOf(exception), cameIn: exception.shiftId }),
       ...(!isOwedShare && by && { word: t('payBack.word', { name: by, what: slip }) }),
       isOwed: async () => (await status.refreshExceptions()).some(({ id }) => id === exception.id),
       async after() {
@@ -235,6 +240,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     if (payList === 'resolve' && exception) openResolution(exception)
     if (payList === 'send-back' && exception) await sendBack(exception)
     if (payList === 'pay-out' && exception) payOut(exception)
+    if (payList === 'pay-rest' && exception) payOut(exception, restIn(exception))
     if (payList !== 'consult') return
     await status.consult(id)
     await status.refreshExceptions()

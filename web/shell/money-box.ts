@@ -10,6 +10,8 @@ export interface MoneyBoxTools {
   money(amount: number): string
   methodName(id: string): string
   time(instant: string): string
+  /** What alone goes back, where another slip proves to be the same. */
+  rest: number
 }
 
 /** How it was paid; of a mixed payment, how much of it lies in the drawer. */
@@ -74,7 +76,7 @@ export function askBeforeSending(row: RejectedRow): string | null {
 
 /** What a refused command had taken, and the two ways to settle it. */
 export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
-  const { money, time } = tools
+  const { money, time, rest } = tools
   const taken = moneyTaken(row)
   if (!taken) return listedBox(row, tools)
   if (isDrawerOnly(row)) {
@@ -95,6 +97,7 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   // What lies at the bank may leave the drawer, which then expects that much less.
   const ways = taken.amount > taken.cash && [
     ghost(t('payBack.cash', { amount: money(taken.amount) }), 'sync-money-cash', { id: row.id }),
+    rest > 0 && ghost(t('payBack.cash', { amount: money(rest) }), 'sync-money-rest', { id: row.id }),
     choice('returned', 'money.returnedOther'),
   ]
   return html`<div class="money-box">

@@ -106,8 +106,8 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     const { command, part } = row
     const told = (about: 'shareLeft' | 'paidElsewhere' | 'collectAt' | 'collectNowhere', facts = {}) => {
       const isOpen = moneyTaken(row)?.resolved === false
-      const money = isOpen && (compareText(state, row) || t(`syncStatus.${about}.money`))
-      return [t(`syncStatus.${about}`, facts), money].filter(Boolean).join(' ')
+      const todo = isOpen && (compareText(state, row, money) || t(`syncStatus.${about}.money`))
+      return [t(`syncStatus.${about}`, facts), todo].filter(Boolean).join(' ')
     }
     if (part) return told('shareLeft')
     const elsewhere = paidElsewhere(state, command)
@@ -148,7 +148,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
           : t('syncStatus.countedTwice', { here, before: money(before) }),
       )
     }
-    if (code === 'PAYMENT_ALREADY_ALLOCATED') return told(compareText(state, row))
+    if (code === 'PAYMENT_ALREADY_ALLOCATED') return told(compareText(state, row, money))
     if (code === 'TABLE_OCCUPIED') return told(t('syncStatus.twoBills'))
     const isOff = OFF_CODES.includes(code) && ORDERS.includes(type)
     if (isOff || code === 'KITCHEN_ITEM_UNAVAILABLE') return told(t('syncStatus.switchedOff'))

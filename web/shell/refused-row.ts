@@ -12,6 +12,7 @@ import type { Conflict, RejectedRow } from '../device/envelope.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { createWhyWaits, type Wait } from '../device/why-waits.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
+import { restHere, totalOf } from '../payments/slip-words.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listRow, primary, statusLine } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
@@ -115,7 +116,7 @@ export function createRefusedRow(client: RowClient) {
       ${reason && html`<p>${reason}</p>`}
       ${refunded && html`<p>${refunded.text}</p>`}
       ${waits && html`<p>${waits}</p>`}
-      ${moneyBox(row, { money: client.money, methodName: nameOf, time })}
+      ${moneyBox(row, { money: client.money, methodName: nameOf, time, rest: totalOf(restHere(state, row)) })}
       <div class="ways wrap">${help()}${!advice?.receipt && again}</div>
     </article>`
   }

@@ -5,16 +5,16 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
-import { cameBy, withCash } from '../../shared/wire/money-facts.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
 import { isDecided, type MoneyResolution, type RejectedRow } from '../device/envelope.ts'
-import { moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
+import { cameHere, moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
 import { withSlips } from '../device/refused/refused-tables.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import type { SyncEngine } from '../device/sync/sync.ts'
 import { t } from '../i18n.ts'
+import { restHere, totalOf } from '../payments/slip-words.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { field } from '../ui/fields.ts'
 import { isOpen } from '../ui/forms.ts'
@@ -176,21 +176,23 @@ export function createRefusedSender(
     sheet.show()
   }
 
-  /** It came by card or code, perhaps with some cash, and goes back out of the drawer. */
-  function payOutMoney({ dataset: { id = '' } }: HTMLElement): void {
+  /** It came by card or code, perhaps with some cash, and goes back out of the drawer: all, or what no like slip counts. */
+  function payOutMoney({ dataset: { id = '', action } }: HTMLElement): void {
     const row = refusal(id)
     const taken = row && moneyTaken(row)
     if (!taken) return
     const { state, money } = client
+    const isRest = action === 'sync-money-rest'
+    const came = isRest ? restHere(state, row) : cameHere(state, row)
     const what = [t('payStatus.resolution.refunded'), row.table ?? taken.payer, row.command.data.number]
     const methods = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
     const slip = [methods, taken.reference].filter(Boolean).join(' ')
     payOut({
-      amount: taken.amount,
+      amount: isRest ? totalOf(came) : taken.amount,
       reason: what.filter(Boolean).join(' · '),
       moneyId: id,
       // What came while no shift was open is on the slips of none.
-      ...(taken.shiftId && { came: withCash(state, cameBy(state, row.command), taken.cash), cameIn: taken.shiftId }),
+      ...(taken.shiftId && { came, cameIn: taken.shiftId }),
       word: t('payBack.word', { name: authorOf(row)?.name ?? row.command.actor, what: slip }),
       // By now it may pay for a dish that its table has ordered since.
       isOwed: () =>
@@ -212,6 +214,7 @@ export function createRefusedSender(
     'sync-retry': askFirst(retryRejected),
     'sync-money-resolve': settleMoney,
     'sync-money-cash': payOutMoney,
+    'sync-money-rest': payOutMoney,
     'sync-keep': async ({ dataset }) => {
       await syncer.keep(dataset.id ?? '')
       sheet.show()

@@ -54,7 +54,7 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     syncer: { requeue: async (...args) => void sent.push(args), keep: async () => undefined },
     verifyStaffPin: async () => grant as StaffGrant | null,
     askReason: (_type, _options, run) => void run({ reason: 'Cold' }),
-    payOut: ({ after }) => void after(),
+    payOut: ({ amount, came }) => void sent.push({ amount, came }),
     askApproval: async (needs, author) => ({ staffId: `not ${author}`, actions: needs as Approval['actions'] }),
   })
   return { ...sheet, client, shown, sent }
@@ -217,6 +217,22 @@ test('a dish taken off that guests paid all the same leads to its receipt; share
   expect(actionsIn(row)).toEqual(['receipt', 'sync-keep'])
   const closed = command('ticket.delete', { id: 'n', changedFrom: { lines: [coffee] } })
   expect(shown('TICKET_HAS_PAYMENTS', closed)).toContain('Guests have paid Rp 5000 in shares on Table 2')
+})
+
+test('of a slip that counts elsewhere for less, the rest can go back, with the cash beside it', () => {
+  const [qris, cash] = [
+    { methodId: 'qris', amount: 12_000 },
+    { methodId: 'cash', amount: 5_000 },
+  ]
+  const row = refusal('PAYMENT_ALREADY_ALLOCATED', {
+    command: command('sale.complete', { payments: [qris, cash] }),
+    sale: { ...sale, total: 17_000, cash: 5_000, shiftId: 'day' },
+    like: { here: 'BCA', number: 'K7-9', booked: { methodId: 'qris', amount: 4_000 } },
+  })
+  const { rejectedRow, actions, sent } = sheetOver({ rejected: [row] })
+  expect(rejectedRow(row).text).toContain('only Rp 13000 go back')
+  actions['sync-money-rest']?.({ dataset: { id: 'r1', action: 'sync-money-rest' } } as unknown as HTMLElement)
+  expect(sent).toEqual([{ amount: 13_000, came: [{ ...qris, amount: 8_000 }, cash] }])
 })
 
 test('what a till notes around a sale waits for the network under a name that people know', () => {

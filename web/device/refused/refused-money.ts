@@ -2,7 +2,7 @@ import { sum } from '../../../shared/core/money.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import { cameBy, DRAWER_ONLY, firstText, listedElsewhere } from '../../../shared/wire/money-facts.ts'
+import { cameBy, DRAWER_ONLY, firstText, listedElsewhere, withCash } from '../../../shared/wire/money-facts.ts'
 import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
 /**
@@ -30,6 +30,10 @@ export function moneyTaken({ sale, part, command, resolution }: RejectedRow) {
     resolved: resolution !== undefined,
   }
 }
+
+/** Way by way, with what of it lies in the drawer. */
+export const cameHere = (state: State, row: RejectedRow) =>
+  withCash(state, cameBy(state, row.command), moneyTaken(row)?.cash ?? 0)
 
 /** Records what became of the money; the row stays as the proof of it. */
 export function resolveMoney(
