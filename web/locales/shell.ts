@@ -697,6 +697,11 @@ export const shell = {
     id: '{dishes}: dihapus di sini, tetapi tetap dibayar di struk {number}. Jika tamu tidak menerimanya, kembalikan {amount}.',
     fr: '{dishes} : retiré ici, mais payé quand même sur le reçu {number}. Si les clients ne l’ont pas eu, rendez {amount}.',
   },
+  'syncStatus.shareCounts': {
+    en: 'This share went back, but receipt {number} counts it as paid. Take it from the guest once more, the same way. Or refund it on that receipt, and hand out nothing.',
+    id: 'Bagian ini sudah dikembalikan, tetapi di struk {number} tercatat lunas. Terima lagi dari tamu dengan cara yang sama. Atau refund di struk itu, tanpa menyerahkan uang lagi.',
+    fr: 'Cette part a été rendue, mais le reçu {number} la compte comme payée. Encaissez-la de nouveau, de la même façon. Ou remboursez-la sur ce reçu, sans rien rendre de plus.',
+  },
   'syncStatus.openReceipt': { en: 'Open the receipt', id: 'Buka struk', fr: 'Ouvrir le reçu' },
   'syncStatus.notAllowed': {
     en: '{name} may not do this alone. A manager can book it.',

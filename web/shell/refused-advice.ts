@@ -2,6 +2,7 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { paidAnyway, paidElsewhere, takenOffBefore } from '../../shared/tickets/paid-anyway.ts'
@@ -55,6 +56,13 @@ export function takenOffText({ state, money }: Pick<Client, 'state' | 'money'>, 
   return paid ? t('receipt.takenOffBefore', { dishes: dishNames(state, paid.dishes), amount: money(paid.amount) }) : ''
 }
 
+/** It was closed with a share that had gone back at another till. */
+const receiptWith = ({ sales }: State, shareId: unknown) =>
+  sales.find(
+    (row): row is SaleRow =>
+      row.type === 'SALE' && row.payments.some(({ ticketPaymentId }) => ticketPaymentId === shareId),
+  )
+
 interface Advice {
   text: string
   /** The receipt to look at. */
@@ -105,8 +113,8 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
   function paidAt(state: State, row: RejectedRow): string {
     const { command, part } = row
     const told = (about: 'shareLeft' | 'paidElsewhere' | 'collectAt' | 'collectNowhere', facts = {}) => {
-      const isOpen = moneyTaken(row)?.resolved === false
-      const todo = isOpen && (compareText(state, row, money) || t(`syncStatus.${about}.money`))
+      const { amount, resolved } = moneyTaken(row) ?? { amount: 0 }
+      const todo = amount > 0 && !resolved && (compareText(state, row, money) || t(`syncStatus.${about}.money`))
       return [t(`syncStatus.${about}`, facts), todo].filter(Boolean).join(' ')
     }
     if (part) return told('shareLeft')
@@ -137,6 +145,10 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
       const { sale, dishes, amount } = paid
       const facts = { dishes: dishNames(state, dishes), number: sale.number ?? sale.id, amount: money(amount) }
       return { text: t('syncStatus.paidAnyway', facts), receipt: sale.id }
+    }
+    const counted = type === 'ticket.refundPayment' && code === 'TICKET_CLOSED' && receiptWith(state, data.paymentId)
+    if (counted) {
+      return { text: t('syncStatus.shareCounts', { number: counted.number ?? counted.id }), receipt: counted.id }
     }
     if (type === 'sale.refund' && TWICE_CODES.includes(code)) return told(t('syncStatus.givenTwice'))
     if (type === 'shift.close' && code === 'SHIFT_CLOSED') {
