@@ -126,11 +126,13 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     // Another guest of that sale may have had the same word.
     return sum(shares, whole) + Math.min(amount, sum(paid, whole))
   }
-  /** As much of it as went back in cash, by the refusal of one of the tills that were shown it. */
+  /** As much of it as went back in cash, at a payment page or by the refusal of one of the tills that were shown it. */
   function handedOut({ known, way }: Slip): number {
     const back = server
       .shop()
-      .state.cashMovements.filter(({ moneyId }) => known.includes(String(refusalOf(moneyId)?.command.data.id)))
+      .state.cashMovements.filter(({ moneyId }) =>
+        known.includes(String(refusalOf(moneyId)?.command.data.id ?? moneyId)),
+      )
     const came = back.flatMap((row) => row.came ?? [])
     return sum(came, ({ methodId, amount }) => (methodId === way ? amount : 0))
   }

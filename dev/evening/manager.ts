@@ -49,18 +49,21 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     const button = (name: string) => `[data-action="${name}"][data-id="${id}"]`
     const box = words(see(button('sync-money-resolve'))?.closest('.money-box') ?? null)
     const amountAfter = (text: string) => amountIn(new RegExp(`${text} Rp ([\\d.]+)`).exec(box)?.[1] ?? '')
-    const isSlip = see(button('sync-money-cash')) !== undefined
     const notes = amountAfter('of which')
-    const isPaid = isSlip && house.isOnReceipt(id, amountAfter('Money taken:') - notes)
-    if (isPaid && (await tap(`${button('sync-money-resolve')}[data-how="repaid"]`))) {
-      // The slip counts elsewhere. What came beside it in cash lies in this drawer, and no receipt counts it.
+    // The slip may count elsewhere, or some of it.
+    const backs = ['sync-money-cash', 'sync-money-rest'].map(button).filter((way) => see(way))
+    const owed = backs.find((way) => !house.isOnReceipt(id, amountIn(read(way)) - notes))
+    if (backs.length && !owed && (await tap(`${button('sync-money-resolve')}[data-how="repaid"]`))) {
+      // What came beside it in cash lies in this drawer, and no receipt counts it.
       cashier.takesCash(table, -notes)
       continue
     }
-    if (isSlip) await paysOut(table, button('sync-money-cash'))
+    if (owed) await paysOut(table, owed)
     else if (await tap(`${button('sync-money-resolve')}[data-how="returned"]`)) {
-      // What went back, and is on a receipt all the same, its guests hand over once more.
-      cashier.takesCash(table, amountAfter('Money given back:') - amountAfter('Money taken:'))
+      cashier.takesCash(table, -amountAfter('Money taken:'))
+      // What went back, and is on a receipt all the same, its guests hand over once more, the way it went.
+      const way = box.includes('EDC') ? 'card' : 'cash'
+      house.guests.pay(table, way, amountAfter('Money given back:'), page().client.currentShift()?.id)
     } else {
       // What is refused again after that is kept.
       const ways = isNew ? ['sync-retry', 'sync-approve', 'sync-resign', 'sync-keep'] : ['sync-keep']
@@ -100,13 +103,16 @@ export async function settleList(house: House, cashier: Cashier, { paysOut }: Pa
     const table = row?.table ?? house.ownerOf(amount, row?.attemptId)
     const button = (name: string) => `[data-pay-list="${name}"][data-id="${id}"]`
     const notes = sum(row?.came ?? [], (came) => (came.methodId === 'cash' ? came.amount : 0))
-    if (way === 'pay-out' && row?.like && house.isOnReceipt(row.like.shareId ?? row.attemptId ?? id, amount - notes)) {
+    const backs = ['pay-out', 'pay-rest'].map(button).filter((one) => see(one))
+    const slipId = row?.like?.shareId ?? row?.attemptId ?? id
+    const owed = backs.find((one) => !house.isOnReceipt(slipId, amountIn(read(one)) - notes))
+    if (way === 'pay-out' && !owed) {
       // A cashier leaves it to the manager, and cash beside a slip to the till whose drawer has it.
       if (notes || !(await tap(button('resolve')))) return
       await tap('[data-pay-resolution="allocated"]')
       await type('#pay-resolve-sheet [name="note"]', 'On its receipt')
       await tap('#pay-resolve-sheet [type=submit]')
-    } else if (way === 'pay-out') await paysOut(table, button(way))
+    } else if (owed) await paysOut(table, owed)
     else await tap(button(way))
   }
 }
