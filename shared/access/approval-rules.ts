@@ -3,7 +3,8 @@ import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, finiteOr0, objectsIn, type PlainObject } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
-import type { BasketLine, DiscountDetail, PricedBasket } from '../sale/rows.ts'
+import { billOf } from '../sale/held-parts.ts'
+import type { DiscountDetail, PricedBasket, SalePayload } from '../sale/rows.ts'
 import type { ApprovedNeed } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
@@ -67,12 +68,11 @@ function discountNeeds(state: State, { role, base, data, at }: Parameters<Approv
 
 /** An older copy takes no dish off, since what a colleague added stays on the ticket: it may make one cheaper, and says why. */
 function voidNeeds(state: State, ticketId: unknown, data: PlainObject): ApprovedNeed[] {
-  const ticket = findById(state.tickets, ticketId)
+  const ticket = billOf(state, ticketId)
   if (!ticket || !Array.isArray(data.lines)) return []
-  const lines = data.lines as BasketLine[]
-  const isNow = isVersion(ticket, data.expectedVersion)
-  if (!isNow && !data.voidReason) return []
-  const lost = measured(() => kitchenVoids(state, ticket, isNow ? lines : paidAndOpen(ticket, lines)))
+  const sold = data as unknown as SalePayload
+  const isNow = ticket.id === ticketId && isVersion(ticket, data.expectedVersion)
+  const lost = measured(() => kitchenVoids(state, ticket, isNow ? sold.lines : paidAndOpen(state, ticket, sold)))
   if (!lost?.length) return []
   const isCheaper = lost.every((line) => !line.quantity)
   return [{ action: 'void', amount: sum(lost, (line) => line.amount), ...(isCheaper && { isCheaper }) }]

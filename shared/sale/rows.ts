@@ -66,7 +66,7 @@ export interface SalePayload {
   givesBack?: string | ReasonSpec | true
   /** What stood on the ticket then: the other lines were added as the guests paid. */
   changedFrom?: {
-    lines: Array<Pick<BasketLine, 'id' | 'quantity'>>
+    lines: Array<Pick<BasketLine, 'id' | 'quantity'> & { worth?: number }>
     firstIds?: Record<string, string>
     joined?: string[]
     /** Where the order has a fee: the bill that carried it, or null where this one did. */

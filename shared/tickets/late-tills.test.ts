@@ -7,6 +7,7 @@ import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { toldOf } from './changes-since.ts'
 import { orderAsItFits } from './late-order.ts'
+import { paidCopy } from './line-worth.ts'
 import { dishesApart, ordersUnderWay } from './orders-under-way.ts'
 import { takenOffBefore } from './paid-anyway.ts'
 import type { Ticket } from './rows.ts'
@@ -137,11 +138,27 @@ test('a colleague’s order in between hides no dish that was made cheaper', () 
   const sold = run(now, sale)
   expect([dishes(ticket(sold).lines), sold.voids.map(({ amount }) => amount)]).toEqual([[['cake', 1]], [50_000]])
 
+  // A till that missed the slip saw no reason to give one.
+  const copy = (state: State) => ({ changedFrom: { lines: paidCopy(state, ticket(state).lines) } })
+  const unaware = pay(seen, 100_000, { lines: [{ ...served, modifierIds: [] }], ...copy(seen) })
+  const joined = run(
+    now,
+    command('ticket.save', { id: 'o', lines: [line('cake')] }),
+    command('ticket.merge', { ids: ['o', 't'], targetId: 'o' }),
+  )
+  for (const state of [now, joined]) {
+    expect(approvalNeeds(state, { ...unaware, role: 'cashier' })).toEqual([
+      { action: 'void', amount: 50_000, isCheaper: true },
+    ])
+    expect(refusal(() => run(state, unaware))).toContain('REASON_REQUIRED')
+  }
+
   // What somebody made dearer meanwhile was never asked of these guests.
   const plain = run(cafe({ items: [steak] }), open({ ...served, modifierIds: [] }), send())
   const dearer = run(plain, save(plain, [served]))
-  const known = pay(plain, 100_000)
-  expect([approvalNeeds(dearer, { ...known, role: 'cashier' }), run(dearer, known).voids]).toEqual([[], []])
+  for (const known of [pay(plain, 100_000), pay(plain, 100_000, copy(plain))]) {
+    expect([approvalNeeds(dearer, { ...known, role: 'cashier' }), run(dearer, known).voids]).toEqual([[], []])
+  }
 })
 
 test('guests pay a dish that somebody took off at that moment, and no like dish of others', () => {

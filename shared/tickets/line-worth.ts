@@ -21,6 +21,10 @@ const choicesPrice = (state: State, menu: Item, line: BasketLine): number =>
     return ((choice?.supplement ?? 0) + options) * (pick.quantity || 1)
   })
 
+/** What a till tells of the lines that it pays, and what one of each cost there. */
+export const paidCopy = (state: State, lines: readonly BasketLine[]) =>
+  lines.map((line) => ({ id: line.id, quantity: line.quantity, worth: unitPrice(state, line) }))
+
 /** A lost dish is worth what the catalogue or the operator asked for it; discounts and taxes play no part. */
 export function unitPrice(state: State, line: BasketLine): number {
   const item = rowById(state.items, line.itemId)

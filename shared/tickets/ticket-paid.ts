@@ -251,7 +251,8 @@ function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
 
 /** A paid ticket is gone, and what the stations had received and the sale lacks is recorded as lost. */
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
-  const { ticketId, lines, voidReason, expectedVersion, changedFrom } = command.data as unknown as SalePayload
+  const data = command.data as unknown as SalePayload
+  const { ticketId, lines, voidReason, expectedVersion, changedFrom } = data
   if (!ticketId) {
     if (changedFrom?.deleted && wasDeletedWith(state, changedFrom.deleted, lines)) {
       noteTakenOff(state, sale, command, lines)
@@ -269,19 +270,19 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   // Whoever knows that some guests pay apart doesn't pay for them: only a till that could not know tells what it knew.
   const isIt = ({ id, storeId = MAIN_STORE }: Ticket) =>
     storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)
-  const find = () => ticketsOfSale(state, command.data as unknown as SalePayload).filter(isIt)
+  const find = () => ticketsOfSale(state, data).filter(isIt)
   const tickets = find()
   const ticket = tickets.find(({ id }) => id === ticketId)
   if (!tickets.length) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   if (!ticket || !isVersion(ticket, expectedVersion)) {
-    // Only a till that made something cheaper says why: what others made dearer since is no loss.
-    if (ticket && voidReason) ticketLineVoid(state, command, ticket, paidAndOpen(ticket, lines), voidReason)
-    settleShares(state, command.data as unknown as SalePayload)
+    const bill = billOf(state, ticketId)
+    if (bill) ticketLineVoid(state, command, bill, paidAndOpen(state, bill, data), voidReason)
+    settleShares(state, data)
     payWhatItKnew(state, sale, command, find())
     return
   }
   // One of its dishes was switched off, and its order came without that: the guests have paid it all the same.
-  const copy = copyOfLines(command.data as unknown as SalePayload)
+  const copy = copyOfLines(data)
   const isHere = (id: string) => ticket.lines.some((line, index) => ticketLineKey(line, index) === id)
   const missing = lines.flatMap(({ id, quantity }) =>
     id && copy?.has(id) && !isHere(id) ? { id: firstId(changedFrom ?? {}, id), quantity } : [],

@@ -2,8 +2,8 @@ import { expandMenuLines, isMenu, menuMark } from '../catalogue/menus.ts'
 import { fail } from '../core/errors.ts'
 import { mulMoney, roundMoney, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
-import type { BasketLine } from '../sale/rows.ts'
+import { findById, linesWithout, objectsIn, roundQuantity } from '../core/validate.ts'
+import type { BasketLine, SalePayload } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -13,6 +13,7 @@ import { unitPrice } from './line-worth.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
 import { dishKey, dishQuantities, soldAs } from './slips.ts'
 import { type HeldDish, heldDishes, heldQuantities, sentQuantities } from './station-picture.ts'
+import { firstId } from './ticket-record.ts'
 import { sentLines } from './unsent-lines.ts'
 
 /** The void trail: what a ticket lost after the stations had received it, and open tickets deleted. */
@@ -171,11 +172,23 @@ export function kitchenVoids(state: State, ticket: Ticket, next: readonly Basket
   })
 }
 
-/** What is paid from an older copy of a ticket, and all that this lacks: it stays open. */
-export const paidAndOpen = ({ lines }: Ticket, paid: readonly BasketLine[]): BasketLine[] => [
-  ...goingLines(lines, paid),
-  ...paid,
-]
+/**
+ * What is paid from an older copy of a ticket, and all that this lacks: it stays open. Only what its till made cheaper costs
+ * less: what others made dearer since was never asked of its guests.
+ */
+export function paidAndOpen(state: State, ticket: Ticket, sale: SalePayload): BasketLine[] {
+  const { changedFrom, voidReason } = sale
+  const known = objectsIn(changedFrom?.lines)
+  const paid = sale.lines.map((line) => {
+    const name = firstId(changedFrom ?? {}, line.id ?? '')
+    const now = ticket.lines.find(({ id }) => id && firstId(ticket, id) === name)
+    if (!now) return line
+    const worth = known.find(({ id }) => id === line.id)?.worth
+    const isCheaper = typeof worth === 'number' ? unitPrice(state, line) < worth : voidReason !== undefined
+    return { ...(isCheaper ? line : now), id: now.id as string, quantity: line.quantity }
+  })
+  return [...goingLines(ticket.lines, paid), ...paid]
+}
 
 /** The drawer period a void belongs to; a void is never refused for want of one. */
 function voidShift(state: State, storeId: string, command: Command): string | null {

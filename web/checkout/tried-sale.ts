@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { rehearseSale } from '../../shared/sale/rehearse.ts'
 import type { Approval } from '../../shared/state/command.ts'
+import { paidCopy } from '../../shared/tickets/line-worth.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -51,7 +52,7 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
     const { currentTicket, ticketLines, ticketVersion } = page
     const isChanged = findById(client.state.tickets, currentTicket)?.version !== ticketVersion
     if (!currentTicket || !ticketLines || !isChanged || !open.rows.some(isThere)) return {}
-    return { changedFrom: { lines: ticketLines.map(({ id, quantity }) => ({ id, quantity })) } }
+    return { changedFrom: { lines: paidCopy(client.state, ticketLines) } }
   }
 
   /** What would be sent, and is tried before: one function makes both. */

@@ -6,6 +6,7 @@ import { assertRefundAdmissible } from '../../../shared/sale/refund-admission.ts
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { toldOf } from '../../../shared/tickets/changes-since.ts'
+import { paidCopy } from '../../../shared/tickets/line-worth.ts'
 import { dishesApart, ordersUnderWay } from '../../../shared/tickets/orders-under-way.ts'
 import { withData } from '../../../shared/tickets/table-work.ts'
 import { isBuiltOn } from '../../../shared/tickets/ticket-record.ts'
@@ -61,8 +62,9 @@ export function withSnapshot(
  * A save tells which copy of the ticket it changed, and who deletes or pays it what stood there: by the time this is judged,
  * another till may have changed it too.
  */
-function withCopy({ state: { tickets, orderTypes }, outbox, relay }: Envelope, command: ClientCommand): ClientCommand {
+function withCopy({ state, outbox, relay }: Envelope, command: ClientCommand): ClientCommand {
   const { type, data } = command
+  const { tickets, orderTypes } = state
   const named = findById(tickets, data.id)
   // Others changed it since it was opened here, and that has just come: what it holds now is no copy that anybody changed.
   const changed = named && isBuiltOn(named, data) ? named : undefined
@@ -80,7 +82,7 @@ function withCopy({ state: { tickets, orderTypes }, outbox, relay }: Envelope, c
   }
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
   if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
-  const lines = paid.lines.map(({ id, quantity }) => ({ id, quantity }))
+  const lines = paidCopy(state, paid.lines)
   const { firstIds, joined = [], feeWith = null, orderTypeId } = paid
   const hasFee = orderTypeId === data.orderTypeId && findById(orderTypes, orderTypeId)?.fee
   // Its own, and those of other tills in the room.
