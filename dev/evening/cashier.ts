@@ -189,7 +189,7 @@ export async function createCashier(house: House, name: string) {
     await tap('[data-action="ticket-split-step"][data-step="1"]')
     await type('#modal-form [name="name"]', other)
     says(`parts ${other} from ${table}`)
-    house.guests.part(other, table)
+    house.guests.join(other, table)
     await tap(SUBMIT)
     if (!see(SUBMIT)) house.met.add('parted')
     await leave()

@@ -32,30 +32,17 @@ export interface Slip {
   takenAs?: string | undefined
 }
 
-/** Tables that belong together, each named by one of them. */
-function groups() {
-  const joined = new Map<string, string>()
-  const of = (table: string): string => {
-    const other = joined.get(table)
-    return other ? of(other) : table
-  }
-  return {
-    of,
-    join(table: string, other: string): void {
-      if (of(table) !== of(other)) joined.set(of(table), of(other))
-    },
-  }
-}
-
 export function createGuests(note: (text: string) => void, met: Set<string>) {
   const flows: Flow[] = []
   const slips: Slip[] = []
-  const parties = groups()
-  /** Who was parted from a table pays apart. */
-  const bills = groups()
+  /** By the table that others joined. */
+  const joined = new Map<string, string>()
   /** What each party left for the staff. */
   const tips = new Map<string, number>()
-  const partyOf = parties.of
+  const partyOf = (table: string): string => {
+    const other = joined.get(table)
+    return other ? partyOf(other) : table
+  }
 
   function pay(table: string, way: string, amount: number, shiftId = ''): void {
     if (!amount) return
@@ -69,16 +56,15 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
     slips.push(slip)
     return slip
   }
+  function join(table: string, other: string): void {
+    if (partyOf(table) !== partyOf(other)) joined.set(partyOf(table), partyOf(other))
+  }
   const isOf = (party: string) => (row: { table: string }) => partyOf(row.table) === partyOf(party)
   return {
     pay,
     paysBy,
+    join,
     partyOf,
-    part: parties.join,
-    join(table: string, other: string): void {
-      parties.join(table, other)
-      bills.join(table, other)
-    },
     tip(table: string, amount: number) {
       tips.set(table, (tips.get(table) ?? 0) + amount)
       met.add('tip')
@@ -93,8 +79,6 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
     parties: () => [...new Set(flows.map(({ table }) => partyOf(table)))],
     slips,
     slipsOf: (table: string) => slips.filter(isOf(table)),
-    /** Of those who are asked for a bill. */
-    slipsFor: (table: string) => slips.filter((slip) => bills.of(slip.table) === bills.of(table)),
     /** Another till may have booked it than the one where its guest had paid. */
     isShownTwice: () => slips.some(({ times }) => times > 1),
     /** What no till was ever told of, since it broke under its cashier's hands. */

@@ -91,10 +91,13 @@ export function createPaying(house: House, cashier: Cashier) {
     slip.told = Math.max(slip.told, Math.min(slip.amount, amount))
   }
 
-  /** What its guests have paid, and this till knows nothing of. */
+  /** What guests have paid of the bill at hand, and this till knows nothing of. */
   const unseen = (table: string): Slip[] => {
     const page = cashier.page()
-    return guests.slipsFor(table).filter((slip) => !slip.isAtHand && !slip.takenAs && !house.knows(page, slip))
+    const { joined = [] } = page.client.state.tickets.find(({ name }) => name === table) ?? {}
+    const tables = [table, ...joined.map((id) => house.tables.get(id))]
+    const slips = guests.slipsOf(table).filter((slip) => tables.includes(slip.table))
+    return slips.filter((slip) => !slip.isAtHand && !slip.takenAs && !house.knows(page, slip))
   }
 
   /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
