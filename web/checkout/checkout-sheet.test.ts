@@ -164,7 +164,11 @@ function till(
     extras: () => [
       proof,
       ...(more.asks ? [more.asks] : []),
-      { name: 'before', goesOn: () => provider.extra.goesOn?.() ?? false },
+      {
+        name: 'before',
+        goesOn: () => provider.extra.goesOn?.() ?? false,
+        givesBack: (session) => provider.extra.givesBack?.(session) ?? false,
+      },
     ],
     ...createTicketShares(client as unknown as Client, {
       askReason: (_type, _options, run) => void run({ reason: 'Cold' }),
@@ -181,7 +185,7 @@ function till(
     sheet: ui.sheet,
     inHand,
     knows: () => [],
-    payOut() {},
+    payOut: ({ amount }) => log.push(`out ${amount}`),
     ...({} as Pick<ProviderDeps, 'status' | 'terminal' | 'psp'>),
     isBusy: () => false,
   })
@@ -863,6 +867,15 @@ describe('a payment that is not there yet', () => {
     tap('checkout')
     tap('add-payment')
     await expect(confirm()).rejects.toThrow('50000 more than the bill')
+
+    const one = till(state, { basket: two, kept: memory() })
+    one.tap('checkout')
+    one.tap('pay-method', { id: 'edc' })
+    one.type(1, 'SLIP 1', 'data-edc')
+    one.page.basket = two.slice(0, 1)
+    one.tap('checkout')
+    await one.confirm()
+    expect(one.log.at(-1)).toBe('out 50000')
   })
 
   test('pays the whole ticket once somebody left the code that was shown for a share', async () => {

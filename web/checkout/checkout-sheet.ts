@@ -71,7 +71,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const { input, change, focus } = rows.fields
     const body = checkoutBody(client, opened, { fastPay: preferences.fastCheckout(), more: deps.more() })
     /** What goes back first is asked for by the button that says so. */
-    const submit = () => (!opened.isOver && sharesTooMuch(opened) > 0 ? active(payExact) : completion.complete())
+    const submit = () => {
+      if (opened.isOver) return completion.complete()
+      if (sharesTooMuch(opened) > 0) return active(payExact)
+      return opened.extras.some((extra) => extra.givesBack?.(opened)) || completion.complete()
+    }
     client.showModal(t('checkout.title'), body, submit, {
       wide: true,
       cta: true,

@@ -184,6 +184,8 @@ export interface PayExtra {
   goesOn?(): boolean
   /** Before the money of some rows is taken: fails with what others did at this table, which nobody here has heard yet. */
   hears?(session: PaySession, rows: readonly PayRow[]): Promise<void>
+  /** What has come is more than the bill: hands the rest out before the sale is made. True when it asked. */
+  givesBack?(session: PaySession): boolean
   /** The last question before the sale is made: what it brings goes along with the command, and null stops it. */
   asks?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
   /** What it adds to the payment that is sent. */

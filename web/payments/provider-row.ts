@@ -277,6 +277,13 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     },
     provider: { takes, collect },
     goesOn,
+    givesBack(session) {
+      // Of several, the cashier says whose it was.
+      const [row, other] = session.rows.filter(isThere)
+      if (!row || other || rowAttempt(row) || !overOf(row, session) || !client.can('cash.move')) return false
+      payBack(row, session)
+      return true
+    },
   }
 
   async function recover(): Promise<void> {
