@@ -38,14 +38,15 @@ export async function refund(
 export async function settleRefusals(house: House, cashier: Cashier, { paysOut }: Paying): Promise<void> {
   const { leave, tap, read, see, says, page } = cashier
   const rejected = () => page().client.envelope?.rejected ?? []
-  for (const { id, command } of rejected()) {
+  for (const { id, command, part } of rejected()) {
     await leave()
     await tap('[data-action="sync-status"]')
     if (rejected().some((row) => row.id === id && isDecided(row))) continue
     const isNew = !house.readBefore.has(id)
     house.readBefore.add(id)
     says(`reads of refusals: ${read('#modal-root .modal')}`)
-    const table = house.tableOf(command.data as unknown as SalePayload)
+    // What goes back of a share names no table.
+    const table = house.tableOf({ ticketId: part?.ticketId, ...command.data } as unknown as SalePayload)
     const button = (name: string) => `[data-action="${name}"][data-id="${id}"]`
     const box = words(see(button('sync-money-resolve'))?.closest('.money-box') ?? null)
     const amountAfter = (text: string) => amountIn(new RegExp(`${text} Rp ([\\d.]+)`).exec(box)?.[1] ?? '')
