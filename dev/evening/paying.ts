@@ -255,7 +255,10 @@ export function createPaying(house: House, cashier: Cashier) {
       `${takesShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(CONFIRM)}`}: ${JSON.stringify(rows)}`,
     )
     const before = sharesInCash(cashier)
-    if (!takesShare) ready.set(cashier.page().client.page.saleId, { table, cash: Math.max(0, cash) })
+    const { saleId } = cashier.page().client.page
+    // Whoever pays a share may close the table with it: what others held ready before is theirs.
+    if (takesShare) ready.delete(saleId)
+    else ready.set(saleId, { table, cash: Math.max(0, cash) })
     if (!see('#qris-screen')) await cashier.confirm(takesShare ? '[data-action="pay-part"]' : CONFIRM)
     for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
       if (see('#qris-screen')) await scans(table, draw, slip)
