@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { applyWithCatalog } from '../shared/catalogue/snapshot.ts'
 import { rowById } from '../shared/core/row-index.ts'
-import { growState, replayCommand } from '../shared/engine/apply.ts'
+import { growState, replayCommand, replayIfSound } from '../shared/engine/apply.ts'
 import { createState } from '../shared/engine/state.ts'
 import type { ClientCommand, Command } from '../shared/state/command.ts'
 import { growthOf, workingCopy } from '../shared/state/copies.ts'
@@ -198,7 +198,7 @@ export function openShop(options: ShopOptions): Shop {
   /** Makes the shop from a journal. It never starts with less than that held, unless somebody says so. */
   function readJournal({ name, rows }: Past, leaveOutDamaged = false): void {
     // What is refused halfway must leave nothing behind, where the shop goes on without it.
-    const apply = leaveOutDamaged ? growState : replayCommand
+    const apply = leaveOutDamaged ? replayIfSound : replayCommand
     state = workingCopy(state)
     let line = 0
     for (const row of rows) {

@@ -19,7 +19,7 @@ import { toldChange } from '../setup/told-changes.ts'
 import { initializeStaffState } from '../staff/config.ts'
 import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from '../state/command.ts'
 import { type CommandEntry, findCommand } from '../state/command-table.ts'
-import { growingCopy, workingCopy } from '../state/copies.ts'
+import { growingCopy, replayedIn, workingCopy } from '../state/copies.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { AuditRow, State } from '../state/model.ts'
 import { tablesPaid } from '../tickets/ticket-paid.ts'
@@ -130,4 +130,8 @@ export const growState = (state: State, record: unknown): State => applyTo(state
 
 /** Applies again what was accepted once: years of slips needn't be copied for that. After a refusal the state is of no use. */
 export const replayCommand = (state: State, record: unknown): State =>
-  applyTo(state, record, (current) => growingCopy(current, ['kitchenOrders']))
+  applyTo(state, record, (current) => replayedIn(growingCopy(current, ['kitchenOrders'])))
+
+/** The same, leaving nothing behind after a refusal. */
+export const replayIfSound = (state: State, record: unknown): State =>
+  applyTo(state, record, (current) => replayedIn(growingCopy(current)))

@@ -3,7 +3,7 @@ import { EngineError } from '../core/errors.ts'
 import type { Command } from '../state/command.ts'
 import { workingCopy } from '../state/copies.ts'
 import { busyShop, dice, nextCommand } from '../testing/random-day.ts'
-import { deepFreeze } from '../testing/shop.ts'
+import { command, deepFreeze, item, run, shop } from '../testing/shop.ts'
 import { nextStep, type Till } from '../testing/table-day.ts'
 import { applyCommand, replayCommand } from './apply.ts'
 
@@ -26,4 +26,18 @@ test('what was accepted makes the same shop again when it is applied to the stat
   }
   expect(state.sales.length).toBeGreaterThan(100)
   expect(again).toEqual(state)
+})
+
+test('what was accepted before its rule asked for a reason is taken again without one', () => {
+  const steak = item('steak', 100_000, { modifiers: [{ id: 'lobster', name: 'Lobster', price: 50_000 }] })
+  const line = { id: 'a', itemId: 'steak', quantity: 1 }
+  const lines = [{ ...line, modifierIds: ['lobster'] }]
+  const sent = run(
+    shop({ items: [steak] }),
+    command('ticket.save', { id: 't', lines }),
+    command('kitchen.send', { ticketId: 't' }),
+  )
+  const cheaper = command('ticket.save', { id: 't', lines: [{ ...line, modifierIds: [] }] })
+  expect(() => applyCommand(sent, cheaper)).toThrow('void reason')
+  expect(replayCommand(workingCopy(sent), cheaper).voids).toMatchObject([{ amount: 50_000, reason: '' }])
 })

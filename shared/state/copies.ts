@@ -41,6 +41,15 @@ export function growingCopy(state: State, alsoShared: readonly string[] = []): S
   return { ...state, ...workingCopy(Object.fromEntries(members) as State) }
 }
 
+const replayed = new WeakSet<State>()
+
+/** A copy in which something is done again that was accepted once: nobody can be asked for what its rules want to know since. */
+export function replayedIn(state: State): State {
+  replayed.add(state)
+  return state
+}
+export const isReplayed = (state: State): boolean => replayed.has(state)
+
 /** Gives what takes back all that such lists get from now on. */
 export function growthOf(state: State): () => void {
   const lists = GROWING.flatMap((name) => {

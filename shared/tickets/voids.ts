@@ -6,6 +6,7 @@ import { findById, linesWithout, objectsIn, roundQuantity } from '../core/valida
 import type { BasketLine, SalePayload } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import { type Command, traceOf } from '../state/command.ts'
+import { isReplayed } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
 import { type FrozenReason, parseReason } from '../state/reasons.ts'
 import { MAIN_STORE } from '../state/shops.ts'
@@ -227,6 +228,7 @@ export function recordVoid(
 
 function voidReason(state: State, spec: unknown): FrozenReason {
   const path = 'data.voidReason'
+  if (spec == null && isReplayed(state)) return { reasonId: null, reason: '' }
   return parseReason(state, spec, 'void', path) ?? fail('REASON_REQUIRED', `${path}: a void reason is required`)
 }
 
