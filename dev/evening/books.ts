@@ -88,8 +88,8 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
    * their receipts.
    */
   function ownerOf(amount: number, id?: string): string {
-    const refused = refusalOf(id)
-    if (refused) return tableOf(refused.command.data as unknown as Named)
+    const table = tableOf((refusalOf(id)?.command.data ?? {}) as unknown as Named)
+    if (table !== '?') return table
     return guests.whoPaid(amount, id).sort((one, other) => owed(other) - owed(one))[0] ?? '?'
   }
 
