@@ -143,14 +143,19 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     const slips = guests.slips.filter(({ known }) => known.includes(named))
     // What a guest showed at one till alone is no other slip.
     if (!slips.some(({ times }) => times > 1)) return false
-    const settled = sum(slips, (slip) => counted(slip) + handedOut(slip))
+    const open = sum(slips, (slip) => slip.amount - counted(slip) - handedOut(slip))
     // Another till was refused more of it: that goes back, and this is in it.
-    const isLarger = (row: RejectedRow) =>
-      !isDecided(row) &&
-      row.command.deviceId !== refused?.deviceId &&
-      slips.some(({ known }) => known.includes(String(row.command.data.id))) &&
-      sum(cameBy(server.shop().state, row.command), (came) => came.amount) > amount
-    return settled + amount > sum(slips, (slip) => slip.amount) || refusals().some(isLarger)
+    const isLarger = (row: RejectedRow) => {
+      const other = sum(cameBy(server.shop().state, row.command), (came) => came.amount)
+      return (
+        !isDecided(row) &&
+        row.command.deviceId !== refused?.deviceId &&
+        slips.some(({ known }) => known.includes(String(row.command.data.id))) &&
+        other > amount &&
+        other <= open
+      )
+    }
+    return amount > open || refusals().some(isLarger)
   }
 
   // ---------- the end of the evening ----------
