@@ -208,5 +208,5 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     ]
   }
 
-  return { tables, tableOf, partyOf, owed, ownerOf, bookedAs, knows, isKnown, isOnReceipt, differences }
+  return { tables, tableOf, partyOf, owed, ownerOf, bookedAs, knows, isKnown, handedOut, isOnReceipt, differences }
 }

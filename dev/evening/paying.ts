@@ -96,7 +96,8 @@ export function createPaying(house: House, cashier: Cashier) {
     const page = cashier.page()
     const { joined = [] } = page.client.state.tickets.find(({ name }) => name === table) ?? {}
     const tables = [table, ...joined.map((id) => house.tables.get(id))]
-    const slips = guests.slipsOf(table).filter((slip) => tables.includes(slip.table))
+    // Whoever had its money back shows it no more.
+    const slips = guests.slipsOf(table).filter((slip) => tables.includes(slip.table) && !house.handedOut(slip))
     return slips.filter((slip) => !slip.isAtHand && !slip.takenAs && !house.knows(page, slip))
   }
 

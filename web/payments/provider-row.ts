@@ -229,7 +229,11 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const isGoingBack = ({ came }: PayRow) => came !== null && inHand.backOf(came.id) !== undefined
 
-  const overOf = (row: PayRow, session: PaySession): number => Math.min(row.amount, payFigures(session).over)
+  /** What of a payment is above the bill. Where that is all, its tip goes back with it. */
+  function overOf(row: PayRow, session: PaySession): number {
+    const over = Math.min(row.amount, payFigures(session).over)
+    return over < row.amount ? over : over + onTopOf(session, row)
+  }
 
   /** Of the shop's own code or a bank's terminal: it leaves the drawer, and its guests pay with what is left. */
   function payBack(row: PayRow, session: PaySession): void {
