@@ -6,6 +6,7 @@ import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
 import { words } from './hand.ts'
 import type { House } from './house.ts'
+import type { TillPage } from './till.ts'
 
 /** Guests pay the table at hand, each in their own way, while whatever may happen happens. */
 
@@ -158,12 +159,20 @@ export function createPaying(house: House, cashier: Cashier) {
     await tap('#qris-screen [data-action="qris-confirm"]')
   }
 
+  /** The receipt of a terminal's payment was printed there. */
+  const hasPaid = ({ client }: TillPage, attemptId: string): boolean =>
+    client.envelope?.state.sales.some(
+      (sale) =>
+        sale.type === 'SALE' && sale.payments.some((row) => row.attemptId === attemptId && !row.ticketPaymentId),
+    ) === true
+
   /** A share that a guest had paid goes back. */
   async function returnsShare(table: string): Promise<void> {
     const button = '[data-action="ticket-part-refund"]'
     const [share = ''] = (see(button)?.dataset.id ?? '').split(':')
     // Whoever has read at another till that the same slip paid there wants nothing back here.
     if (guests.slips.some(({ known, takenAs = share }) => known.includes(share) && takenAs !== share)) return
+    if (house.tills.some((till) => hasPaid(till(), share))) return
     if (!(await tap(button))) return
     const back = read('#modal-root .refund-back')
     const given = () => cashier.page().client.state.ticketPayments?.filter(({ kind }) => kind === 'refund').length ?? 0
