@@ -69,6 +69,7 @@ export async function createCashier(house: House, name: string) {
   }
   async function dies(ms: number): Promise<void> {
     if (!page.isAlive) return
+    hear()
     says('has no battery left')
     page.isAlive = false
     await clock.pause(ms)
@@ -84,18 +85,20 @@ export async function createCashier(house: House, name: string) {
       await clock.pause(ms)
     }
   }
+  let told: string[] = []
   /** What it says in passing is heard, and cash that it tells to give back is given back. */
-  async function listen(): Promise<void> {
-    for (let told: string[] = []; ; await clock.pause(SECOND / 2)) {
-      const toasts = page.isAlive && page.document.getElementById('toasts')
-      const texts = toasts ? [...toasts.querySelectorAll('.toast-text')].map(words) : []
-      for (const text of texts.filter((one) => !told.includes(one))) {
-        says(`hears: ${text}`)
-        const [, table, amount = ''] = /^(\S+): its guests .*Give (Rp [\d.]+) back in cash/.exec(text) ?? []
-        if (table) takesCash(table, -amountIn(amount))
-      }
-      told = texts
+  function hear(): void {
+    const toasts = page.isAlive && page.document.getElementById('toasts')
+    const texts = toasts ? [...toasts.querySelectorAll('.toast-text')].map(words) : []
+    for (const text of texts.filter((one) => !told.includes(one))) {
+      says(`hears: ${text}`)
+      const [, table, amount = ''] = /^(\S+): its guests .*Give (Rp [\d.]+) back in cash/.exec(text) ?? []
+      if (table) takesCash(table, -amountIn(amount))
     }
+    told = texts
+  }
+  async function listen(): Promise<void> {
+    for (; ; await clock.pause(SECOND / 2)) hear()
   }
 
   /** Confirms a sheet. Why it is done, and who agrees, is asked on the way. */
