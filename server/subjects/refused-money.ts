@@ -5,6 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { closingsOf } from '../../shared/tickets/paid-anyway.ts'
+import { TILL_IS_BACK } from '../../shared/tickets/same-slip.ts'
 import { withCash } from '../../shared/wire/money-facts.ts'
 import { restId } from '../../shared/wire/refusal-row.ts'
 import { refuse } from '../call.ts'
@@ -16,8 +17,6 @@ import { createLeftMoney } from './left-money.ts'
 
 /** Within seconds its till sends most of it again by itself: others needn't hear of that. */
 const FOLLOWED_MS = 10_000
-/** A till that was off may come back the next day. */
-const TILL_IS_BACK = 36 * 60 * 60_000
 
 export function createRefusedMoney(shop: Shop) {
   const left = createLeftMoney(shop)

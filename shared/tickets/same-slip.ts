@@ -22,7 +22,7 @@ interface BookedSlip extends PaymentRow {
 }
 
 /** A till that was off may come back the next day. */
-const TILL_IS_BACK = 36 * 60 * 60_000
+export const TILL_IS_BACK = 36 * 60 * 60_000
 
 /** What was paid for the table of a command, in shares and on receipts, beside what that command itself had booked. */
 function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {

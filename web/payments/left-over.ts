@@ -4,6 +4,7 @@ import { isDrawerOpen } from '../../shared/sale/shift.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { givesBack } from '../app/gives-back.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
+import { restOf, totalOf } from '../device/refused/like-slip.ts'
 import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
@@ -14,7 +15,7 @@ import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 import { cameOf } from './open-money.ts'
-import { restOf, restText, slipsText, totalOf } from './slip-words.ts'
+import { restText, slipsText } from './slip-words.ts'
 
 /** Money without a sale, behind a mark in the top bar: somebody says where it belongs. */
 

@@ -1,8 +1,7 @@
-import { sum } from '../../shared/core/money.ts'
 import type { Came, LikeSlip } from '../../shared/payments/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { slipLike } from '../../shared/tickets/same-slip.ts'
 import type { RejectedRow } from '../device/envelope.ts'
+import { likeOf, restOf, totalOf } from '../device/refused/like-slip.ts'
 import { cameHere } from '../device/refused/refused-money.ts'
 import { t } from '../i18n.ts'
 
@@ -17,26 +16,11 @@ export function slipsText({ here, there, number }: LikeSlip): string {
 export const bookedText = ({ there }: LikeSlip): string =>
   t('slips.bookedSince', { there: there || t('slips.noNumber') })
 
-/** What may be the slip of a refused payment: booked, or refused to another till. */
-export const likeOf = (state: State, { command, like }: RejectedRow) => slipLike(state, command) ?? like
-
-/** What a like slip doesn't count: where both are one, only this is still its guest's. */
-export function restOf(came: readonly Came[], { booked }: LikeSlip = {}): Came[] {
-  if (!booked) return []
-  const rest = came.map((row) =>
-    row.methodId === booked.methodId ? { ...row, amount: row.amount - booked.amount } : row,
-  )
-  return rest.filter(({ amount }) => amount > 0)
-}
-export const restHere = (state: State, row: RejectedRow) => restOf(cameHere(state, row), likeOf(state, row))
-
-export const totalOf = (came: readonly Came[]) => sum(came, ({ amount }) => amount)
-
 export const restText = (rest: readonly Came[], money: (amount: number) => string): string =>
   rest.length ? t('slips.onlyRest', { amount: money(totalOf(rest)) }) : ''
 
 /** The same in the list of refusals, where somebody can say that they are one. */
 export function compareText(state: State, row: RejectedRow, money: (amount: number) => string): string {
   const like = likeOf(state, row)
-  return like ? `${slipsText(like)} ${restText(restHere(state, row), money) || t('slips.areOne')}` : ''
+  return like ? `${slipsText(like)} ${restText(restOf(cameHere(state, row), like), money) || t('slips.areOne')}` : ''
 }
