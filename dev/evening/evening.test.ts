@@ -25,6 +25,11 @@ test.each(EVENINGS)(
   },
 )
 
+test('so they do at a shop server that somebody else wrote, which refuses what only ours knows', async () => {
+  const { faults } = await player.play(107, undefined, true)
+  expect(faults).toEqual([])
+})
+
 test('those evenings met whatever guests do about money', () => {
   const ways = ['card', 'cash', 'cash back', 'qris', 'terminal', 'tip']
   expect([...met]).toEqual(expect.arrayContaining([...ways, 'divided by equal', 'divided by items', 'struck off']))

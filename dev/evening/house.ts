@@ -6,6 +6,7 @@ import { createBooks, type Fault } from './books.ts'
 import { createClock } from './clock.ts'
 import { createGuests } from './guests.ts'
 import { createNetwork } from './network.ts'
+import { plainly } from './plain-shop.ts'
 import type { TillPage } from './till.ts'
 
 /** The café of an evening: its shop server, its guests, and what its books say of them. */
@@ -19,7 +20,7 @@ export const PEOPLE = ['ana', 'budi', 'citra', 'mila']
 /** Runs the shop. */
 export const MANAGER = 'mila'
 
-export async function openHouse(seed: number) {
+export async function openHouse(seed: number, isPlain = false) {
   const log: string[] = []
   const faults: Fault[] = []
   const server = opened({
@@ -60,7 +61,7 @@ export async function openHouse(seed: number) {
     ...createBooks({ server, guests, tills, ask }),
     clock,
     weather,
-    newLine: () => newLine(server.newFetch()),
+    newLine: () => newLine(isPlain ? plainly(server.newFetch()) : server.newFetch()),
     guests,
     /** Refusals that somebody has dealt with. */
     readBefore: new Set<string>(),

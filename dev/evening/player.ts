@@ -28,13 +28,13 @@ export async function createPlayer() {
   function thread() {
     let worker = started()
     let played = 0
-    async function play(seed: number, steps?: Step[]): Promise<Evening> {
+    async function play(seed: number, steps?: Step[], isPlain = false): Promise<Evening> {
       played += 1
       if (played % FRESH === 0) {
         await worker.terminate()
         worker = started()
       }
-      worker.postMessage({ seed, steps })
+      worker.postMessage({ seed, steps, isPlain })
       const [evening] = await once(worker, 'message')
       return evening
     }

@@ -5,6 +5,6 @@ import { play, type Step } from './evening.ts'
 console.error = () => undefined
 
 /** Plays evenings in a thread of its own, whose clock is theirs. */
-parentPort?.on('message', async ({ seed, steps }: { seed: number; steps?: Step[] }) => {
-  parentPort?.postMessage(await play(seed, steps))
+parentPort?.on('message', async ({ seed, steps, isPlain }: { seed: number; steps?: Step[]; isPlain?: boolean }) => {
+  parentPort?.postMessage(await play(seed, steps, isPlain))
 })

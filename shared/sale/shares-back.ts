@@ -69,7 +69,9 @@ export function sharesBack(
   const isTaken = there > 0 || offlineAt !== undefined
   const unheard = isTaken && expectedPaid != null ? held - expectedPaid : 0
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
-  const said = cash ? over(Math.min(held, expectedPaid ?? held)) : 0
+  // A till that says nothing of the shares may have heard of none.
+  const heard = expectedPaid ?? (givesBack ? held : 0)
+  const said = cash ? over(Math.min(held, heard)) : 0
   // The shares that the sale still settles. The last that go back are those that its till took, since it knew of them, and one
   // with a tip: the staff would lose that too.
   const lateness = ({ deviceId, tip }: TicketPart) => Number(deviceId !== trail.deviceId) * 2 + Number(!tip)

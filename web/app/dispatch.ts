@@ -12,9 +12,10 @@ import type { State } from '../../shared/state/model.ts'
 import { SENDS } from '../../shared/tickets/table-work.ts'
 import { isVersion } from '../../shared/tickets/ticket-guards.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
+import { isOwnCommand } from '../../shared/wire/own-words.ts'
 import { clockFailure, isClockWrong } from '../device/clock.ts'
 import type { Apply } from '../device/engine-rules.ts'
-import type { Envelope } from '../device/envelope.ts'
+import { type Envelope, isOwnServer } from '../device/envelope.ts'
 import { approvalFor } from '../device/pin-crypto.ts'
 import { takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
@@ -159,6 +160,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (hasExpired(options)) await deps.signOn()
     const envelope = deps.envelope()
     if (!envelope) return refuse('app.pinRequired')
+    if (isOwnCommand(type) && !isOwnServer(envelope)) refuse('app.notThere')
     const record = signed(envelope, type, data, options)
     if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
     if (options.approval) record.approval = joined(record.approval, options.approval)

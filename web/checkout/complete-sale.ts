@@ -1,5 +1,7 @@
+import { fail } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
@@ -163,9 +165,20 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return taken.length > 0 && taken.every(isThere) && !givenBack(open)
   }
 
+  /** Where a ticket has no version, only its revision tells that dishes have gone from it since, which others pay for. */
+  function assertAsOpened(): void {
+    const { currentTicket, ticketRevision, ticketVersion } = page
+    const ticket = findById(client.state.tickets, currentTicket)
+    if (!ticket || ticketRevision === null || (ticket.version && ticketVersion)) return
+    const { revision = 0 } = ticket
+    if (revision === ticketRevision) return
+    fail('TICKET_REVISION_CONFLICT', `Ticket "${currentTicket}" is at revision ${revision}, not ${ticketRevision}`)
+  }
+
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
     if (!(await isUpToDate(open))) return
+    if (!open.rows.some(isThere)) assertAsOpened()
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }

@@ -226,3 +226,7 @@ export interface Envelope {
 
 /** What was stored: `null` after a sign-out, `undefined` when nothing is there or the caller's copy is the latest. */
 export type Stored = Envelope | null | undefined
+
+/** Whether its shop server is the one that comes with this program, or nobody judges its commands but this device. */
+export const isOwnServer = ({ shop, demo }: Pick<Envelope, 'shop' | 'demo'>): boolean =>
+  shop !== undefined || demo === true

@@ -52,6 +52,11 @@ export const shell = {
     id: 'Ini hanya bisa dilakukan saat tersambung ke server.',
     fr: 'Cette décision demande une connexion au serveur.',
   },
+  'app.notThere': {
+    en: 'The server of this shop doesn’t know this operation.',
+    id: 'Server toko ini tidak mengenal tindakan ini.',
+    fr: 'Le serveur de cette boutique ne connaît pas cette opération.',
+  },
   'app.tooLarge': {
     en: 'This operation is too large to sync. Remove some photos and try again.',
     id: 'Data ini terlalu besar untuk dikirim. Hapus beberapa foto, lalu coba lagi.',

@@ -40,9 +40,17 @@ async function openRoom() {
     const [, { token }] = await owner('POST /api/devices/enroll', { deviceId: id, name: id, storeId: 'main' })
     await request('POST', '/api/session', { token })
     const { grant } = await request('POST', '/api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: id })
-    const { state, principal, etag } = await request('GET', '/api/bootstrap')
+    const { state, principal, etag, ...more } = await request('GET', '/api/bootstrap')
     const screen = {
-      envelope: { version: 1, state, outbox: [], deviceId: id, principal, pullTag: etag } as unknown as Envelope,
+      envelope: {
+        version: 1,
+        state,
+        outbox: [],
+        deviceId: id,
+        principal,
+        pullTag: etag,
+        shop: more.shop,
+      } as unknown as Envelope,
     }
     const syncer = createSync({
       ...UNSEEN,

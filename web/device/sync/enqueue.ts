@@ -11,9 +11,10 @@ import { dishesApart, ordersUnderWay } from '../../../shared/tickets/orders-unde
 import { withData } from '../../../shared/tickets/table-work.ts'
 import { isBuiltOn } from '../../../shared/tickets/ticket-record.ts'
 import { changesCatalog, commandVersion, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
+import { inPlainWords } from '../../../shared/wire/own-words.ts'
 import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
-import type { Envelope, Ordering } from '../envelope.ts'
+import { type Envelope, isOwnServer, type Ordering } from '../envelope.ts'
 import { withSale } from '../refused/paid-orders.ts'
 import { isPricedElsewhere } from '../relay/layer.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
@@ -126,7 +127,8 @@ export function prepared(envelope: Envelope, command: ClientCommand, options: En
   if (receiptPrefix && command.type === 'sale.complete') {
     command.data.number = nextReceiptNumber(envelope, receiptPrefix)
   }
-  return withCopy(envelope, onCatalogue(envelope, atShopPrices(envelope, command, snapshot)))
+  const priced = atShopPrices(envelope, command, snapshot)
+  return isOwnServer(envelope) ? withCopy(envelope, onCatalogue(envelope, priced)) : inPlainWords(priced)
 }
 
 const GIVES_BACK: readonly string[] = ['sale.refund', 'sale.repay']

@@ -19,6 +19,7 @@ const workspace = (more: Partial<Envelope> = {}): Envelope => ({
   version: 1,
   state: shop(),
   outbox: [],
+  shop: 'ours',
   deviceId: 'till-1',
   principal: { kind: 'owner' },
   writeId: 'first',
@@ -44,6 +45,28 @@ test('two windows keep each other’s sales, and never draw the same number', as
   expect(await one.refresh()).toBe(true)
   expect(numbers(one.screen.envelope?.state)).toEqual(['A-1', 'A-2'])
   expect(one.screen.envelope?.outbox).toHaveLength(2)
+})
+
+test('a server that somebody else wrote hears no word that only ours knows, also of what was queued before', async () => {
+  const { shop: _ours, ...plain } = workspace()
+  const queued = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 1_000, moneyId: 'm1', clears: true })
+  const till = await openWindow(createMemoryStorage({ ...plain, outbox: [queued] }))
+  const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
+  await till.enqueue(command('ticket.save', { id: 't1', lines }))
+  await till.enqueue(command('ticket.save', { id: 't1', lines, expectedRevision: 1 }))
+  const paid = { lines, ticketId: 't1', expectedPaid: 0, changedFrom: { lines } }
+  await till.enqueue(coffee('s1', { ...paid, payments: [{ methodId: 'cash', amount: 25_000, tendered: 30_000 }] }))
+  await till.sync(false)
+
+  const { body } = till.asked.find(({ path }) => path === '/api/commands') ?? {}
+  const { commands, ...more } = body as { commands: ClientCommand[] }
+  expect(more).toEqual({ deviceId: 'till-1' })
+  expect(commands.map(({ data }) => data)).toEqual([
+    { ticketId: 't1', methodId: 'cash', amount: 1_000 },
+    { id: 't1', lines },
+    { id: 't1', lines, expectedRevision: 1 },
+    { id: 's1', lines, ticketId: 't1', payments: [{ methodId: 'cash', amount: 25_000 }] },
+  ])
 })
 
 test('an order changed on the floor leaves the basket at the till to be sold', async () => {

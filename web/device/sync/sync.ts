@@ -12,10 +12,11 @@ import {
   readPull,
   readPush,
 } from '../../../shared/wire/exchange.ts'
+import { inPlainWords } from '../../../shared/wire/own-words.ts'
 import { RECEIPT_PREFIX } from '../../../shared/wire/receipt-prefix.ts'
 import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
-import type { Envelope } from '../envelope.ts'
+import { type Envelope, isOwnServer } from '../envelope.ts'
 import { codeOf, failure } from '../failure.ts'
 import { createFollowing } from '../refused/follow.ts'
 import { marked, markKept, openRefusals, quarantine, settled } from '../refused/quarantine.ts'
@@ -212,7 +213,11 @@ export function createSync(deps: SyncDeps) {
       const batch = asked.commands
       // Nothing that waits may hang on what this device takes for the server's, where that has just told all it has.
       const after = isFresh ? [] : lastTaken(envelope)
-      const answer = await send({ ...asked, sentAt: now(), ...(envelope.shop && { shop: envelope.shop, after }) })
+      const { carried } = asked
+      const told = isOwnServer(envelope)
+        ? { sentAt: now(), ...(envelope.shop && { shop: envelope.shop, after }) }
+        : { commands: batch.map(inPlainWords), ...(carried && { carried: carried.map(({ after: _, ...row }) => row) }) }
+      const answer = await send({ ...asked, ...told })
       if (!answer) {
         // It may name its state as before.
         await persist((latest) => ({ ...latest, pullTag: null }))
@@ -220,7 +225,7 @@ export function createSync(deps: SyncDeps) {
         isFresh = true
         continue
       }
-      for (const { command } of asked.carried ?? []) brought.add(command.id)
+      for (const { command } of carried ?? []) brought.add(command.id)
       const { accepted, rejected, errors, error } = answer
       if (!accepted.length && !rejected.length) throw new Error(error || t('sync.noneAccepted'))
       const at = now()
@@ -233,7 +238,7 @@ export function createSync(deps: SyncDeps) {
           lastSync: at,
         }
         // The server has it in another order than it stands here.
-        const isMoved = asked.carried || held.size > 0 || !isShownFirst(latest, batch)
+        const isMoved = carried || held.size > 0 || !isShownFirst(latest, batch)
         return isMoved ? { ...next, pullTag: null } : next
       })
       const prefix = prefixToAdopt(answer, batch)

@@ -1,0 +1,46 @@
+import { isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { ClientCommand } from '../state/command.ts'
+
+/**
+ * What tills tell the shop server that comes with them, and no other: one that somebody else wrote refuses what it doesn't
+ * know. Whoever adds a member or a command that only ours reads adds it here.
+ */
+
+/** Commands that another server can't take at all. */
+const OWN_COMMANDS: readonly string[] = ['account.unsettle', 'kitchen.cancel', 'kitchen.clear', 'ticket.unseePayment']
+
+const BUILT_ON = ['expectedVersion', 'changedFrom']
+const OWN_MEMBERS: Readonly<Record<string, readonly string[]>> = {
+  'availability.portions': ['ordered'],
+  'cash.move': ['moneyId', 'came', 'cameIn'],
+  'entity.upsert': ['known'],
+  'engagement.save': ['changedFrom', 'ticketId', 'ticketCopy'],
+  'production.release': ['changedFrom'],
+  'production.send': ['changedFrom'],
+  'sale.complete': [...BUILT_ON, 'expectedPaid', 'givesBack'],
+  'sale.refund': ['seen'],
+  'shift.close': ['recounts'],
+  'ticket.delete': [...BUILT_ON, 'expectedRevision'],
+  'ticket.pay': ['clears', 'asSeen', 'heldTip', 'tipStaff', 'moneyId'],
+  'ticket.refundPayment': ['reasonId'],
+  'ticket.save': BUILT_ON,
+  'ticket.split': BUILT_ON,
+}
+const OWN_OF_PAYMENTS = ['tendered', 'moneyId']
+
+const without = (row: object, names: readonly string[]) =>
+  Object.fromEntries(Object.entries(row).filter(([name]) => !names.includes(name)))
+
+export const isOwnCommand = (type: string): boolean => OWN_COMMANDS.includes(type)
+
+function withPlainMoney({ payments, ...data }: PlainObject): PlainObject {
+  return { ...data, ...(Array.isArray(payments) && { payments: payments.map((row) => without(row, OWN_OF_PAYMENTS)) }) }
+}
+
+/** The command as any server takes it. */
+export function inPlainWords({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
+  const data = withPlainMoney(without(command.data, OWN_MEMBERS[command.type] ?? []))
+  // An order takes its deposit along.
+  if (isPlainObject(data.deposit)) data.deposit = withPlainMoney(data.deposit)
+  return { ...command, data, ...(command.type === 'sale.complete' && catalogVersion && { catalogVersion }) }
+}
