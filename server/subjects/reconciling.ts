@@ -27,7 +27,7 @@ export function createReconciling(shop: Shop) {
 
   /** The slips of this shift hold more than its sales: whoever counts it is told why. */
   function shiftClosed(shiftId: unknown): void {
-    const isOfShift = (row: { shiftId?: string }) => row.shiftId === shiftId
+    const isOfShift = (row: { shiftId?: string | null }) => row.shiftId === shiftId
     const asked = journal.all().filter((row) => row.kind === 'payment' && isOfShift(row))
     for (const row of asked.filter((each) => journal.isUnclaimed(journal.ask(each)))) left.raise('WITHOUT_SALE', row)
   }

@@ -42,8 +42,17 @@ function guessedShift({ side, state, actorId, deviceId }: Sending, storeId: unkn
 const namesNoDrawer = ({ state }: Sending, shiftId: unknown) =>
   shiftId === null && (state.settings as Settings | undefined)?.requireShift === false
 
+/** Nor is it then their own drawer alone: what a colleague opened at this till counts what everybody takes here. */
+function isSharedDrawer({ side, state, deviceId }: Sending, shiftId: unknown): boolean {
+  const { requireShift, personalShifts } = (state.settings ?? {}) as Partial<Settings>
+  const shift = findById(rowsOf<Shift>(state, 'shifts'), shiftId)
+  const isHere = side === 'client' || shift?.deviceId === deviceId
+  return shift !== undefined && isHere && requireShift === false && personalShifts !== true
+}
+
 /** A cashier takes and returns money in their own shift only. */
 function inOwnDrawer(sending: Sending, { storeId, shiftId, id }: PlainObject) {
+  if (isSharedDrawer(sending, shiftId)) return null
   const shift = shiftId || namesNoDrawer(sending, shiftId) ? undefined : guessedShift(sending, storeId)
   if (shift && shift.staffId !== sending.actorId) return 'ownShiftSale'
   return forOwnShift(sending, shiftId || id)

@@ -198,13 +198,17 @@ test('staff write the stock of their own shops, and receive there what others se
   }
 })
 
-test('where no shift is needed, a cashier sells on beside a colleague who opened one', () => {
+test.each([
+  ['no shift at all', null, 'd1', 'ownShiftSale', 'allowed'],
+  ['that of their till', 'sb', 'd1', 'ownShift', 'allowed'],
+  ['that of another till', 'sb', 'd2', 'ownShift', 'ownShift'],
+])('beside a colleague who opened one, a cashier sells into %s: %s at %s', (_, shiftId, deviceId, ...expected) => {
   const { settings } = business()
   const selling = (requireShift: boolean) => {
     const state = business({ settings: { ...settings, requireShift }, shifts: [shift('sb', 'mia', 'B')] })
-    return verdict({ type: 'sale.complete', data: { storeId: 'B', shiftId: null }, state })
+    return verdict({ type: 'sale.complete', data: { storeId: 'B', shiftId }, deviceId, state })
   }
-  expect([true, false].map(selling)).toEqual(['ownShiftSale', 'allowed'])
+  expect([true, false].map(selling)).toEqual(expected)
 })
 
 test('a role stored before permissions had versions keeps what it could do', () => {

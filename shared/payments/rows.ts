@@ -127,7 +127,7 @@ export interface AttemptStart {
   methodId: string
   amount: number
   storeId?: string
-  shiftId?: string
+  shiftId?: string | null
   ticketId?: string
   ticketRevision?: number
   saleId?: string

@@ -5,7 +5,7 @@ import type { State } from '../state/model.ts'
 import type { VoidRow } from '../tickets/rows.ts'
 import { amountOf } from './amounts.ts'
 import { amountsOf, eventsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
-import { dishToday } from './names.ts'
+import { dishSold } from './names.ts'
 import { isCancelled, isVoid, lineComp, ticketComp } from './receipts.ts'
 import { writtenAt } from './written.ts'
 
@@ -52,43 +52,43 @@ const reasonOf = (row: { reasonId?: string | null; reason?: string; note?: strin
   note: row?.note ?? '',
 })
 
-const dish = (state: State, line: Parameters<typeof dishToday>[1] & { quantity: number }) => ({
+const dish = (line: Parameters<typeof dishSold>[0] & { quantity: number }) => ({
   itemId: line.itemId,
-  ...dishToday(state, line),
+  ...dishSold(line),
   quantity: line.quantity,
 })
 
-function voidedLines(state: State, row: RefundRow): ControlRow[] {
+function voidedLines(row: RefundRow): ControlRow[] {
   return row.lines.map((line) => ({
     ...origin(row),
     kind: 'sale',
     type: 'void',
     saleId: row.originalSaleId,
     ...reasonOf(row),
-    ...dish(state, line),
+    ...dish(line),
     amount: amountOf(line.total, 'line.total'),
   }))
 }
 
-function compedLines(state: State, sale: SaleRow): ControlRow[] {
+function compedLines(sale: SaleRow): ControlRow[] {
   const wholeReceipt = ticketComp(sale)
   return sale.lines.flatMap((line) => {
     const amount = lineComp(line, wholeReceipt)
     if (!amount) return []
     const { reasonId, name, note } = (line.discountDetail?.comp ? line.discountDetail : sale.ticketDiscountDetail) ?? {}
     const reason = reasonOf({ reasonId: reasonId ?? null, reason: name ?? '', note: note ?? '' })
-    return { ...origin(sale), kind: 'comp', type: 'comp', saleId: sale.id, ...reason, ...dish(state, line), amount }
+    return { ...origin(sale), kind: 'comp', type: 'comp', saleId: sale.id, ...reason, ...dish(line), amount }
   })
 }
 
-function kitchenLines(state: State, row: VoidRow): ControlRow[] {
+function kitchenLines(row: VoidRow): ControlRow[] {
   return row.lines.map((line) => ({
     ...origin(row),
     kind: row.kind,
     type: 'void',
     ticketName: row.ticketName,
     ...reasonOf(row),
-    ...dish(state, line),
+    ...dish(line),
     amount: amountOf(line.amount, 'void.amount'),
   }))
 }
@@ -101,10 +101,10 @@ export function controlRows(state: State, { receipts, keep }: Selection, voided:
   return newestFirst([
     ...receipts.flatMap((row) => {
       if (!controlled(row) || !keep(row)) return []
-      if (row.type === 'REFUND') return voidedLines(state, row)
-      return voided.has(row.id) || isCancelled(row) ? [] : compedLines(state, row)
+      if (row.type === 'REFUND') return voidedLines(row)
+      return voided.has(row.id) || isCancelled(row) ? [] : compedLines(row)
     }),
-    ...(state.voids ?? []).filter(keep).flatMap((row) => kitchenLines(state, row)),
+    ...(state.voids ?? []).filter(keep).flatMap(kitchenLines),
   ])
 }
 

@@ -3,7 +3,7 @@ import type { State } from '../state/model.ts'
 import { amountOf } from './amounts.ts'
 import { type ControlRow, origin, staffNameOf } from './control.ts'
 import { amountsOf, eventsOf, groupsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
-import { dishToday } from './names.ts'
+import { dishSold } from './names.ts'
 import { isCancelled } from './receipts.ts'
 
 /** Goods given back that did not return to stock. */
@@ -30,7 +30,7 @@ function lossRows(state: State, row: RefundRow): LossRow[] {
       reasonId: row.reasonId ?? null,
       reason: row.reason ?? '',
       itemId: line.itemId,
-      ...dishToday(state, line),
+      ...dishSold(line),
       quantity: Number(line.quantity) || 0,
       cost: amountOf(line.costTotal, 'line.costTotal'),
       amount: amountOf(line.total, 'line.total'),

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, item, run, shop } from '../testing/shop.ts'
+import { salesBreakdown } from './breakdown.ts'
 import { report } from './summary.ts'
 
 test('somebody or something renamed has one name in every report, and what is gone its last one', () => {
@@ -18,4 +19,17 @@ test('somebody or something renamed has one name in every report, and what is go
   ]
   expect(named({ ...renamed, paymentMethods: methods })).toEqual([['Es lemon'], ['Kas']])
   expect(report({ ...renamed, items: [] }).topItems.map(({ name }) => name)).toEqual(['Es teh manis'])
+})
+
+test('what was voided keeps the name that it was sold by', () => {
+  const sale = {
+    id: 's1',
+    lines: [{ itemId: 'coffee', quantity: 1 }],
+    payments: [{ methodId: 'cash', amount: 25_000 }],
+  }
+  const back = { saleId: 's1', void: true, reason: 'Twice', lines: [{ lineId: 1, quantity: 1, restock: false }] }
+  const state = run(shop(), command('sale.complete', sale), command('sale.refund', back))
+  const renamed = { ...state, items: state.items.map((row) => ({ ...row, name: 'Rawon' })) }
+  const { voids, losses } = salesBreakdown(renamed)
+  expect([...voids.rows, ...losses.rows].map(({ name }) => name)).toEqual(['coffee', 'coffee'])
 })

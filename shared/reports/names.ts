@@ -3,7 +3,10 @@ import { findById } from '../core/validate.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 
-/** One name on all reports of a day: today's. What is gone keeps the one that it was last sold by. */
+/**
+ * One name on all reports of a day: today's. What is gone keeps the one that it was last sold by. Only what somebody took
+ * off, gave away or lost keeps the name on its receipt: nobody makes it another dish afterwards.
+ */
 
 interface Named {
   id: string
@@ -36,6 +39,11 @@ interface Sold {
   variantId?: string | null
   variantName?: string | null
 }
+
+export const dishSold = ({ itemId, name, variantName }: Sold) => ({
+  name: name || itemId,
+  variantName: variantName || null,
+})
 
 export function dishToday(state: Pick<State, 'items'>, line: Sold): { name: string; variantName: string | null } {
   const item = rowById(state.items, line.itemId)

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { DEFAULT_ROLES } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
+import { DAY_MS } from '../core/time.ts'
 import type { Role } from '../schemas/roles.ts'
 import { installPlugins, registeredPlugins } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
@@ -89,6 +90,18 @@ test.each<[name: string, record: unknown, detail: string]>([
     ],
   })
   expect(refusal(() => run(state, record))).toContain(detail)
+})
+
+test.each([
+  ['today', 0, true],
+  ['days ago, which no till holds any more', 4, false],
+])('a station stays for the dishes that were asked of it %s', (_, days, stays) => {
+  const { at } = remove('stations', 'bar')
+  const createdAt = new Date(Date.parse(at) - days * DAY_MS).toISOString()
+  const kitchenOrders = [{ id: 'k1', stationId: 'bar', status: 'new', createdAt, lines: [] }] as never
+  const deleted = () => run(shop({ kitchenOrders }), remove('stations', 'bar')).stations
+  if (stays) expect(refusal(deleted)).toContain('open preparation slips use this station')
+  else expect(ids(deleted())).toEqual(['kitchen'])
 })
 
 test('a shop older than promotions and choice groups can still delete', () => {

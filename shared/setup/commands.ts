@@ -45,7 +45,7 @@ function forgetMethod({ orderTypes = [] }: State, id: string): void {
 function deleteRow(state: State, collection: string, command: Command): void {
   const id = assertId(allowKeys(command.data, ['id'], 'data').id, 'data.id')
   const reason =
-    deletionBlocker(state, collection, id) ??
+    deletionBlocker(state, collection, id, command.at) ??
     (collection === 'customers' ? customerBlocker(state, id, command.at) : null)
   if (reason) fail('DELETE_BLOCKED', reason)
   const rows = rowsIn(state, collection)

@@ -64,7 +64,7 @@ export function normalizeEntityUpsert(
 const FINISHED_TASK: ReadonlyArray<Task['status']> = ['done', 'completed', 'cancelled']
 
 /** Why a row may not be deleted, in words for people; null when it may. */
-export function deletionBlocker(state: State, collection: string, id: string): string | null {
+export function deletionBlocker(state: State, collection: string, id: string, at = ''): string | null {
   if (Array.isArray((state as PlainObject)[collection])) SEEDERS[collection]?.(state)
   const record = findById(rowsOf(state, collection), id)
   if (!record) return `unknown ${collection} "${id}"`
@@ -73,6 +73,7 @@ export function deletionBlocker(state: State, collection: string, id: string): s
     openShifts: state.shifts.filter((shift) => shift.status === 'open'),
     openDocuments: state.documents.filter((row) => !row.stockApplied && row.status !== 'rejected'),
     openTasks: state.tasks.filter(isOpenTask),
+    at,
   })
   if (!reason) runHooks('entity.beforeDelete', state, record, { collection, id })
   return reason

@@ -4,6 +4,7 @@ import { isOnTicket, isPromised } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { firstNaming } from '../core/row-index.ts'
 import { stockTotal } from '../core/stock-total.ts'
+import { DAY_MS } from '../core/time.ts'
 import { hasOwn, isActive, isPlainObject, objectsIn } from '../core/validate.ts'
 import { ingredientsIn, orderTypeIn, storeIn } from '../sale/named-in.ts'
 import type { BasketLine } from '../sale/rows.ts'
@@ -23,6 +24,8 @@ export interface OpenWork {
   openShifts: readonly Shift[]
   openDocuments: readonly OpaqueRow[]
   openTasks: readonly Task[]
+  /** When the row is to go. */
+  at: string
 }
 
 export interface Removal<R = { id: string }> {
@@ -119,9 +122,14 @@ const modifierGroupRule: RemovalRule = ({ state, id }) =>
     ? 'items or categories still use this modifier group (detach it first)'
     : null
 
-const stationRule: RemovalRule = ({ state, id }) => {
+/** As long as tills hold them: what nobody ticked off stays open for ever, and no one could close it there any more. */
+const SLIP_DAYS = 3
+
+const stationRule: RemovalRule = ({ state, id, open }) => {
   if (activeStationIds(state).every((other) => other === id)) return 'the last active station cannot be deleted'
-  const isOpen = (slip: KitchenOrder) => slip.stationId === id && !['served', 'cancelled'].includes(slip.status)
+  const since = Date.parse(open.at) - SLIP_DAYS * DAY_MS
+  const isOpen = ({ stationId, status, createdAt }: KitchenOrder) =>
+    stationId === id && !['served', 'cancelled'].includes(status) && !(Date.parse(createdAt) < since)
   return state.kitchenOrders?.some(isOpen) ? 'open preparation slips use this station' : null
 }
 

@@ -76,10 +76,9 @@ export function stockSlots(state: State, item: Item | null | undefined, storeId 
   const perVariant = itemHasVariants(item) && isPlainObject(item.stockByStore?.[storeId])
   const active = (item.variants ?? []).filter(isActive)
   const { threshold, source } = stockThreshold(state, item)
-  const isKept = isKeptIn(state, item, storeId)
   return (perVariant ? active.map((variant) => variant.id) : [null]).map((variantId) => {
     const quantity = stockOf(item, storeId, variantId)
-    const status = isKept ? statusOf(quantity, threshold) : 'ok'
+    const status = statusOf(quantity, threshold)
     return { variantId, variantName: variantLabel(item, variantId), quantity, threshold, source, status }
   })
 }
@@ -98,5 +97,6 @@ export function stockStatus(
 }
 
 export function stockAlerts(state: State, item: Item | null | undefined, storeId = MAIN_STORE): StockSlot[] {
-  return stockSlots(state, item, storeId).filter((slot) => alerting(slot.status))
+  const alarms = stockSlots(state, item, storeId).filter((slot) => alerting(slot.status))
+  return item && alarms.length && isKeptIn(state, item, storeId) ? alarms : []
 }

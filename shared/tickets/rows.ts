@@ -206,7 +206,8 @@ export interface KitchenOrder {
   /** Where the guests sat before. */
   previousTicketName?: string
   reason?: string
-  allergy?: Allergy
+  /** Null where somebody took back what an earlier slip says. */
+  allergy?: Allergy | null
   /** What the floor tells the kitchen. */
   text?: string
   /** Every slip of one send. */

@@ -49,7 +49,7 @@ export const ticketOfSlip = (state: State, slip: KitchenOrder): Ticket | undefin
 
 /** The guests are the same, also where a till forgot what they can't eat. */
 export const lastAllergy = (state: State, ticketId: string): Allergy | null =>
-  rowsWith(state.kitchenOrders, 'ticketId', ticketId).findLast((slip) => slip.allergy)?.allergy ?? null
+  rowsWith(state.kitchenOrders, 'ticketId', ticketId).findLast((slip) => slip.allergy !== undefined)?.allergy ?? null
 
 interface Waiting {
   line: SlipLine

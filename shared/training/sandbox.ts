@@ -68,7 +68,8 @@ export function trainingCounts({ sales, tickets, audit }: State): TrainingCounts
   const refunded = sales.filter((row) => row.type === 'REFUND')
   const named = (type: string) => audit.flatMap((row) => (row.type === type ? (row.refId ?? []) : []))
   const deleted = named('ticket.delete')
-  const saved = named('ticket.save').filter((id) => !deleted.includes(id))
+  const opened = [...named('ticket.save'), ...named('ticket.lines.add')]
+  const saved = opened.filter((id) => !deleted.includes(id))
   const total = (rows: typeof sales) => sum(rows, (row) => Number(row.total) || 0)
   return {
     tickets: new Set([...saved, ...tickets.map((ticket) => ticket.id)]).size,

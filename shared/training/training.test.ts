@@ -41,11 +41,14 @@ test('practice starts with an empty till on the real menu, and its counts are it
   const practised = run(
     sandbox,
     table('a'),
-    table('b'),
+    command('ticket.lines.add', { id: 'b', name: 'b', lines: [{ id: 'bl', itemId: 'tea', quantity: 1 }] }),
+    command('ticket.delete', { id: 'b', voidReason: { reason: 'Left' } }),
+    command('ticket.lines.add', { id: 'c', name: 'c', lines: [{ id: 'cl', itemId: 'tea', quantity: 1 }] }),
+    command('sale.complete', { ...paid, id: 's4', ticketId: 'c', lines: [{ id: 'cl', itemId: 'tea', quantity: 1 }] }),
     command('sale.complete', paid),
     command('sale.complete', { ...sold.data, id: 's3' }),
   )
-  expect(trainingCounts(practised)).toEqual({ tickets: 2, sales: 2, refunds: 0, total: 40_000 })
+  expect(trainingCounts(practised)).toEqual({ tickets: 2, sales: 3, refunds: 0, total: 55_000 })
   expect(real.sales).toHaveLength(1)
 })
 

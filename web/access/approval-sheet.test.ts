@@ -65,14 +65,8 @@ test('each need says what is approved', () => {
   const { describe } = approvalOf('made', 'cashier').approval
   expect(describe({ action: 'discount', percent: 33.33, limit: 20 })).toBe('Discount of 33,33 % (ceiling 20 %)')
   expect(describe({ action: 'availability' })).toBe('Selling a paused or sold-out item')
-})
-
-test('in a blind close the approval keeps the difference to itself', () => {
-  const { approval, client } = approvalOf('made', 'cashier')
-  const told = () => approval.describe({ action: 'cash.difference', amount: -5000 })
-  expect(told()).toBe('Cash difference above what the shop allows')
-  client.state.settings.showExpectedAtClose = true
-  expect(told()).toMatch(/^Cash difference of Rp\s5\.000$/)
-  const unknown = approval.describe({ action: 'cash.difference', limit: 10_000 })
+  // Also in a blind close: nobody agrees to a sum that they don't know.
+  expect(describe({ action: 'cash.difference', amount: -5000 })).toMatch(/^Cash difference of Rp\s5\.000$/)
+  const unknown = describe({ action: 'cash.difference', limit: 10_000 })
   expect(unknown).toBe('Cash difference that the till did not know yet')
 })

@@ -46,12 +46,9 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   }
 
   function describe(need: ApprovalNeed): string {
-    const { action, amount, percent, limit, name } = need
+    const { action, percent, limit, name } = need
     if (action === 'colleague') return t('approval.action.colleague', { name: String(name) })
     if (action === 'availability') return t('approval.action.availability')
-    // The cashier looks on, and in a blind close must not learn what the drawer should hold.
-    const isBlind = client.state.settings.showExpectedAtClose !== true
-    if (action === 'cash.difference' && amount !== undefined && isBlind) return t('approval.blindDifference')
     const shown = { percent: formatNumber(percent as number), limit: formatNumber(limit as number) }
     return approvalActionText(t, (sum) => client.money(Math.abs(sum)), { ...need, action, ...shown })
   }

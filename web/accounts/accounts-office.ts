@@ -6,15 +6,17 @@ import {
   type AccountStatement,
   type AccountSummary,
   accountSummaries,
+  entriesCsv,
   overdueOf,
   type StatementLine,
 } from '../../shared/accounts/statement.ts'
+import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import { t } from '../i18n.ts'
-import { download } from '../shell/files.ts'
+import { accountantFile } from '../shell/accountant-file.ts'
 import { columnTable } from '../ui/column-table.ts'
 import { showDeal } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -28,7 +30,6 @@ import { createAccountEditors } from './account-editors.ts'
 import { balanceFigure, dayName, kindName, lineDetail, lineTitle } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
 import {
-  CSV_TYPE,
   createReceivables,
   isKind,
   type KindFilter,
@@ -37,7 +38,6 @@ import {
   type ReceivablesDeps,
 } from './receivables-page.ts'
 import { createServedAccounts } from './served-accounts.ts'
-import { statementFile } from './statement-file.ts'
 import { stayTile } from './stay-sheet.ts'
 import { unsettleRow } from './unsettle-button.ts'
 
@@ -213,8 +213,12 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
       client.render()
     },
     'folio-open': ({ dataset }) => openSheet(dataset.id ?? ''),
-    'folio-csv': async ({ dataset: { id = '' } }) =>
-      download(deps.document, `account-${id}.csv`, statementFile(await served.statementOf(id), money), CSV_TYPE),
+    'folio-csv': ({ dataset: { id = '' } }) =>
+      accountantFile(client, deps.document, {
+        name: `account-${id}`,
+        query: { kind: 'account-entries', accountId: id, storeId: client.page.activeStore },
+        own: () => BYTE_ORDER_MARK + entriesCsv(client.state, id),
+      }),
   }
   return { pages: { accounts: renderAccounts }, actions, parts: [receivables, editors] } satisfies Screen
 }

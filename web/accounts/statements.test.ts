@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { createServedAccounts, type ServedClient } from './served-accounts.ts'
+import { monthPeriod } from './statement-months.ts'
 import { createStatements, type StatementClient, type StatementDeps } from './statements.ts'
 
 const MINUTE = 60_000
@@ -29,4 +30,12 @@ test('who is reminded reads what another till just wrote, and no day that nobody
   expect(messages[0]).toMatch(/^Reminder: Budi owes \D*40[.,]000\.\n/)
   expect(messages[0]).toMatch(/Balance due: \D*65[.,]000\n/)
   expect(messages[0]).not.toMatch(/Due date/)
+})
+
+test.each([
+  ['nobody chose', '', null, NOON],
+  ['all of it', '2025-11-30T09:00:00.000Z', '2025-11-30T09:00:00.000Z', NOON],
+  ['a month', '2026-02', '2026-01-31T16:00:00.000Z', '2026-02-28T15:59:59.999Z'],
+])('a statement is about the days that are asked for: %s', (_, chosen, from, to) => {
+  expect(monthPeriod(chosen, NOON)).toEqual({ from, to })
 })

@@ -36,6 +36,7 @@ const FIELDS: Readonly<Record<string, TextKey>> = {
   reference: 'doc.reference',
   sku: 'item.sku',
   startingCash: 'shift.startingCash',
+  stationId: 'kitchenSend.station',
   status: 'common.status',
   storeId: 'common.store',
   supplierId: 'common.supplier',

@@ -37,8 +37,8 @@ export interface EntityForm {
   /** Completes what the fields say, or refuses it. */
   read?(record: PlainObject, form: HTMLFormElement, row: EntityRow): PlainObject | Promise<PlainObject>
   change?: readonly SheetListener[]
-  /** What a new record brings with it, and what is said of that. */
-  added?(id: string): Promise<string | undefined>
+  /** What is asked once a new record is there. */
+  added?(id: string): void
 }
 
 /** Made anew at each use, so that the words follow the language. */
@@ -90,11 +90,11 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
       const record = fieldsRecord(description, form)
       const complete = read ? await read(record, form, row) : record
       await saveEntity(client, entity, stored, { ...complete, id: row.id })
-      const brought = stored ? undefined : await added?.(row.id)
       client.closeModal()
       client.render()
       saved?.(row.id)
-      client.toast(brought ?? t('edit.saved', { label }))
+      client.toast(t('edit.saved', { label }))
+      if (!stored) added?.(row.id)
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${label}`, body, submit, {
       name: `edit-${entity}`,

@@ -175,10 +175,6 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
       cell.step = String(countStep(checked))
     }
-    // What is weighed as customers bring it, such as laundry, would always be sold out.
-    const tracked = form?.querySelector<HTMLInputElement>('[name="trackStock"]')
-    const opening = form?.querySelector<HTMLInputElement>('[name="initialStock"]')
-    if (checked && tracked && opening && !Number(opening.value)) tracked.checked = false
   }
 
   return {

@@ -3,7 +3,8 @@ import { findById } from '../../shared/core/validate.ts'
 import { isOrderTax } from '../../shared/sale/charges.ts'
 import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts'
 import { discountKind } from '../../shared/schemas/discount-kinds.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { discountChoices } from '../till/discount-words.ts'
@@ -15,7 +16,7 @@ import type { EntityForm, EntityForms } from './entity-forms.ts'
 
 /** The forms of what items are sorted, taxed and discounted by. */
 
-export function createSimpleForms(client: Pick<Client, 'state' | 'command'>) {
+export function createSimpleForms(client: Pick<Client, 'state' | 'command' | OpensSheets>) {
   const nameField = () => ({ name: 'name', label: t('common.name'), options: { required: true, full: true } })
 
   // ---------- categories ----------
@@ -73,11 +74,17 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command'>) {
 
   // ---------- taxes ----------
 
-  async function taxDishes(id: string): Promise<string | undefined> {
+  /** Only its owner knows whether a shop also sells what the restaurant tax isn't owed on. */
+  function askWhereOwed(id: string): void {
     const rows = firstTaxed(client.state, id)
-    if (!rows.length) return undefined
-    await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
-    return t('charges.firstTax', { count: rows.length })
+    if (!rows.length) return
+    const { length: count } = rows
+    const addTo = async () => {
+      await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
+      sheetDone(client, t('charges.firstTaxAdded', { count }))
+    }
+    const options = { kind: 'dialog', submit: t('common.add'), name: 'first-tax' } as const
+    client.showModal(t('charges.firstTaxTitle'), html`<p>${t('charges.firstTax', { count })}</p>`, addTo, options)
   }
 
   const taxes = (): EntityForm => ({
@@ -114,7 +121,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command'>) {
         },
       },
     ],
-    added: taxDishes,
+    added: askWhereOwed,
   })
 
   // ---------- discounts ----------

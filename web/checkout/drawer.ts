@@ -2,6 +2,7 @@ import { movesCash } from '../../shared/cash/drawer.ts'
 import { fail } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
+import { drawerHere } from '../app/drawer-here.ts'
 import type { DrawerOrder, DrawerOrigin } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
 
@@ -14,13 +15,10 @@ export interface DrawerDeps {
 export const lacksShift = ({ state, currentShift }: Pick<Client, 'state' | 'currentShift'>): boolean =>
   state.settings.requireShift !== false && !currentShift()
 
-/**
- * The shift whose drawer money moves through now. Where none is needed it is named as none, so that a drawer opened
- * before this arrives never answers for it.
- */
-export function moneyShift(client: Pick<Client, 'state' | 'currentShift'>): string | null {
+/** The shift whose drawer money moves through now; null where none is needed, and nobody opened one. */
+export function moneyShift(client: Pick<Client, 'state' | 'envelope' | 'page' | 'currentShift'>): string | null {
   if (lacksShift(client)) fail('SHIFT_REQUIRED')
-  return client.currentShift()?.id ?? null
+  return drawerHere(client)?.id ?? null
 }
 
 /** Opens the drawer once for a sale or refund that moves cash. */

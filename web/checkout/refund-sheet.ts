@@ -177,7 +177,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   function refundSale(id: string | undefined): void {
     const { state } = client
     const sale = saleOf(id)
-    const reasons = deps.reasonChoices('refund', REASON)
+    const reasons = deps.reasonChoices('refund', REASON, {}, { open: true })
     const rest = restOfSale(state, sale)
     // One dish may go back by a way that doesn't take them all.
     const pieces = [rest, ...rest.map((line) => [{ ...line, quantity: Math.min(1, line.quantity) }])]

@@ -18,8 +18,6 @@ export interface PrintJob {
   /** The printer of a preparation station. */
   destination?: string
   quiet?: boolean
-  /** It carries the code of a card: the queue, which keeps its jobs, never sees it. */
-  secret?: boolean
   /** What the app's own print says of it. */
   words?: { sent: TextKey; failed: TextKey }
 }
@@ -28,7 +26,7 @@ export interface PrintJob {
 export interface PrintQueue {
   available(): boolean
   /** Fails when the job wasn't taken. */
-  submit(job: Omit<PrintJob, 'quiet' | 'secret' | 'words'> & { destination: string }): Promise<unknown>
+  submit(job: Omit<PrintJob, 'quiet' | 'words'> & { destination: string }): Promise<unknown>
 }
 
 export interface DispatchDeps {
@@ -79,8 +77,8 @@ export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, de
 
   /** The queue where the app has one, else the app's own print, else the browser's dialog. */
   return async function dispatch(asked: PrintJob): Promise<Route> {
-    const { quiet, secret, words: _words, ...job } = { ...asked, payload: forPrinter(asked.payload) }
-    if (deps.queue.available() && !secret) {
+    const { quiet, words: _words, ...job } = { ...asked, payload: forPrinter(asked.payload) }
+    if (deps.queue.available()) {
       await deps.queue.submit({ destination: 'cashier', ...job })
       if (!quiet) toast(t('hw.toast.queued'))
       return 'queued'

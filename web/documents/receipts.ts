@@ -21,7 +21,6 @@ import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton, tile } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { moneyBackRows, offBills } from '../ui/money-back.ts'
-import { showsCardCode } from './card-codes.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
 import type { Issued } from './issued.ts'
 import { withPresentation } from './paper.ts'
@@ -228,7 +227,6 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       id: test ? client.uid() : sale.id,
       label: test ? t('hw.kind.test') : t('hw.label.receipt', { number: receiptNumber(sale) }),
       payload: { text, ...(reviewUrl && { qr: reviewUrl }), html: receiptHTML(sale).text, css: ORIGINAL_CSS },
-      secret: showsCardCode(text) || showsCardCode(receiptHTML(sale).text),
     })
   }
 

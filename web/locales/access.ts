@@ -378,11 +378,6 @@ export const access = {
     id: 'Selisih kas yang belum diketahui kasir',
     fr: 'Écart de caisse que la caisse ne connaissait pas encore',
   },
-  'approval.blindDifference': {
-    en: 'Cash difference above what the shop allows',
-    id: 'Selisih kas melebihi batas toko',
-    fr: 'Écart de caisse supérieur à ce que la boutique tolère',
-  },
   'approval.action.refund': { en: 'Refund', id: 'Pengembalian dana', fr: 'Remboursement' },
   'approval.action.permission': {
     en: "Action that needs a manager's PIN",

@@ -464,6 +464,7 @@ export const accounts = {
     id: 'Sejak terakhir lunas',
     fr: 'Depuis le dernier solde nul',
   },
+  'statement.everything': { en: 'All entries', id: 'Semua catatan', fr: 'Toutes les écritures' },
   'statement.shortened': {
     en: 'Earlier entries don’t fit in a message: all of it is on paper or by e-mail.',
     id: 'Catatan sebelumnya tidak muat di pesan. Selengkapnya ada di versi cetak atau email.',

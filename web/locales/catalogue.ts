@@ -703,9 +703,9 @@ export const catalogue = {
     fr: 'Le CSV contient des en-têtes en double.',
   },
   'csv.requiredColumns': {
-    en: 'The name and price columns are required. Rename the headings in the file: {columns}.',
-    id: 'Kolom name dan price wajib ada. Ganti judul kolom di file: {columns}.',
-    fr: 'Les colonnes name et price sont obligatoires. Renommez les en-têtes du fichier : {columns}.',
+    en: 'The name and price columns are required.',
+    id: 'Kolom name dan price wajib ada.',
+    fr: 'Les colonnes name et price sont obligatoires.',
   },
   'csv.unknownColumns': {
     en: 'Unknown columns: {columns}. Rename them so, or take them out of the file.',

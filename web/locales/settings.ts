@@ -885,13 +885,26 @@ export const settings = {
     id: 'PB1 ditambahkan sekali per struk atas subtotal setelah diskon ditambah biaya layanan: jangan centang “Termasuk dalam harga”.',
     fr: 'La PB1 s’ajoute une fois par ticket sur le sous-total remisé plus le service : laisser « Incluse dans le prix » décoché.',
   },
+  'charges.firstTaxTitle': {
+    en: 'Charge it on everything?',
+    id: 'Pungut pada semua produk?',
+    fr: 'L’appliquer à tous les articles ?',
+  },
   'charges.firstTax': {
-    en: { one: 'Tax saved. It is added to {count} item.', other: 'Tax saved. It is added to {count} items.' },
-    id: 'Pajak disimpan dan dipungut pada {count} produk.',
-    fr: {
-      one: 'Taxe enregistrée. Elle s’ajoute à {count} article.',
-      other: 'Taxe enregistrée. Elle s’ajoute à {count} articles.',
+    en: {
+      one: 'Otherwise {count} item is sold without tax. It can be changed on the item later.',
+      other: 'Otherwise {count} items are sold without tax. Each can be changed on the item later.',
     },
+    id: 'Jika tidak, {count} produk dijual tanpa pajak. Tiap produk bisa diubah nanti.',
+    fr: {
+      one: 'Sinon, {count} article est vendu sans taxe. Cela se change plus tard sur l’article.',
+      other: 'Sinon, {count} articles sont vendus sans taxe. Chacun se change plus tard sur l’article.',
+    },
+  },
+  'charges.firstTaxAdded': {
+    en: { one: 'The tax is added to {count} item.', other: 'The tax is added to {count} items.' },
+    id: 'Pajak dipungut pada {count} produk.',
+    fr: { one: 'La taxe s’ajoute à {count} article.', other: 'La taxe s’ajoute à {count} articles.' },
   },
   'charges.pricesIncluded': {
     en: 'Prices include tax & service',

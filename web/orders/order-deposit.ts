@@ -1,6 +1,7 @@
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { drawerHere } from '../app/drawer-here.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
@@ -30,7 +31,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
     const { id, kind, customerId, customerName, storeId } = order
     const methods = depositMethods(client)
     const left = leftToPay(client.state, order)
-    const shift = client.currentShift()
+    const shift = drawerHere(client)
     const figure = owed({ label: `${customerName} · ${numbered(order)}`, amount: client.money(left) })
     const amount = field('amount', t('value.amount'), '', 'number', { required: true, min: 1, max: left, full: true })
 
@@ -54,7 +55,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
         engagementId: id,
         reference: numbered(order),
         payments: [{ methodId: formText(form, 'methodId'), amount }],
-        ...(shift && { shiftId: shift.id }),
+        shiftId: shift?.id ?? null,
       })
       sheetDone(client, t('value.depositTaken', { amount: client.money(amount) }))
       await taken(id)

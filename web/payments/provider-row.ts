@@ -5,6 +5,7 @@ import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
+import { drawerHere } from '../app/drawer-here.ts'
 import { givesBack } from '../app/gives-back.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { orderAtHand } from '../app/page-memory.ts'
@@ -166,14 +167,13 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       // A live code says so on its own page, which leads to the printed one.
       if (!(method && isPspMethod(method))) throw new Error(t('payStatus.offline'))
     }
-    const shift = client.currentShift()
     const { methodId, amount } = row
     const { activeStore: storeId } = client.page
     const ticketId = orderAtHand(client.page)
     // Guests who pay their shares may do so at several tills at once: no sale binds them.
     const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
     const knows = deps.knows()
-    const about = { ...subject, ...(shift && { shiftId: shift.id }), ...(knows.length && { knows }) }
+    const about = { ...subject, shiftId: drawerHere(client)?.id ?? null, ...(knows.length && { knows }) }
     ask(row, session, { methodId, amount, storeId, ...about }, share)
   }
 

@@ -7,6 +7,7 @@ test('the export holds what staff typed as text, never as a formula', () => {
   const row = {
     at: 'now',
     number: 'A1-1',
+    payer: 'Sari',
     name: 'Bank',
     amount: 5,
     status: 'ok',

@@ -52,8 +52,8 @@ export const resetReviewFilters = (): void => void Object.assign(filter, NO_FILT
 
 export const reviewCsvRows = (rows: readonly ReviewRow[]) => [
   REVIEW_CSV_HEADER,
-  ...rows.map(({ at, number, payer = number, name, amount, status, photos, label, tags }) => [
-    ...[at, payer, name, amount, status, photos, label ?? '', tags.join('|')],
+  ...rows.map(({ at, number, name, amount, status, photos, label, tags }) => [
+    ...[at, number, name, amount, status, photos, label ?? '', tags.join('|')],
   ]),
 ]
 

@@ -80,8 +80,10 @@ export function createRowProof(
         remove: 'pay-proof-remove',
         attrs: { 'data-id': id },
       })
+      // A slip and a code have a number of their own.
+      const isNoted = ['card', 'qris'].includes(rowMethod(session, row)?.type ?? '')
       const words =
-        (photos.length > 0 || isNeeded) &&
+        (!isNoted || photos.length > 0 || isNeeded) &&
         html`${proofTagChips(storeProofTags(client.state, page.activeStore), tags, 'pay-proof-tag', { 'data-id': id })}${field(
           `proofLabel${id}`,
           t('proof.label'),

@@ -6,6 +6,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { cardCodeFor, resolveCard } from '../../shared/value/cards.ts'
 import { isBearerValue } from '../../shared/value/value-items.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/client.ts'
+import { drawerHere } from '../app/drawer-here.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -16,7 +17,10 @@ import { drawCode } from './issue-sheet.ts'
 
 /** Many cards of one kind, billed to one account: an agency, a company or a guest. */
 
-type BatchClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | 'command' | 'currentShift' | OpensSheets>
+type BatchClient = Pick<
+  Client,
+  'state' | 'envelope' | 'page' | 'money' | 'uid' | 'can' | 'command' | 'currentShift' | OpensSheets
+>
 
 export interface BatchDeps {
   codes: Map<string, string>
@@ -92,7 +96,6 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     }
     const drawn = drawCodes(count)
     const refs = drawn.map((code) => cardCodeFor(client.state, code))
-    const shift = client.currentShift()
     await client.command('prepaid.batch', {
       id: client.uid(),
       itemId: item.id,
@@ -101,7 +104,7 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
       ...(isFree(item) && { price }),
       methodId: method()?.id ?? null,
       storeId: page.activeStore,
-      ...(shift && { shiftId: shift.id }),
+      shiftId: drawerHere(client)?.id ?? null,
     })
     for (const [index, ref] of refs.entries()) codes.set(ref, drawn[index] ?? '')
     const account = accounts().find(({ id }) => id === charged)?.name ?? charged

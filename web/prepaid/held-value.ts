@@ -13,6 +13,7 @@ import { engagementDeposits } from '../../shared/value/orders.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import { drawerHere } from '../app/drawer-here.ts'
 import { givesBack } from '../app/gives-back.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
@@ -140,8 +141,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
 
   /** The shop and the drawer that the money goes into or comes out of. */
   function drawer() {
-    const shift = client.currentShift()
-    return { storeId: client.page.activeStore, ...(shift && { shiftId: shift.id }) }
+    return { storeId: client.page.activeStore, shiftId: drawerHere(client)?.id ?? null }
   }
 
   function takeSheet(customerId: string, taking: Taking): void {

@@ -7,7 +7,7 @@ import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
-import { alerting, stockStatus } from '../../shared/stock/thresholds.ts'
+import { stockAlerts } from '../../shared/stock/thresholds.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
@@ -181,9 +181,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   function watched(): Markup {
     const { state, page } = client
     const low = state.items
-      .filter(
-        (item) => !item.deleted && item.trackStock !== false && alerting(stockStatus(state, item, page.activeStore)),
-      )
+      .filter((item) => !item.deleted && stockAlerts(state, item, page.activeStore).length > 0)
       .slice(0, WATCHED)
     const rows = low.map((item) => {
       const count = formatNumber(stockOf(item, page.activeStore))

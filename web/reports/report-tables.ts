@@ -148,7 +148,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ breakdown }) => breakdown.services ?? [],
     columns: (labels) => [
       text('reports.col.service', (row) => row.name || t('reports.noService')),
-      text('reports.col.date', (row) => dayName(row.day)),
+      { ...text('reports.col.date', ({ day }: ServiceRow) => day), shown: ({ day }) => dayName(day) },
       ...storeColumn<ServiceRow>(labels),
       count('reports.col.receipts', (row) => row.transactions),
       ...turnover<ServiceRow>(),
@@ -228,6 +228,8 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ breakdown }) => breakdown.refunds,
     columns: (labels) => [
       dated(),
+      // As its slip says: of two refunds of one sale, only this tells which.
+      text('reports.col.receipt', (row) => `#${row.id.slice(-8)}`, named),
       text('reports.col.original', (row) => labels.receipt(row.originalSaleId), named),
       ...storeColumn<RefundReportRow>(labels),
       text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),

@@ -65,7 +65,7 @@ test('finished again after a refusal, nothing is there twice, and what was sold 
   const { items, staff, settings, stores } = client.state
   expect([items.length, staff.length, stores[0]?.name]).toEqual([6, 1, 'Toko Ombak'])
   expect(items.find(({ id }) => id === hat.itemId)?.stockByStore).toEqual({ main: 19 })
-  expect(settings).toMatchObject({ businessName: 'Toko Ombak', onboarding: 'done' })
+  expect(settings).toMatchObject({ businessName: 'Toko Ombak', onboarding: 'done', allowNegativeStock: false })
 })
 
 test('steps that stood open while another device took them change nothing any more', async () => {

@@ -158,8 +158,6 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
       businessName: draft.businessName.trim(),
       businessType: draft.type,
       currency: 'IDR',
-      // A new shop sells from its price list before it has counted what is on the shelves.
-      ...(draft.type === 'shop' && { allowNegativeStock: true }),
       onboarding: 'done',
     })
     // Last, since a new PIN ends the owner's session.

@@ -49,7 +49,8 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
     leaveOut: async () => undefined,
     readable: async () => ({
       'outbox.0': '[{"type":"sale.complete","grant":"signed"}]',
-      rest: '{"pinHash":"signed","grant":"signed',
+      'hwIntents.0': '[{"payload":"signed"}]',
+      rest: '{"pinHash":"signed","payload":"{\\"text\\":\\"signed\\"}","grant":"signed',
     }),
   }
   const backup = createBackup(client as unknown as Client, { page, storage, resetBasket() {} })
@@ -65,12 +66,14 @@ test('what was sold on a device that no longer opens is saved to a file too', as
   expect(text).not.toContain('signed')
 })
 
-test('a backup holds no grant and no PIN: it opens nothing for whoever finds it', async () => {
+test('a backup holds no grant, no PIN and no code of a card: it opens nothing for whoever finds it', async () => {
   const sale = { ...command('sale.complete'), grant: 'signed', approval: { staffId: 'mia', grant: 'signed' } }
   const refused = { id: 'r', code: 'X', command: sale } as unknown as RejectedRow
   const outbox = [sale] as unknown as Envelope['outbox']
   const state = shop({ staff: [{ id: 'ana', name: 'Ana', role: 'cashier', pinHash: 'signed', pinSalt: 'signed' }] })
-  const till = device(workspace({ state, outbox, rejected: [refused], grants: { ana: { encrypted: 'signed' } } }))
+  const hwIntents = [{ payload: '{"text":"signed"}' }] as Envelope['hwIntents'] & object
+  const grants = { ana: { encrypted: 'signed' } }
+  const till = device(workspace({ state, outbox, rejected: [refused], grants, hwIntents }))
   await till.exportBackup()
   const text = await till.saved.text()
   expect(text).toContain('"sale.complete"')

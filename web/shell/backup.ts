@@ -17,11 +17,12 @@ export const MAX_BACKUP_BYTES = 30 * 1024 * 1024
 const isList = (value: unknown): value is unknown[] => Array.isArray(value)
 
 /**
- * A file travels. A grant opens the till in its member's name, and a short PIN is found from its hash in minutes: none goes
- * along, wherever it stands.
+ * A file travels. A grant opens the till in its member's name, a short PIN is found from its hash in minutes, and a paper that
+ * still waits for its printer may hold the code of a card: none goes along, wherever it stands.
  */
-const SECRETS = ['grant', 'grants', 'pinHash', 'pinSalt']
-const withoutSecrets = (key: string, value: unknown) => (SECRETS.includes(key) ? undefined : value)
+const SECRETS = ['grant', 'grants', 'pinHash', 'pinSalt', 'hwIntents']
+/** Read in pieces, a list is named with the place of its first row. */
+const withoutSecrets = (key: string, value: unknown) => (SECRETS.includes(key.split('.')[0] ?? '') ? undefined : value)
 
 function isQueued(entry: unknown): boolean {
   return isPlainObject(entry) && Boolean(entry.id) && Boolean(entry.type) && isPlainObject(entry.data)
@@ -50,7 +51,7 @@ function pieceOf(text: unknown): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    return text.replace(/"(grant|pinHash|pinSalt)":"[^"]*"?/g, '')
+    return text.replace(/"(grant|pinHash|pinSalt|payload)":"(\\.|[^"\\])*"?/g, '')
   }
 }
 

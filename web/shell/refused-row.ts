@@ -96,7 +96,7 @@ export function createRefusedRow(client: RowClient) {
     const advice = adviceOn(state, row)
     const refunded = refundedHere(client, row)
     const waits = client.envelope && waitText(createWhyWaits(client.envelope, client.now())(row))
-    const why = advice?.text ?? client.errorText(refusalError(message, { code, status, detail: message }))
+    const why = advice?.text ?? client.errorText(refusalError(message, { code, status }))
     const reason = left || (!refunded?.isPast && why)
     const help = () => {
       if (advice?.receipt) {

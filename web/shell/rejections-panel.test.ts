@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { command } from '../../shared/testing/shop.ts'
+import { createErrorText } from '../app/error-text.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { setLanguage } from '../i18n.ts'
 import { plainText } from '../ui/html.ts'
@@ -7,7 +8,8 @@ import { createRejectionsPanel } from './rejections-panel.ts'
 
 setLanguage('en')
 
-const refused = { id: 'r1', code: 'UNKNOWN_ITEM', message: 'gone', status: 409, at: '2026-03-02T04:00:00.000Z' }
+const message = 'INVALID_ENUM: data.stationId must be one of kitchen'
+const refused = { id: 'r1', code: 'INVALID_ENUM', message, status: 409, at: '2026-03-02T04:00:00.000Z' }
 const sale = { total: 50_000, cash: 20_000, storeId: 'main', shiftId: null }
 const rejected = [
   { ...refused, sale, command: command('sale.complete', { number: 'A-7' }, { deviceId: 'till-12345' }) },
@@ -15,7 +17,15 @@ const rejected = [
 
 function panelOf(envelope: Partial<Envelope>, request = vi.fn()) {
   const client = { envelope, page: { activeStore: 'main' }, request, render: vi.fn() }
-  const texts = { errorText: (error: Error) => error.message, money: (amount: number) => `Rp ${amount}` }
+  const nobody = () => false
+  const errorText = createErrorText({
+    state: () => null,
+    maySetUp: nobody,
+    sells: nobody,
+    handsOver: nobody,
+    isTill: nobody,
+  })
+  const texts = { errorText, money: (amount: number) => `Rp ${amount}` }
   const draw = createRejectionsPanel({ ...client, ...texts } as never, () => true)
   return { ...client, text: () => plainText(draw()) }
 }
@@ -23,7 +33,8 @@ function panelOf(envelope: Partial<Envelope>, request = vi.fn()) {
 test('a till lists its own refusals, and the demo none', () => {
   const till = { principal: { kind: 'device' }, rejected } as Partial<Envelope>
   const text = panelOf(till).text()
-  for (const part of ['#A-7 · Sale', 'gone', 'This device', 'Rp 50000', 'of which Rp 20000 in cash', 'Pending']) {
+  const why = 'Preparation station: invalid value.'
+  for (const part of ['#A-7 · Sale', why, 'This device', 'Rp 50000', 'of which Rp 20000 in cash', 'Pending']) {
     expect(text).toContain(part)
   }
   expect(panelOf({ ...till, demo: true }).text()).toContain('No refused operation.')

@@ -21,7 +21,7 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
 
   function refusalRow(row: RefusalRow): Markup {
     const { commandId, type, code, message, status, number, amount, cash } = row
-    const refusal = refusalError(message, { code, status, detail: message })
+    const refusal = refusalError(message, { code, status })
     const device = (row.deviceName ?? t('nav.device')) || '—'
     return listRow({
       className: 'refusal-row',

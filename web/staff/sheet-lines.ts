@@ -90,8 +90,8 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
       inputmode: 'decimal',
       min: 0,
       max: line.requested,
-      // Half a bottle is counted too; only what is weighed has thousandths, so that 1.000 stays a thousand.
-      step: item?.soldByWeight ? 0.001 : 0.01,
+      // A kitchen weighs what it never sells by weight: 12,450 is a fish, and no twelve thousand.
+      step: 0.001,
       placeholder: '–',
       'aria-label': `${qtyLabel(kind)} · ${title}`,
     }

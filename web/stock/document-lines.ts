@@ -10,7 +10,6 @@ import { iconButton } from '../ui/kit.ts'
 import { LINE_SEARCH, lineSearch, showFound } from '../ui/line-search.ts'
 import { tellChanged } from '../ui/list-changed.ts'
 import { focusNextField } from '../ui/next-field.ts'
-import { countStep } from '../ui/number-field.ts'
 
 /** The lines of a stock document: found or scanned, each once, and edited in place. */
 
@@ -81,7 +80,8 @@ export function createDocumentLines(
       ${variants.length > 0 && variant}
       ${field(`quantity-${at}`, t('common.quantity'), line.quantity, 'number', {
         min: signed ? undefined : 0,
-        step: countStep(item?.soldByWeight),
+        // 2,500 is a sack that was weighed, also where the kitchen alone uses it, and no two thousand.
+        step: 0.001,
         required: true,
         attrs: { 'data-line-quantity': true },
       })}

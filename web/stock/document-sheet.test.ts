@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import { documentStatuses, documentTypes } from '../../shared/stock/document-rows.ts'
-import { documentStatusName, documentTypeName } from './document-sheet.ts'
+import { stockRoom } from '../../shared/testing/stock-room.ts'
+import type { SubmitHandler } from '../app/client.ts'
+import { fakeForm } from '../ui/fake-form.ts'
+import { html } from '../ui/html.ts'
+import { createDocumentSheet, documentStatusName, documentTypeName } from './document-sheet.ts'
 
 test('the list of papers names every kind and status in words, and no two kinds alike', () => {
   const kinds = documentTypes.map(documentTypeName)
@@ -8,4 +12,48 @@ test('the list of papers names every kind and status in words, and no two kinds 
   const statuses = ['partial', ...documentStatuses]
   expect(kinds.filter((name) => name.includes('_'))).toEqual([])
   expect(statuses.filter((status) => documentStatusName(status) === status)).toEqual([])
+})
+
+/** The sheet of a stored paper: what it may become, and whether its lines keep what they cost. */
+async function opened(paper: object) {
+  const sheet = { body: '', submit: null as SubmitHandler | null, costs: false }
+  const client = {
+    state: { ...stockRoom(), documents: [{ id: 'd1', storeId: 'main', ...paper }] },
+    page: { activeStore: 'main' },
+    actor: () => 'owner',
+    mediaSrc: String,
+    command: async () => undefined,
+    showModal: (_: string, body: object, submit: SubmitHandler) => Object.assign(sheet, { body: String(body), submit }),
+    closeModal: () => undefined,
+    render: () => undefined,
+    toast: () => undefined,
+  }
+  const lines = {
+    lineList: () => html``,
+    scanDocument: () => false,
+    readLines: (_: HTMLFormElement, { costs }: { costs: boolean }) => {
+      sheet.costs = costs
+      return []
+    },
+  }
+  const { actions } = createDocumentSheet(client as never, { lines, pickPhoto: () => undefined } as never)
+  actions['edit-document']({ dataset: { id: 'd1' } } as never)
+  const [, choices = ''] = /<select name="status"(.*?)<\/select>/s.exec(sheet.body) ?? []
+  const { type, status } = paper as { type: string; status: string }
+  await sheet.submit?.(fakeForm({ type, status }))
+  return { statuses: [...choices.matchAll(/<option value="(\w+)"/g)].map(([, id]) => id), costs: sheet.costs }
+}
+
+test('a count that was put aside can be given up, one that was applied is done', async () => {
+  const statuses = async (status: string) => (await opened({ type: 'inventory_count', status, lines: [] })).statuses
+  expect(await statuses('draft')).toEqual(['applied', 'draft', 'cancelled'])
+  expect(await statuses('applied')).toEqual(['applied', 'draft'])
+})
+
+test('goods on their way are received at the costs that they were sent with', async () => {
+  const costs = async (line: object) => {
+    const lines = [{ itemId: 'beer', quantity: 1, ...line }]
+    return (await opened({ type: 'transfer_shipment', status: 'sent', toStoreId: 'ubud', lines })).costs
+  }
+  expect([await costs({ cost: 20_000 }), await costs({})]).toEqual([true, false])
 })

@@ -75,7 +75,9 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
     // A paper that came from another shop goes on naming it.
     const homes = findById(own, storeId) ? own : stores.filter(({ id }) => id === storeId || findById(own, id))
     const status = String(values.status ?? (atOnce ? 'applied' : 'draft'))
-    const statuses: readonly string[] = atOnce ? AT_ONCE : STATUSES
+    // What was put aside may be given up.
+    const ends = values.status === 'draft' ? [...AT_ONCE, 'cancelled'] : AT_ONCE
+    const statuses: readonly string[] = atOnce ? ends : STATUSES
     const hidden = (name: string, value: string) => html`<input type="hidden" name="${name}" value="${value}">`
     return html`${
       isCounting
@@ -129,7 +131,8 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       const text = (name: string) => formText(form, name)
       const [type, status] = [formChoice(form, 'type', WRITTEN_TYPES), formChoice(form, 'status', STATUSES)]
       const storeId = text('storeId')
-      const priced = !type || asksOf(type).costs
+      // What is on its way is received as it was sent: papers of before priced every line.
+      const priced = !type || asksOf(type).costs || stored.some(({ cost }) => cost != null)
       const data = {
         ...ownFields(document),
         ...(type && { type }),

@@ -9,7 +9,6 @@ import { FieldRefused } from '../shell/form-check.ts'
 import { type Choice, field, selectOptions } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html } from '../ui/html.ts'
-import { countStep } from '../ui/number-field.ts'
 import { lineName } from './stock-words.ts'
 
 /** Puts the count of one item right, with a reason that stays in its history. */
@@ -18,8 +17,6 @@ type AdjustClient = Pick<Client, 'state' | 'page' | 'command' | OpensSheets>
 
 export function createStockAdjust(client: AdjustClient) {
   const items = () => client.state.items.filter((item) => !item.deleted && item.active !== false && keepsStock(item))
-
-  const stepOf = (itemId: string | undefined) => countStep(findById(client.state.items, itemId)?.soldByWeight)
 
   const variantsOf = (itemId: string | undefined): Choice[] => [
     { id: '', name: t('common.noVariant') },
@@ -48,7 +45,7 @@ export function createStockAdjust(client: AdjustClient) {
       ${field('itemId', t('common.item'), itemId, 'select', { options, required: true })}
       ${field('variantId', t('common.variant'), '', 'select', { options: variantsOf(itemId) })}
       ${field('quantity', t('stock.delta'), 0, 'number', {
-        step: stepOf(itemId),
+        step: 0.001,
         required: true,
         help: t('stock.deltaHelp'),
         // The keyboard of numbers has no minus on every phone.
@@ -85,10 +82,7 @@ export function createStockAdjust(client: AdjustClient) {
   /** Another item has variants of its own, whose ids may be the same. */
   function itemChosen({ value, form }: HTMLInputElement): void {
     const list = form?.querySelector<HTMLSelectElement>('[name="variantId"]')
-    const quantity = form?.querySelector<HTMLInputElement>('[name="quantity"]')
-    if (!list || !quantity) return
-    quantity.step = String(stepOf(value))
-    fill(list, selectOptions(variantsOf(value)))
+    if (list) fill(list, selectOptions(variantsOf(value)))
   }
 
   return {

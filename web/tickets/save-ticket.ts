@@ -41,7 +41,10 @@ const CONFLICTS: readonly unknown[] = ['TICKET_REVISION_CONFLICT', 'TICKET_ADD_C
 
 export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   const { page } = client
-  const offer = createSeatOffer(client)
+  /** An order put aside waits for guests who sit here, unless the till was told otherwise. */
+  const diningOf = ({ orderTypeId, diningOption }: SalePayload) =>
+    page.diningOption || orderTypeId ? diningOption : 'dine_in'
+  const offer = createSeatOffer(client, () => diningOf(deps.salePayload()) === 'dine_in')
 
   /** The revision that the basket was built on, also after a reload. @public */
   const loadedRevision = (id: string): number =>
@@ -177,8 +180,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   function ticketData(name: string): TicketData {
     const payload = deps.salePayload()
     const { currentTicket } = page
-    // An order put aside waits for guests who sit here, unless the till was told otherwise.
-    const diningOption = page.diningOption || payload.orderTypeId ? payload.diningOption : 'dine_in'
+    const diningOption = diningOf(payload)
     const id = currentTicket ?? client.uid()
     const built = currentTicket && { expectedRevision: loadedRevision(currentTicket) }
     // Punch cards are used when the guests pay, but for those that a guest keeps.

@@ -13,10 +13,11 @@ import { html, type Markup } from '../ui/html.ts'
 
 type Seated = Pick<SalePayload, 'ext'>
 
-export function createSeatOffer(client: Pick<Client, 'state' | 'page'>) {
+export function createSeatOffer(client: Pick<Client, 'state' | 'page'>, isDineIn: () => boolean) {
   /** Guests who have a table already change it on the floor. */
   function tableFor(name: string): Table | undefined {
     const { state, page } = client
+    if (!isDineIn()) return undefined
     const { currentTicket, basketExt: ext } = page
     const isSeated = tableOf(findById(state.tickets, currentTicket) ?? {}) !== null
     const table = isSeated ? undefined : freeTable(state, page.activeStore, name)

@@ -320,6 +320,15 @@ test.each([
   expect(seats().at(-1)).toEqual(['table 5', taken])
 })
 
+test('an order to take away takes no table, whatever it is called', async () => {
+  const { ui, tap, page, confirm, seats } = restaurant()
+  tap('coffee')
+  page.diningOption = 'takeaway'
+  ui.saveTicket()
+  await confirm({ name: 'Table 5', seat: true } as never)
+  expect(seats().at(-1)).toEqual(['Table 5', null])
+})
+
 test('an order under the name of a table that is taken is another bill, and takes none', async () => {
   const { ui, tap, confirm, seats } = restaurant()
   tap('coffee')

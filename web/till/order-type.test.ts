@@ -99,6 +99,13 @@ test('a tap on what is lit changes nothing, and another type is refused where so
   expect(() => set('takeaway')).toThrow('Money was already taken')
 })
 
+test('a type that is lit and not charged can be chosen', () => {
+  const { page, set } = till({ tickets: [{ id: 'old', lines: [] }] } as unknown as Partial<State>)
+  Object.assign(page, { currentTicket: 'old', diningOption: 'dine_in' })
+  set('dine_in')
+  expect(page.orderTypePick).toBe('dine_in')
+})
+
 test('a platform owes its own orders, and no others', () => {
   const { page, set } = till()
   set('gofood')

@@ -116,8 +116,9 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     const type = findById(types(), id)
     if (!type) return
     client.closeModal()
-    if (type.id === shown()?.id) return
-    if (ticketPaid(client.state, page.currentTicket) > 0) throw new Error(t('error.ORDER_TYPE_PAID'))
+    const isPaid = ticketPaid(client.state, page.currentTicket) > 0
+    if (type.id === (isPaid ? shown() : chosen())?.id) return
+    if (isPaid) throw new Error(t('error.ORDER_TYPE_PAID'))
     // Where the basket can't be sold as it stands, another type may mend that.
     const before = page.basket.length ? unlessRefused(totalNow) : null
     const after = page.basket.length ? totalWith(type) : null

@@ -25,6 +25,8 @@ export type ChosenReason = ReasonSpec & { reason: string }
 
 export interface ReasonChoicesOptions {
   textName?: string
+  /** Typing is as usual as picking: the text stays in sight. */
+  open?: boolean
 }
 
 export interface AskReasonOptions {
@@ -66,7 +68,7 @@ const change: readonly FieldListener[] = [
     run(choice) {
       const name = choice.closest<HTMLElement>('[data-reason-list]')?.dataset.reasonList
       const box = choice.form?.querySelector<HTMLElement>(`[data-reason-other="${name}"]`)
-      if (!box) return
+      if (!box || box.dataset.open !== undefined) return
       box.hidden = choice.value !== OTHER
       if (!box.hidden) box.querySelector('input')?.focus()
     },
@@ -88,7 +90,7 @@ export function createReasons(client: ReasonsClient) {
     type: ReasonType,
     name: string,
     current: ReasonSpec = {},
-    { textName = `${name}Other` }: ReasonChoicesOptions = {},
+    { textName = `${name}Other`, open = false }: ReasonChoicesOptions = {},
   ): Markup {
     const rows = reasonsOf(client.state, type)
     const other = Boolean(current.reason) && !findById(rows, current.reasonId)
@@ -100,7 +102,7 @@ export function createReasons(client: ReasonsClient) {
     return html`<div class="choice-row" role="radiogroup" aria-label="${t('reasons.pick')}" data-reason-list="${name}">${rows.map(
       (row) => choice(row.id, reasonName(row), row.id === current.reasonId),
     )}${choice(OTHER, t('reasons.other'), other)}</div>
-    <div class="reason-other" ${attributes({ 'data-reason-other': name, hidden: !other })}>${text}</div>`
+    <div class="reason-other" ${attributes({ 'data-reason-other': name, 'data-open': open, hidden: !open && !other })}>${text}</div>`
   }
 
   function readReason(values: FormValues, name: string, textName = `${name}Other`): ChosenReason {

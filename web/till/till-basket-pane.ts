@@ -13,7 +13,7 @@ import { formatNumber } from '../i18n.ts'
 import { goneText, ticketPaidLine } from '../tickets/ticket-words.ts'
 import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { initialsTile, stockMark, type TileStyle, tileTint } from '../ui/item-tile.ts'
+import { initialsTile, stockMark, tileTint } from '../ui/item-tile.ts'
 import { dataAttr, ghost, iconButton, primary, stepper, summaryRow, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, notice, tag } from '../ui/states.ts'
@@ -24,7 +24,7 @@ import type { TileGrid } from './tile-grid.ts'
 
 /** The ticket beside the tiles: what was rung up, what it comes to, and the way to the payment. */
 
-export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'hidden' | 'mediaSrc'>
+export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'hidden'>
 
 export interface PaneDeps {
   basket: Pick<
@@ -79,12 +79,6 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
    */
   const besideSum = (sum: string) => attributes({ 'data-sum': sum.replaceAll(/\d/g, '0') })
 
-  /** As on its tile, by which the hand knows it. */
-  const face = (item: Item, style: TileStyle): Content =>
-    item.imageUrl
-      ? html`<img src="${client.mediaSrc(item.imageUrl)}" alt="" loading="lazy" decoding="async">`
-      : item.emoji || initialsTile(item, style)
-
   /** A balance or a card that is sold: once, for what was asked. */
   function valueLine(line: BasketLine, index: number, item: Item): Markup {
     const style = tiles.tileStyle(item)
@@ -113,7 +107,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       'li',
       { class: 'basket-line', 'data-line': index },
       html`<button type="button" class="line-content" ${besideSum(sum)} ${edit}>${name}${line.quantity !== 1 && html`<span class="line-quantity"> × ${quantity}</span>`}</button>`,
-      html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit}><span class="visually-hidden">${name}</span><span aria-hidden="true">${face(known, style)}</span></button>`,
+      html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit}><span class="visually-hidden">${name}</span><span aria-hidden="true">${item?.emoji || initialsTile(known, style)}</span></button>`,
       html`<span class="line-total amount">${sum}</span>`,
       html`<span class="line-detail">${lineDetail(line, priced)}</span>`,
       stepper({

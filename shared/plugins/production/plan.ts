@@ -196,7 +196,8 @@ function offStations(state: State, held: readonly HeldDish[]): Station[] {
   return ids.map((id) => findById(stationList(state), id) ?? { id, name: id, active: false })
 }
 
-export function planSend(state: State, ticketId: string, mode: SendMode = 'all'): SendPlan {
+/** A till may have forgotten what its guests can't eat: `noAllergy` says that somebody has taken it back. */
+export function planSend(state: State, ticketId: string, mode: SendMode = 'all', noAllergy = false): SendPlan {
   const source = ticketSource(state, ticketId, mode)
   const zone = ticketZone(state, source.ticket)
   const allergy = source.ticket && ticketAllergy(source.ticket)
@@ -237,7 +238,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all')
       (previous !== null &&
         (previous.note !== source.note ||
           previous.diningOption !== source.diningOption ||
-          (allergy !== null && !sameJson(previous.allergy, allergy))))
+          ((allergy !== null || noAllergy) && !sameJson(previous.allergy ?? null, allergy))))
     if (!slip.lines.length && !headChanged && !slip.movedFrom) return []
     return [{ ...slip, nameChanged }]
   })

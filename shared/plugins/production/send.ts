@@ -99,7 +99,8 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
   changeTicket(state, ticketId, data, mode)
   const shop = shopAt(state, command.at)
-  const plan = planSend(shop, ticketId, mode)
+  const noAllergy = data.allergy === null
+  const plan = planSend(shop, ticketId, mode, noAllergy)
   const { source } = plan
   assertKitchenStore(state, source.storeId, 'the store of the ticket is unavailable')
   assertChosen(
@@ -115,7 +116,8 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
     const { note, diningOption } = source
     const { previous, lines, snapshot, station } = slip
     const content = { ...head, note, diningOption, previous, lines, snapshot, allergy, kind: kindOf(slip) }
-    const written = stationSlip(state, command, station, content, about(state, ticketId, slip, mode))
+    const more = { ...about(state, ticketId, slip, mode), ...(noAllergy && { allergy: null }) }
+    const written = stationSlip(state, command, station, content, more)
     // Where nobody is at work any more, it is on record, and waits for nobody.
     const isOver = (slip.off && !isAtWork(state, ticketId, station.id)) || isKnownThere(state, written)
     return isOver ? closeSlip(written, command) : written
@@ -172,7 +174,11 @@ function tellSent(state: State, command: Command, data: PlainObject): SendPlan |
     isSoldOut ||= soldOut.length > 0
     // The slips of each bill have ids of their own.
     const id = index ? `${command.id}:${index}` : command.id
-    const plan = tellStations(state, { ...command, id }, { ticketId, mode })
+    const plan = tellStations(
+      state,
+      { ...command, id },
+      { ticketId, mode, ...(data.allergy === null && { allergy: null }) },
+    )
     if (unknown.length) releaseLines(ticket(), unknown)
     return plan
   })

@@ -41,7 +41,6 @@ export const texts = {
     id: 'Pembayaran nota penuh atau sebagian',
     fr: 'Paiement total ou partiel de notas',
   },
-  'plugin.trade.whole': { en: 'The whole debt', id: 'Seluruh utang', fr: 'Toute la dette' },
   'plugin.trade.expense': { en: 'Expense', id: 'Pengeluaran', fr: 'Dépense' },
   'plugin.trade.expenseHint': {
     en: 'Transport, purchase or another cash out',

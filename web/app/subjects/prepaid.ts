@@ -23,7 +23,7 @@ function faces({ client }: Core, { dispatch, chatSheet, receipts }: Till) {
     codes,
     print(markup, text, qr) {
       const payload = { text, html: markup.text, css: PAPER_CSS + FACE_CSS, ...(qr && { qr }) }
-      return dispatch({ kind: 'receipt', id: client.uid(), label: t('prepaid.card.number'), payload, secret: true })
+      return dispatch({ kind: 'receipt', id: client.uid(), label: t('prepaid.card.number'), payload })
     },
     chat: ({ saleId, ...message }) =>
       chatSheet({

@@ -316,11 +316,9 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   // ---------- what others ask ----------
 
   function mode(): RelayMode {
-    // With no other till that could join, an outage takes nothing from this one.
-    const isOnly = hub !== null && roster()?.devices.every((till) => till.deviceId === deviceId()) === true
-    if (role === 'off' || (isOnly && !cloudOk)) return 'off'
-    // A hub that hears nobody decides for nobody: others may serve the same tables.
-    if (hub ? hub.peers().length > 0 || cloudOk : client?.status() === 'relay') return 'relay'
+    if (role === 'off') return 'off'
+    // Without power or network in the room, one till still closes its tables: the hub, also where it hears nobody.
+    if (hub || client?.status() === 'relay') return 'relay'
     return cloudOk ? 'cloud' : 'alone'
   }
 

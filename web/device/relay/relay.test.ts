@@ -518,7 +518,7 @@ test('a tablet that is switched on after a till was lost joins the others, whose
   expect(garden.tables()).toHaveLength(1)
 })
 
-test('a relay till that nobody hears is alone: it promises nothing about tables that others wrote down', async () => {
+test('a relay till that nobody hears still serves the tables that others wrote down, as without power in the room', async () => {
   const { room, tills } = await threeTills()
   const [bar, floor, garden] = tills
   await floor.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
@@ -529,8 +529,7 @@ test('a relay till that nobody hears is alone: it promises nothing about tables 
   bar.app.network.off = true
   for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
   await quiet(...tills)
-  expect(bar.relay.mode()).toBe('alone')
-  expect(await bar.does('ticket.delete', { id: 't1' })).toBe('OFFLINE_FORBIDDEN')
+  expect(tills.map(({ relay }) => relay.mode())).toEqual(['relay', 'alone', 'alone'])
   expect(await change(bar, 't1', [dish('a'), dish('b')])).toBe('done')
   bar.app.network.off = false
   for (let turn = 0; turn < 3; turn++) await quiet(...tills)

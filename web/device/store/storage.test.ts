@@ -17,6 +17,17 @@ const whole: Envelope = { version: 1, state, outbox: [], deviceId: 'till-1', car
 const changes = { ...whole, state: undefined, outbox: [command('shift.open')], writeId: 'w2' }
 const changed = { ...whole, outbox: changes.outbox, writeId: 'w2' }
 
+test('a workspace that stands in one record opens, and stays whole', async () => {
+  const databases = createMemoryDatabases((entries) => {
+    for (const [key, value] of Object.entries({ envelope: whole, stamp: 'w1' })) entries.put(value, key)
+  })
+  const window = () => createStorage({ bridge: createBridge({}), databases })
+  const storage = window()
+  expect(await storage.load()).toEqual(whole)
+  await storage.update('w1', () => ({ ...whole, currentStaff: 'ana', writeId: 'w3' }))
+  expect(await window().load()).toEqual({ ...whole, currentStaff: 'ana', writeId: 'w3' })
+})
+
 test('whatever changes, the pieces hold the latest, and a new row writes little', () => {
   const { below, chance } = dice(5)
   const stored = new Map<string, [Path, string]>()

@@ -3,6 +3,7 @@ import { applyCommand } from '../../../shared/engine/apply.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, item, NOON, shop } from '../../../shared/testing/shop.ts'
+import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
 import { html, plainText } from '../../ui/html.ts'
 import { createProductionUI, type ProductionDeps } from './production.ts'
@@ -253,6 +254,14 @@ test('an allergy that guests tell once their order is on reaches the cooks who m
   expect(slip('kitchen')).toMatchObject({ kind: 'update', lines: [], allergy: { note: 'No nuts' } })
   ui.send('t1')
   await expect(world.submit(fakeForm({ allergyNote: 'No nuts' }))).rejects.toThrow('KITCHEN_NO_CHANGES')
+  // It was another table's: nobody hears of it again.
+  await world.submit(fakeForm({}))
+  expect(slip('kitchen')).toMatchObject({ kind: 'update', lines: [], allergy: null })
+  await save(2)
+  ui.send('t1')
+  await world.submit(fakeForm({}))
+  expect(slip('kitchen')).toMatchObject({ kind: 'items' })
+  expect(lastAllergy(world.state, 't1')).toBeNull()
 })
 
 test('a slip that its printer never confirmed stays marked until it is out, and a second tap prints no second one', async () => {

@@ -97,6 +97,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     )
     const ticket = plan.source.ticket as Ticket
     const stored = ticketAllergy(ticket)
+    const known = stored ?? lastAllergy(state, ticketId)
     const direct = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
     const isDue = plan.slips.length > 0
     // Guests think of an allergy once their order is on.
@@ -107,8 +108,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${ranOut.said}${stations(plan)}
       ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(direct) })}</p>`}${held}</div>`
     const options =
-      maySend &&
-      html`<div class="send-options stack">${holdFields(plan, ranOut.gone)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
+      maySend && html`<div class="send-options stack">${holdFields(plan, ranOut.gone)}${allergyFields(known)}</div>`
     const message = ghost(t('plugin.production.message.open'), 'production-message', {
       id: ticketId,
       icon: 'chat',
@@ -120,7 +120,8 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       const allergens = ALLERGENS.filter((id) => checkedValues(form, 'allergen').includes(id))
       const note = formText(form, 'allergyNote')
       const allergy = allergens.length || note ? { allergens, note } : null
-      const data = { ticketId, ...(hold.length && { hold }), ...(!same(allergy, stored) && { allergy }) }
+      const isNew = !same(allergy, stored) || !same(allergy, known)
+      const data = { ticketId, ...(hold.length && { hold }), ...(isNew && { allergy }) }
       await ranOut.hear()
       const command = await client.command('production.send', data)
       client.closeModal()

@@ -121,6 +121,15 @@ test('a tap leads to the order of a table, to the choice among several, or to a 
   await expect(act('floor-open', 'a')).rejects.toThrow('Save or clear')
   await expect(act('floor-covers', 'c')).rejects.toThrow('Save or clear')
 
+  // Switched off while its guests sat down, it still leads to their order.
+  const off = floor({
+    ...state,
+    restaurantTables: (state.restaurantTables ?? []).map((row) => ({ ...row, active: false })),
+  })
+  await off.act('floor-table', 'T3')
+  expect(off.sheets).toEqual(['T3 · Rp 50.000'])
+  await expect(off.act('floor-table', 'T2')).rejects.toThrow('inactive table')
+
   const waiter = floor(state, { actor: 'wayan', role: 'waiter' })
   await waiter.act('floor-table', 'T3')
   expect([waiter.sheets, waiter.notices, notices]).toEqual([[], ['This table is served by Ana.'], []])

@@ -125,8 +125,8 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
 
   function tapTable({ dataset }: HTMLElement): void {
     const table = findById(client.state.restaurantTables, dataset.id)
-    if (!table || table.active === false) throw new Error(t('error.TABLE_UNKNOWN'))
-    const tickets = ticketsAt(client.state, table)
+    const tickets = table ? ticketsAt(client.state, table) : []
+    if (!table || (table.active === false && !tickets.length)) throw new Error(t('error.TABLE_UNKNOWN'))
     const [only, second] = tickets.filter(visible)
     if (!tickets.length) deps.openTable(table)
     else if (!only) client.toast(t('plugin.restaurant.notYours', { name: servedBy(tickets[0]) }))

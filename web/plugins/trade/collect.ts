@@ -12,6 +12,7 @@ import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
 import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand } from '../../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
+import { drawerHere } from '../../app/drawer-here.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { dayOf } from '../../app/page-memory.ts'
 import type { Screen } from '../../app/screen.ts'
@@ -25,7 +26,6 @@ import { tellChanged } from '../../ui/list-changed.ts'
 import { methodChoice } from '../../ui/method-choice.ts'
 import { searchBox } from '../../ui/states.ts'
 import { namesTaken } from '../../ui/taken-money.ts'
-import { typeWhole, wholeAmount } from '../../ui/whole-amount.ts'
 import '../../ui/styles/trade.css'
 
 /** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
@@ -146,7 +146,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       const method = findById(methods, formText(form, 'methodId'))
       const invalid = (most: number) => new Error(t('account.amountInvalid', { due: money(most) }))
       if (!Number.isInteger(amount) || amount < 1 || amount > due || !method) throw invalid(due)
-      const shift = client.currentShift()
+      const shift = drawerHere(client)
       if (!shift && client.state.settings.requireShift !== false) throw new Error(t('plugin.trade.needsShift'))
       const chosen = chosenIn(form)
       const { allocations, rest } = spread(chosen, amount)
@@ -158,7 +158,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
         storeId: page.activeStore,
         amount,
         payments: [{ methodId: method.id, amount, ...(note && { reference: note }) }],
-        ...(shift && { shiftId: shift.id }),
+        shiftId: shift?.id ?? null,
         ...(note && { note }),
         ...(chosen.length > 0 && { allocations }),
       }
@@ -185,21 +185,20 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
 
     const taken = namesTaken(() => methods, money)
 
-    /** The amount is that of the ticked notas, unless somebody typed another. */
-    let offered = 0
+    /** The amount is that of the ticked notas, else the whole debt, unless somebody typed another. */
+    let offered = due
     function follow({ form }: HTMLInputElement): void {
       const field = form?.querySelector<HTMLInputElement>('[name="amount"]')
-      if (!form || !field || ![offered, due].includes(Number(formText(form, 'amount')))) return
-      offered = Math.min(due, sum(chosenIn(form), openOf))
-      field.value = String(offered || '')
+      if (!form || !field || Number(formText(form, 'amount')) !== offered) return
+      offered = Math.min(due, sum(chosenIn(form), openOf)) || due
+      field.value = String(offered)
       field.dispatchEvent(new Event('input', { bubbles: true }))
     }
 
     const body = html`<div class="collect stack loose">
       <p class="collect-due"><span>${t('account.balanceDue')}</span><b class="amount">${money(due)}</b></p>
       ${owed.length > 1 && listGroup(owed.map(({ label, balance }) => listRow({ title: label, trailing: money(balance) })))}
-      ${wholeAmount('trade-whole', t('plugin.trade.whole'), due, money)}
-      ${field('amount', t('plugin.trade.amount'), '', 'number', { required: true, min: 1, max: due, step: 1 })}
+      ${field('amount', t('plugin.trade.amount'), due, 'number', { required: true, min: 1, max: due, step: 1 })}
       ${methodChoice('methodId', methods)}
       <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofPart()}</div>
       ${notasPart(accountId, notas)}
@@ -225,7 +224,6 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
   const actions: ActionTable = {
     'trade-collect': pick,
     'trade-collect-customer': ({ dataset }) => collect(dataset.account || customerAccountId(dataset.id ?? '')),
-    'trade-whole': typeWhole,
     'trade-photo': async () => {
       const chosen = await takePhoto()
       if (chosen) setPhoto(chosen)

@@ -42,7 +42,10 @@ test('what two people count at once lies there once, without what sold meanwhile
     render: () => undefined,
   }
   openOpeningCount(client as never, { document: {} as Document, done: async () => undefined })
+  const confirm = () => (submit as unknown as SubmitHandler)({} as HTMLFormElement)
+  // Nobody has said yet how much of it there is.
+  await expect(confirm()).rejects.toThrow('cement: ')
   type({ name: 'slot0', value: '40' } as HTMLInputElement)
-  await (submit as unknown as SubmitHandler)({} as HTMLFormElement)
+  await confirm()
   expect(state.items.map(({ stockByStore }) => stockByStore?.main)).toEqual([38, 3])
 })

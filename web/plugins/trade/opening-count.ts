@@ -50,6 +50,9 @@ export function openOpeningCount(
 
   const held = ({ item, variantId }: Slot) => stockOf(findById(client.state.items, item.id) ?? item, storeId, variantId)
 
+  /** Of the others, nobody has said yet how much there is. */
+  const isKnown = (slot: Slot) => held(slot) > 0
+
   const stepOf = (slot: Slot) => countStep(slot.item.soldByWeight || !Number.isInteger(held(slot)))
 
   /** Those that match: first the one that was scanned, or what was counted so far. */
@@ -60,8 +63,7 @@ export function openOpeningCount(
     const found = matching.sort((one, other) => isFirst(other) - isFirst(one))
     const drawn = found.slice(0, SHOWN).map(([at, slot]) => {
       const { name, item } = slot
-      // What was sold before anybody counted may stand below zero.
-      const known = typed.get(at)?.text ?? Math.max(0, held(slot))
+      const known = typed.get(at)?.text ?? (isKnown(slot) ? held(slot) : '')
       return field(`slot${at}`, item.unit ? `${name} · ${item.unit}` : name, known, 'number', {
         min: 0,
         step: stepOf(slot),
@@ -112,9 +114,11 @@ export function openOpeningCount(
       const { item, variantId = null } = slot
       return text.trim() ? openingStock(client.state, storeId, { item, variantId, quantity, at }) : quantity
     }
-    const isWrong = (slot: Slot, quantity: number) =>
-      !(quantity >= 0) || (stepOf(slot) === 1 && !Number.isInteger(quantity))
-    const wrong = slots.find((slot, at) => isWrong(slot, counted(slot, at)))
+    const isWrong = (slot: Slot, quantity: number, at: number) =>
+      (!isKnown(slot) && !typed.get(at)?.text.trim()) ||
+      !(quantity >= 0) ||
+      (stepOf(slot) === 1 && !Number.isInteger(quantity))
+    const wrong = slots.find((slot, at) => isWrong(slot, counted(slot, at), at))
     if (wrong) throw new Error(`${wrong.name}: ${t('plugin.trade.quantityInvalid')}`)
     // Two may count at once: what the other one found isn't added a second time.
     await hearOthers(client)

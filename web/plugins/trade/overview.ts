@@ -6,9 +6,10 @@ import type { ReceiptRow } from '../../../shared/sale/receipt-rows.ts'
 import { pluginActive } from '../../../shared/state/hooks.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import type { Identity } from '../../app/identity.ts'
+import { dayOf } from '../../app/page-memory.ts'
 import type { Screen } from '../../app/screen.ts'
 import { formatDate, formatNumber, shortNumber, TIME_ZONE, t } from '../../i18n.ts'
-import { daysOf, dayText, type Period, tradingDay, weekdayText } from '../../reports/periods.ts'
+import { daysOf, dayText, type Period, weekdayText } from '../../reports/periods.ts'
 import { noticesOf } from '../../reports/served-notice.ts'
 import type { Served, ServedReports } from '../../reports/served-reports.ts'
 import type { Motion } from '../../shell/motion.ts'
@@ -52,7 +53,8 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
   let custom = false
 
   const money = (amount: number) => client.money(amount)
-  const today = () => tradingDay(client, client.page.activeStore)
+  /** Its figures go by the calendar, as the notas do. */
+  const today = () => dayOf(client.now())
 
   interface Figures {
     figures: TradeSummary
