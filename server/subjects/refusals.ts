@@ -70,27 +70,32 @@ function takenWith({ state }: Shop, command: ClientCommand, cash: number | null)
   return { money: { came, ...present(known) } }
 }
 
+/** More than any command that a till makes: the rest of a longer word is of no use to anybody. */
+const LONGEST = 200
+const word = (value: unknown): string => textOf(value).slice(0, LONGEST)
+
 function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
   const { code = '', message = '', status } = refusal
   // Whoever sent it in another till's name has that till explain no missing money.
   const deviceId = principal.deviceId ?? textOf(command.deviceId)
+  if (command.id.length > LONGEST) return
   const money = moneyOf(shop, command)
   const row = {
     commandId: command.id,
-    type: command.type,
+    type: word(command.type),
     code,
     message,
     status: status ?? null,
     deviceId,
     deviceName: shop.devices.get(deviceId)?.name ?? '',
-    actor: textOf(command.actor),
-    number: textOf(command.data.number),
+    actor: word(command.actor),
+    number: word(command.data.number),
     ...money,
     ...takenWith(shop, command, money.cash),
-    at: textOf(command.at),
+    at: word(command.at),
     rejectedAt: new Date(shop.now()).toISOString(),
     accepted: false,
-    storeId: textOf(command.data.storeId) || shop.devices.get(deviceId)?.storeId || MAIN_STORE,
+    storeId: word(command.data.storeId) || shop.devices.get(deviceId)?.storeId || MAIN_STORE,
   }
   const before = shop.refusals.get(command.id)
   // The first refusal tells what money was taken: nothing sent later under its id may hide that.

@@ -164,8 +164,8 @@ export const accounts = {
   },
   'error.PREPAID_DISABLED': {
     en: 'Prepaid value is not enabled in this shop.',
-    id: 'Nilai prabayar tidak aktif di toko ini.',
-    fr: 'La valeur prépayée n’est pas activée dans cette boutique.',
+    id: 'Kartu atau saldo ini belum diaktifkan di Pengaturan › Nilai prabayar.',
+    fr: 'Cette carte ou ce solde n’est pas encore activé dans Réglages › Valeur prépayée.',
   },
   'error.PREPAID_ACCOUNT_REQUIRED': {
     en: 'Pick a customer or enter a card code.',

@@ -101,10 +101,10 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
     .sort((one, other) => byText(one.closedAt, other.closedAt))
 }
 
-/** Cash that left a drawer without a note or without a photo of its receipt. */
+/** Cash that left a drawer without a note or without a photo of its receipt. There is none of what a guest got back. */
 function unjustified(state: State, store: Store, inDay: (at: string) => boolean) {
   return state.cashMovements
-    .filter((row) => row.type === 'out' && storeOf(row) === store.id && inDay(writtenAt(row)))
+    .filter((row) => row.type === 'out' && !row.moneyId && storeOf(row) === store.id && inDay(writtenAt(row)))
     .map((row) => ({
       id: row.id,
       at: writtenAt(row),

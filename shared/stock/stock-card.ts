@@ -45,12 +45,16 @@ function pageOf({ limit, offset }: StockCardFilter): { limit: number; offset: nu
 }
 
 /** What people know the receipt or the paper of a movement by, where it has a name. */
-export function paperNumber(state: Pick<State, 'sales' | 'documents' | 'history'>, refId: string) {
+export function paperNumber(
+  state: Pick<State, 'sales' | 'documents' | 'history'>,
+  refId: string,
+): string | null | undefined {
   const { sales, documents, history } = state
   const receipt = rowById(sales, refId)
-  return receipt && 'number' in receipt
-    ? receipt.number
-    : (valueById(history?.numbers, refId) ?? rowById(documents, refId)?.reference)
+  if (receipt && 'number' in receipt) return receipt.number
+  // A refund has no number of its own: people hold the receipt that it gives back.
+  if (receipt && 'originalSaleId' in receipt) return paperNumber(state, receipt.originalSaleId)
+  return valueById(history?.numbers, refId) ?? rowById(documents, refId)?.reference
 }
 
 function reasonReader(state: State, { reason, reasonTypes, reasonPaper }: StockCardFilter) {

@@ -67,8 +67,10 @@ export function slipLike(state: State, command: Paying): (LikeSlip & { at: strin
 }
 
 /** Some cashiers type the same word, or 000000, for every card: only a long number proves that two slips are one. */
+export const isSlipNumber = (reference = ''): boolean => /(?!(\d)\1+$)\d{6}/.test(reference)
+
 const isSame = (one: Slip, other: Slip): boolean =>
-  /(?!(\d)\1+$)\d{6}/.test(one.reference ?? '') && one.reference === other.reference && one.methodId === other.methodId
+  isSlipNumber(one.reference) && one.reference === other.reference && one.methodId === other.methodId
 
 /** Two guests of one till have each held their own card to it. */
 const bookedElsewhere = (state: State, command: Paying): BookedSlip[] =>

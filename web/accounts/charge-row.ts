@@ -1,8 +1,10 @@
 import { accountTitle } from '../../shared/accounts/about-line.ts'
+import { isOpenFolio } from '../../shared/accounts/folios.ts'
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
-import { type Account, customerAccountId, findAccount, termsOf } from '../../shared/accounts/model.ts'
+import { type Account, customerAccountId, findAccount, servesStore, termsOf } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
+import { addDays } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { AccountRoute } from '../../shared/sale/rows.ts'
 import type { Approval } from '../../shared/state/command.ts'
@@ -23,7 +25,8 @@ import type { LimitGate } from './limit-gate.ts'
 
 /** A payment on account: whom it charges, and whether they may owe that much. */
 
-const chargeOf = noteOf('account', (): { accountId: string } => ({ accountId: '' }))
+/** Null until somebody says; empty is the customer's own account. */
+const chargeOf = noteOf('account', (): { accountId: string | null } => ({ accountId: null }))
 
 type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'now' | 'toast'>
 
@@ -42,10 +45,16 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
   /** Debts that somebody has agreed to: not asked for again once a provider took the rest of the bill. */
   let agreed = ''
 
-  /** A folio that was chosen, else the account of the sale's customer. */
+  /** The sale's customer stays here: what they take goes on the bill that they pay when they leave. */
+  function stayOf({ customerId, activeStore }: typeof page): string | undefined {
+    const stays = customerId ? client.state.accounts?.filter((row) => row.customerId === customerId) : []
+    return stays?.find((row) => isOpenFolio(row) && servesStore(row, activeStore))?.id
+  }
+
+  /** A folio that was chosen, else the stay of the sale's customer, else their own account. */
   function accountOf(row: PayRow): Account | null {
     const own = page.customerId && customerAccountId(page.customerId)
-    return findAccount(client.state, chargeOf(row).accountId || own || null)
+    return findAccount(client.state, (chargeOf(row).accountId ?? stayOf(page)) || own || null)
   }
 
   const charges = (session: PaySession) => session.rows.filter((row) => row.amount > 0 && isCharge(session, row))
@@ -71,10 +80,11 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
     return stored && 'routes' in stored && stored.routes ? { routes: stored.routes } : {}
   }
 
-  /** Guests pay when they leave: until then nothing of a stay is late. */
+  /** Guests pay when they leave: until then nothing of a stay is late. Others have the days that the shop gives them. */
   function dueOf(account: Account): { dueAt?: string } {
-    const stays = account.to && account.to > client.now() && termsOf(client.state, account, page.activeStore) === 0
-    return stays && account.to ? { dueAt: account.to } : {}
+    const days = termsOf(client.state, account, page.activeStore)
+    if (days > 0) return { dueAt: addDays(client.now(), days) }
+    return account.to && account.to > client.now() ? { dueAt: account.to } : {}
   }
 
   return {
@@ -103,7 +113,8 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
       const account = isCharge(session, row) ? accountOf(row) : null
       if (!account) return {}
       return {
-        ...(account.kind !== 'customer' && { accountId: account.id, ...routesOf(account), ...dueOf(account) }),
+        ...(account.kind !== 'customer' && { accountId: account.id, ...routesOf(account) }),
+        ...dueOf(account),
         ...(Number.isInteger(account.creditLimit) && { balanceSeen: receivableBalance(client.state, account.id) }),
       }
     },

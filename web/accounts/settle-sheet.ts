@@ -6,6 +6,7 @@ import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { cashNotes, isByHand, surchargeFor } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import { isSlipNumber } from '../../shared/tickets/same-slip.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/client.ts'
 import { drawerHere } from '../app/drawer-here.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
@@ -258,9 +259,9 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       methods: state.paymentMethods.filter((method) => isByHand(method) && method.type !== 'qris'),
       note: false,
       async send({ note: _note, reference, ...data }) {
-        // A reference tells a payment that comes twice. Without the network nobody knows whether another till took one like
-        // it: then this one is recorded in any case, with the reference on its money.
-        const told = reference && !client.networkDown() && { reference }
+        // A slip's number tells a payment that comes twice; "BCA" stands on each. Without the network nobody knows whether
+        // another till took one like it: then this one is recorded in any case, with the reference on its money.
+        const told = isSlipNumber(reference) && !client.networkDown() && { reference }
         await client.command('account.settle', { ...data, accountId, ...told })
         assertRecorded(data.id)
         sheetDone(client, t('folios.settled', { amount: money(data.amount) }))

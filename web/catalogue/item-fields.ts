@@ -13,7 +13,7 @@ import { checkedValues, formValues } from '../ui/forms.ts'
 import { type Content, html, joined, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
-import { countStep } from '../ui/number-field.ts'
+import { countStep, readAgain } from '../ui/number-field.ts'
 import { webAddress } from '../ui/web-address.ts'
 import { createCategoryField } from './category-field.ts'
 
@@ -173,7 +173,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
 
   function syncCounts({ form, checked }: HTMLInputElement): void {
     for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
-      cell.step = String(countStep(checked))
+      readAgain(cell, countStep(checked))
     }
   }
 

@@ -11,7 +11,7 @@ export const prepaid = {
   'prepaid.unitsLeft': { en: '{count} left', id: 'sisa {count}', fr: 'reste {count}' },
   'prepaid.left': { en: 'Left', id: 'Sisa', fr: 'Reste' },
   'prepaid.members': { en: 'Shared with', id: 'Dipakai bersama', fr: 'Partagé avec' },
-  'prepaid.method.card': { en: 'Card', id: 'Kartu', fr: 'Carte' },
+  'prepaid.method.card': { en: 'Card', id: 'Kartu hadiah', fr: 'Carte cadeau' },
   'prepaid.refund.credit': { en: 'Store credit', id: 'Saldo refund', fr: 'Avoir' },
   // Selling value at the till
   'prepaid.amount': { en: 'Amount', id: 'Nominal', fr: 'Montant' },
@@ -61,7 +61,7 @@ export const prepaid = {
   // Checking a card and paying with it
   'prepaid.verify.title': { en: 'Check a card', id: 'Cek kartu', fr: 'Vérifier une carte' },
   'prepaid.verify.short': { en: 'Card', id: 'Kartu', fr: 'Carte' },
-  'prepaid.card.title': { en: 'Pay by card', id: 'Bayar dengan kartu', fr: 'Payer par carte prépayée' },
+  'prepaid.card.title': { en: 'Pay by card', id: 'Bayar dengan kartu hadiah', fr: 'Payer par carte prépayée' },
   'prepaid.card.needsCode': {
     en: 'Choose the card to pay with.',
     id: 'Pilih kartu untuk membayar.',

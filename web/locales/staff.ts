@@ -757,7 +757,7 @@ export const staff = {
   'staff.storeRoles.default': { en: 'Main role ({role})', id: 'Peran utama ({role})', fr: 'Rôle principal ({role})' },
   'staff.storeRoles.same': {
     en: '{role} in all their shops',
-    id: '{role} di semua tokonya',
+    id: '{role} di setiap toko tempatnya bekerja',
     fr: '{role} dans toutes ses boutiques',
   },
   'staff.storeRoles.saved': {

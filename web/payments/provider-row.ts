@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { KnownAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
+import { surchargeFor } from '../../shared/sale/payment-rules.ts'
 import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
@@ -229,10 +230,13 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const isGoingBack = ({ came }: PayRow) => came !== null && inHand.backOf(came.id) !== undefined
 
-  /** What of a payment is above the bill. Where that is all, its tip goes back with it. */
+  const feeOf = ({ methodId }: PayRow, amount: number) =>
+    surchargeFor(findById(client.state.paymentMethods, methodId), amount)
+
+  /** What of a payment is above the bill. Where that is all, its tip and its fee go back with it. */
   function overOf(row: PayRow, session: PaySession): number {
     const over = Math.min(row.amount, payFigures(session).over)
-    return over < row.amount ? over : over + onTopOf(session, row)
+    return over < row.amount ? over : over + onTopOf(session, row) + feeOf(row, over)
   }
 
   /** Of the shop's own code or a bank's terminal: it leaves the drawer, and its guests pay with what is left. */
@@ -244,7 +248,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const what = [name, row.edcReference].filter(Boolean).join(' ')
     const word = t('payBack.word', { name: staffName(client.state, client.actor()), what })
     const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
-    const money = { moneyId: came.id, came: [{ methodId, amount }], word }
+    // The slip has the fee of what went back, too.
+    const onSlip = amount < row.amount ? amount + feeOf(row, amount) : amount
+    const money = { moneyId: came.id, came: [{ methodId, amount: onSlip }], word }
     // Once others close the table, all of it stands in the list of refusals.
     const isOwed = () => inHand.open().some(({ attempt }) => attempt.id === came.id)
     // The payment goes on with what is left of it.

@@ -1,3 +1,4 @@
+import { pricingState } from '../../shared/catalogue/snapshot.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
@@ -34,7 +35,10 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   const { page, money } = client
   /** For what was served: balances and gift cards that are sold bring none, nor does a bill that is paid. */
   const isOn = (session: PaySession) =>
-    payDue(session) > 0 && session.priced.sale.total > 0 && tipsEnabled(client.state, page.activeStore)
+    payDue(session) > 0 &&
+    session.priced.sale.total > 0 &&
+    // By the rules that the basket was begun under, as the sale is judged.
+    tipsEnabled(pricingState(client.state, page.basketCatalog), page.activeStore)
   const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
   /** Whose tip is being given: the payment at hand, where money comes by it. What has come brought its own, as its slip tells. */

@@ -19,7 +19,12 @@ import type { SettingsPage } from './settings-page.ts'
 
 const STEP = 10
 
-export function createOrderTypeSettings(client: OrderTypeClient) {
+export interface OrderTypesDeps {
+  /** Until the till can charge accounts, nobody can pay a platform's order. */
+  chargingNotice(): Markup | false
+}
+
+export function createOrderTypeSettings(client: OrderTypeClient, deps: OrderTypesDeps) {
   const form = createOrderTypeForm(client)
   const nameOf = (type: OrderType) => orderTypeLabel(type, t, t('orderTypes.unnamed'))
   const textOf = ({ name, key, id }: OrderType) => name || key || id
@@ -69,6 +74,7 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
       listRow({ leading: uiIcon('plus'), title, subtitle, action, id, chevron: false })
     return [
       notice(t(client.state.orderTypes?.length ? 'orderTypes.help' : 'orderTypes.helpSeed')),
+      types.some((type) => type.kind === 'platform' && isActive(type)) && deps.chargingNotice(),
       fieldGroup(
         t('orderTypes.group.types'),
         listGroup([types.map(typeRow), plus(t('orderTypes.add'), 'order-type-new')]),

@@ -108,6 +108,14 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return html`<button type="button" class="sidebar-operator" data-action="switch-staff">${who(` · ${t('shell.change')}`)}</button>`
   }
 
+  /** The top bar of a phone has no room for the shop: its owner changes it here. */
+  function drawerStore(sync: SyncState, storeName: string): Markup {
+    const name = html`${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}`
+    return identity.boundStore() || identity.openStores().length < 2
+      ? html`<span class="drawer-store">${name}</span>`
+      : html`<button type="button" class="drawer-store" data-action="select-store">${name}${uiIcon('expand')}</button>`
+  }
+
   function sidebar(entries: readonly Family[], sync: SyncState, storeName: string, link: Piece): LiveMarkup {
     let group = ''
     const buttons = entries.map((family) => {
@@ -123,7 +131,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       html`<div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${place}</small></span></div>`,
       live('nav', { 'aria-label': t('nav.aria') }, buttons, link),
       html`<div class="sidebar-bottom drawer-head">
-        <span class="drawer-store">${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}</span>
+        ${drawerStore(sync, storeName)}
         ${syncStatusLine(sync)}
         ${sidebarOperator()}
         ${identity.asksPin() && html`<button type="button" class="sidebar-lock" data-action="lock-device" title="${t('shell.lock')}">${uiIcon('lock')}<span>${t('shell.lock')}</span></button>`}
@@ -176,7 +184,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     const name = html`<span class="store-name">${storeName}</span>`
     const store = identity.boundStore()
       ? html`<span class="pill store-pill" title="${t('shell.boundTitle')}" data-bound-store="${client.page.activeStore}">${uiIcon('store')}${name} · ${t('shell.bound')}</span>`
-      : html`<button type="button" class="pill store-pill" data-action="select-store">${uiIcon('store')}${name}</button>`
+      : html`<button type="button" class="pill store-pill" data-action="select-store" aria-label="${storeName}">${uiIcon('store')}${name}</button>`
     const clock = formatDate(Date.now(), { hour: '2-digit', minute: '2-digit' })
     return live(
       'header',

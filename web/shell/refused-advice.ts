@@ -167,7 +167,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     return told(
       valueAdvice(state, row, money) ??
         sharesFirst(state, row) ??
-        (TABLE_CODES.includes(code) ? atTable(state, row) : null),
+        (TABLE_CODES.includes(code) || paidElsewhere(state, command) ? atTable(state, row) : null),
     )
   }
 }

@@ -5,6 +5,7 @@ import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
+import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
 import { changesOf, linesOf } from '../../shared/tickets/table-work.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
@@ -48,9 +49,10 @@ export const clashRows = ({ errorText }: Pick<Client, 'errorText'>, conflicts: r
 const hasLeft = (state: State, row: RejectedRow): boolean =>
   RESIGN_CODES.includes(row.code) && !canSignAgain(state, row)
 
-/** A cashier's drawer was counted meanwhile, and they have no other. */
-function hasNoDrawer(state: State, { code, command: { type, actor, data } }: RejectedRow): boolean {
-  if (!DRAWER_CODES.includes(code) || type.startsWith('shift.')) return false
+/** A cashier's drawer was counted meanwhile, and they have no other. Nobody books what others have taken money for. */
+function hasNoDrawer(state: State, { code, command }: RejectedRow): boolean {
+  const { type, actor, data } = command
+  if (!DRAWER_CODES.includes(code) || type.startsWith('shift.') || paidElsewhere(state, command)) return false
   const shop = String(data.storeId ?? MAIN_STORE)
   const role = staffRole(state, findById(state.staff, actor), shop)
   const isTheirs = (shift: State['shifts'][number]) =>

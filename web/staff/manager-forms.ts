@@ -10,7 +10,8 @@ import { formChoice, formText, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import type { LineSheet } from './line-sheet.ts'
 import { keyOf } from './sheet-lines.ts'
-import { policyOf, typeName } from './words.ts'
+import { typeName } from './type-words.ts'
+import { policyOf } from './words.ts'
 
 /** How a manager prepares the work of the others: a count, a delivery that will come, and the rules for all. */
 

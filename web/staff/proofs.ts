@@ -5,7 +5,8 @@ import { field } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { staffButton } from './markup.ts'
-import { policyOf, typeName, withoutPlus } from './words.ts'
+import { typeName } from './type-words.ts'
+import { policyOf, withoutPlus } from './words.ts'
 
 /** The proof of a report: its photos, what was wrong with a delivery, and what each kind of loss asks for. */
 

@@ -18,7 +18,8 @@ import { ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
 import { staffButton } from './markup.ts'
 import { keyOf } from './sheet-lines.ts'
-import { documentName, lineLabel, statusName, typeName } from './words.ts'
+import { typeName } from './type-words.ts'
+import { documentName, lineLabel, statusName } from './words.ts'
 
 /** What a manager reads before the stock follows, and what they decide. */
 

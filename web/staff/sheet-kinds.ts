@@ -13,7 +13,8 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { notice } from '../ui/states.ts'
 import type { Proofs } from './proofs.ts'
 import { keyOf, type SheetLine } from './sheet-lines.ts'
-import { type SheetKind, taskTitle, typeName } from './words.ts'
+import { typeName } from './type-words.ts'
+import { type SheetKind, taskTitle } from './words.ts'
 
 /** What each kind of sheet may be opened on, what it starts with and what it asks first. */
 

@@ -42,11 +42,6 @@ const COMMON_STATUS: Readonly<Record<string, () => string>> = {
 export const statusName = (status: string): string =>
   COMMON_STATUS[status]?.() ?? tIf(`staff.status.${status}`) ?? status
 
-/** Kinds of loss and of trouble with a delivery: the usual ones in every language, the shop's own as it wrote them. */
-export function typeName({ code, label }: { code: string; label?: string }): string {
-  return (code === 'other' ? t('common.other') : tIf(`staff.type.${code}`)) ?? (label || code)
-}
-
 type Policy = 'required' | 'optional' | 'hidden'
 export function policyOf(value: unknown): Policy {
   if (value === 'hidden' || value === 'disabled') return 'hidden'

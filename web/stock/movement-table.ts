@@ -5,6 +5,7 @@ import type { StockMovement } from '../../shared/stock/rows.ts'
 import { type NamedMovement, paperNumber } from '../../shared/stock/stock-card.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
+import { typeName } from '../staff/type-words.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { staffName } from '../ui/staff-name.ts'
@@ -16,9 +17,19 @@ import { movementKind, quantityText } from './stock-words.ts'
 const referenceOf = (state: State, { refId, paper }: NamedMovement): string =>
   paperName({ reference: paper ?? paperNumber(state, refId), id: refId })
 
+/** What staff took off the shelf: "Expired item · smelled". */
+function takenFor({ staffDocuments }: State, { type, refId }: StockMovement): string | undefined {
+  const report = type === 'staff_stock_op' ? findById(staffDocuments, refId) : undefined
+  if (report?.type !== 'stock_op') return undefined
+  const { opType, opLabel, reason } = report.data
+  return [typeName({ code: opType, label: opLabel }), reason].filter(Boolean).join(' · ')
+}
+
 /** Where nobody gave a reason, the rules write a code and whole ids: it reads as what happened, and on which paper. */
 export function reasonOf(state: State, row: NamedMovement): string {
   const { reason, refId, type } = row
+  const taken = takenFor(state, row)
+  if (taken) return taken
   // The paper of a shipment has another id than the transfer that it is a part of.
   const isTransfer = type.startsWith('staff_transfer_')
   return refId && (isTransfer || reason.includes(refId)) ? `${movementKind(type)} ${referenceOf(state, row)}` : reason

@@ -58,12 +58,23 @@ export function numberFault({ value, min, max, step }: HTMLInputElement): Number
 /** Writes the plain number in place of what was typed, and leaves the caret before the same digits. */
 function readTyped(field: HTMLInputElement): void {
   const { value, selectionEnd } = field
+  field.dataset.typed = value
   const plain = plainNumber(value, field.dataset.number === 'money' || !hasThousandths(field.step))
   if (plain === value) return
   const behind = value.length - (selectionEnd ?? value.length)
   field.value = plain
   const caret = Math.max(0, plain.length - behind)
   field.setSelectionRange(caret, caret)
+}
+
+/** Goods turn out to be weighed after their count was typed: "8,250" is eight kilos then, and no longer eight thousand. */
+export function readAgain(field: HTMLInputElement, step: number): void {
+  const { typed } = field.dataset
+  const untouched = typed !== undefined && plainNumber(typed, !hasThousandths(field.step)) === field.value
+  field.step = String(step)
+  if (!untouched) return
+  field.value = typed
+  field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
 /** The next key replaces the number in a field that was just reached; a second tap places the caret. */

@@ -3,6 +3,7 @@ import { createAccountSecurity } from '../../access/account-security.ts'
 import { createEnrollScreen } from '../../access/enroll-screen.ts'
 import { createRolesUI } from '../../access/roles-editor.ts'
 import { createStaffAccess } from '../../access/staff-access.ts'
+import { chargingNotice } from '../../accounts/charging.ts'
 import { createChargesPreset } from '../../catalogue/charges-preset.ts'
 import { createEntityTable } from '../../catalogue/entity-table.ts'
 import { createPaymentMethods } from '../../catalogue/payment-methods.ts'
@@ -44,7 +45,7 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
   const { stores } = createStoreForm(client)
   const { proofGroups, ...proofs } = createProofSettings(client)
   const rules = createStoreRules(client)
-  const orderTypes = createOrderTypeSettings(client)
+  const orderTypes = createOrderTypeSettings(client, { chargingNotice: () => chargingNotice(client) })
   const plugins = createPluginsUI(client)
   const custom = createCustomizationUI(client, {
     document: platform.page,

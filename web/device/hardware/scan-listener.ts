@@ -26,6 +26,8 @@ export interface ScanListenerOptions {
 
 const hasValue = (field: ScanField | null): field is HTMLInputElement => field !== null && 'value' in field
 
+const keepsValue = (field: HTMLInputElement): boolean => field.matches('select') || isNumberField(field)
+
 function write(field: HTMLInputElement, value: string): void {
   field.value = value
   field.dispatchEvent(new Event('input', { bubbles: true }))
@@ -63,8 +65,8 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     event.preventDefault()
     event.stopImmediatePropagation()
     if (!field || field.closest('[data-scan-capture]')) deliver(code, field)
-    else if (hasValue(field) && isNumberField(field) && before !== null && code.length >= LEAST_BARCODE) {
-      // A price stays what it was.
+    else if (hasValue(field) && keepsValue(field) && before !== null && code.length >= LEAST_BARCODE) {
+      // A price stays what it was, and so does the supplier that a sheet opens with.
       write(field, before)
       onScan(code, field)
     }
