@@ -60,7 +60,6 @@ export async function refuseWork(client: Client): Promise<void> {
       {
         table: 'Table 6',
         part: { ticketId: 'gone', amount: 25_000, cash: 0, methodId: 'qris', type: 'qris', ...PARTLY },
-        like: { here: '481516', there: 'BCA', number: 'K7-30', booked: { methodId: 'qris', amount: 10_000 } },
       },
     ),
     refused(

@@ -93,14 +93,10 @@ export function markedGrant(shop: Shop, name: string): GrantFacts | null {
 }
 
 function signedGrant(shop: Shop, name: string): Secret | undefined {
-  const { mark, ...old } = factsIn(name)
-  // Those of last week were signed as a whole.
-  const grant = mark === undefined ? old : markedGrant(shop, name)
-  const proof = proofOf(shop, mark === undefined ? name : old.id)
-  return grant?.id ? { kind: 'grant', grant, hash: hashOf(proof).toString('hex') } : undefined
+  const grant = markedGrant(shop, name)
+  return grant?.id ? { kind: 'grant', grant, hash: hashOf(proofOf(shop, grant.id)).toString('hex') } : undefined
 }
 
-/** Grants of before were kept. */
 const find = (shop: Shop, name: string): Secret | undefined => shop.secrets.get(name) ?? signedGrant(shop, name)
 
 /** What the text opens, if it was issued here and still holds. */

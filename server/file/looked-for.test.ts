@@ -13,7 +13,7 @@ const ROWS: Record<string, object[]> = {
       lines: [
         { itemId: 'tea', unitId: 'pot', stockComponents: [{ itemId: 'leaves' }, { itemId: 'milk', variantId: 'oat' }] },
       ],
-      payments: [{ type: 'transfer', amount: 1, moneyId: 'seen' }],
+      payments: [{ type: 'transfer', amount: 1, attemptId: 'asked' }],
     },
     {
       type: 'SALE',
@@ -64,7 +64,7 @@ const FOUND: Record<string, string[][]> = {
   'ingredientsIn 1': [['leaves', 'milk', 'milk oat'], [], [], []],
   'unitsIn 1': [['tea pot'], [], [], []],
   'unproven 1': [['true'], [], [], []],
-  'moneyIn 1': [['seen'], [], [], []],
+  'moneyIn 2': [['asked'], [], [], []],
   'approvalDay 1': [['2026-03-02'], [''], []],
   'sentFrom 1': [['bar'], [], []],
   'boughtItem 1': [['purchase_receipt'], ['purchase'], ['reception'], []],

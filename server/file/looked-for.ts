@@ -41,7 +41,7 @@ export const LISTS = {
       ingredientsIn: [ingredientsIn, 1],
       unitsIn: [unitsIn, 1],
       unproven: [unproven, 1],
-      moneyIn: [moneyIn, 1],
+      moneyIn: [moneyIn, 2],
     },
   },
   audit: { at: 'at', members: ['id', 'refId'], readings: { approvalDay: [approvalDay, 1], sentFrom: [sentFrom, 1] } },

@@ -221,20 +221,6 @@ test('money that one till was refused goes back once, at whichever till its gues
   await push(command('ticket.pay', { ...slip, amount: 15_000 }, { ...own, id: `${third.id}-rest` }))
   clock.now += 60_000
   expect(await read()).toMatchObject({ exceptions: [{ attempt: { amount: 10_000 } }, { attempt: { amount: 15_000 } }] })
-
-  // Its guest had shown the slip there too, for the table that had joined: whoever gives one of them back looks at both.
-  const [, { grant: there }] = await other('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-2' })
-  const again = command(
-    'ticket.pay',
-    { ...slip, ticketId: 't2', reference: 'BCA' },
-    { actor: 'ana', grant: String(there), deviceId: 'till-2' },
-  )
-  await other('POST /api/commands', { commands: [again] })
-  clock.now += 60_000
-  const like = { here: '481516', there: 'BCA' }
-  expect(await read()).toMatchObject({ exceptions: [{ like }, { like }] })
-  const alike = [{ id: third.id, like }, {}]
-  expect(await read(till)).toMatchObject({ exceptions: [{ like: { here: 'BCA', there: '481516' } }], alike })
 })
 
 test('where a receipt counts some of a slip, only the rest goes back, and the shift expects all of it once', async () => {
@@ -261,7 +247,7 @@ test('where a receipt counts some of a slip, only the rest goes back, and the sh
 })
 
 test('each guest whose share a till without its network had not heard of is owed their own', async () => {
-  const { till, push, grant } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
+  const { till, push, grant, owner } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
   const own = { actor: 'ana', grant }
   const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }] }
   const share = (id: string, methodId: string, amount: number) =>
@@ -276,4 +262,15 @@ test('each guest whose share a till without its network had not heard of is owed
     { attempt: { methodId: 'qris', amount: 5_000 } },
     { attempt: { methodId: 'edc-bca', amount: 8_000 }, like: { here: 'BCA', there: '481516', shareId: 'p1' } },
   ])
+  const back = { shiftId: 'day', type: 'out', amount: 5_000, moneyId: 'p2:owed' }
+  const send = async (type: string, data: object) =>
+    (await owner('POST /api/commands', { commands: [command(type, { ...data })] }))[1].code
+  await send('shift.open', { id: 'day', staffId: 'owner' })
+  expect([await send('cash.move', back), await send('cash.move', back)]).toEqual([
+    undefined,
+    'PAYMENT_ALREADY_REFUNDED',
+  ])
+  expect((await till('GET /api/payments/exceptions'))[1]).toMatchObject({
+    exceptions: [{ attempt: { amount: 8_000 } }],
+  })
 })

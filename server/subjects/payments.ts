@@ -62,11 +62,10 @@ export function paymentRoutes(shop: Shop): Routes {
   /** An account settles what concerns the shops whose books it reads. */
   function exceptions(call: Call) {
     const { deviceId } = call.principal
-    const [settled, alike] = [refused.settledFor(deviceId), refused.alikeFor(deviceId)]
+    const settled = refused.settledFor(deviceId)
     return {
       exceptions: [...reconciling.waiting(), ...refused.waiting(deviceId)].filter(ownShops(call)),
       ...(settled.length && { settled }),
-      ...(alike.length && { alike }),
     }
   }
 
@@ -129,8 +128,6 @@ export function paymentRoutes(shop: Shop): Routes {
     'POST /api/payments/attempts/:id/cancel': [TILLS, cancel],
     'GET /api/payments/exceptions': [TILLS, exceptions],
     'GET /api/payments/tables': [TILLS, tables],
-    // Pages of before told what they took, too.
-    'POST /api/payments/tables': [TILLS, tables],
     'POST /api/payments/exceptions/:id/resolve': [TILLS, resolve],
     'POST /api/p/psp/intents': [TILLS, startIntent],
     'GET /api/p/psp/intents/:id': [TILLS, pollIntent],

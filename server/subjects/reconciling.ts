@@ -1,5 +1,6 @@
 import { present } from '../../shared/core/json.ts'
-import { rowById } from '../../shared/core/row-index.ts'
+import { sum } from '../../shared/core/money.ts'
+import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { isOpen } from '../../shared/payments/attempts.ts'
 import { owedTickets } from '../../shared/payments/paid-order.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
@@ -9,7 +10,6 @@ import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
-import { createCounterMoney } from './counter-money.ts'
 import { createLeftMoney, isOfPayment, takenBy } from './left-money.ts'
 import { tableOf } from './table-charges.ts'
 
@@ -23,7 +23,6 @@ const CLOSING: readonly string[] = ['ticket.delete', 'engagement.cancel']
 export function createReconciling(shop: Shop) {
   const journal = createAttempts(shop)
   const left = createLeftMoney(shop)
-  const counter = createCounterMoney(shop)
 
   /** The slips of this shift hold more than its sales: whoever counts it is told why. */
   function shiftClosed(shiftId: unknown): void {
@@ -59,10 +58,14 @@ export function createReconciling(shop: Shop) {
     }
   }
 
+  /** What guests are still owed of a share: some may have gone back out of a drawer. */
+  const leftOf = ({ attemptId = '', attempt }: PaymentException): number =>
+    (attempt?.amount ?? 0) - sum(rowsWith(shop.state.cashMovements, 'moneyId', attemptId), ({ amount }) => amount)
+
   /** Two tills may hand out the same. */
   function assertOwed({ type, data }: ClientCommand): void {
     const [entry] = type === 'cash.move' ? left.about(String(data.moneyId)) : []
-    if (entry && (entry.resolved || counter.leftOf(entry) < Number(data.amount))) {
+    if (entry && (entry.resolved || leftOf(entry) < Number(data.amount))) {
       refuse(409, 'PAYMENT_ALREADY_REFUNDED', 'This money went back already')
     }
   }
@@ -122,7 +125,7 @@ export function createReconciling(shop: Shop) {
     const attempt = journal.get(row.attemptId ?? '')
     if (!isOfPayment(row.code)) return row
     if (attempt) return journal.allocatedTo(attempt) ? 'allocated' : journal.isUndone(attempt) ? 'refunded' : row
-    const amount = counter.leftOf(row)
+    const amount = leftOf(row)
     const { methodId = '' } = row.attempt ?? {}
     // No provider can return what guests had paid at the counter.
     return amount > 0 ? { ...row, attempt: { methodId, amount }, atCounter: true } : 'refunded'
@@ -130,7 +133,6 @@ export function createReconciling(shop: Shop) {
 
   function waiting(): PaymentException[] {
     for (const attempt of journal.all()) if (journal.isRecent(attempt)) raiseUnused(attempt)
-    counter.takeOver()
     return left.open().flatMap((row) => {
       const now = nowOf(row)
       if (typeof now !== 'string') return now

@@ -2,10 +2,8 @@ import { present } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
+import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { closingsOf } from '../../shared/tickets/paid-anyway.ts'
-import { TILL_IS_BACK } from '../../shared/tickets/same-slip.ts'
 import { withCash } from '../../shared/wire/money-facts.ts'
 import { restId } from '../../shared/wire/refusal-row.ts'
 import { refuse } from '../call.ts'
@@ -54,23 +52,9 @@ export function createRefusedMoney(shop: Shop) {
     shop.now() - Date.parse(row.rejectedAt) > FOLLOWED_MS &&
     !asItStands(row).settled
 
-  /** A guest may have shown one slip at two tills, and a third had closed their table: it goes back once. */
-  function likeOf({ deviceId, at, money }: LoggedRefusal): LikeSlip | undefined {
-    if (!money?.ticketId || money.like) return money?.like
-    // Of tables that had joined, one till may know only its own.
-    const closed = [...closingsOf(shop.state, money.ticketId, Date.parse(at) - TILL_IS_BACK)]
-    const tables = [money.ticketId, ...closed.flatMap((each) => each.tables)]
-    const isLike = (row: LoggedRefusal) =>
-      row.deviceId !== deviceId &&
-      tables.includes(String(row.money?.ticketId)) &&
-      row.money?.came.some(({ methodId }) => money.came.some((came) => came.methodId === methodId))
-    const other = [...shop.refusals.values()].find((row) => isLike(row) && !shop.accepted.has(row.commandId))
-    return other && present({ here: money.reference, there: other.money?.reference })
-  }
-
   function entryOf(row: LoggedRefusal): PaymentException {
     const { commandId: id, type, code, storeId, at, cash, money } = row
-    const { came: atBank = [], staffId, shiftId, table, reference } = money ?? {}
+    const { came: atBank = [], staffId, shiftId, table, reference, like } = money ?? {}
     const [first] = atBank
     const came = withCash(shop.state, atBank, Number(cash))
     return {
@@ -83,7 +67,7 @@ export function createRefusedMoney(shop: Shop) {
       storeId,
       at,
       atCounter: true,
-      ...present({ shiftId, table, like: likeOf(row), by: findById(shop.state.staff, staffId)?.name }),
+      ...present({ shiftId, table, like, by: findById(shop.state.staff, staffId)?.name }),
     }
   }
 
@@ -98,13 +82,6 @@ export function createRefusedMoney(shop: Shop) {
     [...shop.refusals.values()].flatMap(({ commandId: id, settled, money, deviceId: own }) => {
       const how = money && own === deviceId && !settled && saidOf(id)?.settled
       return how ? { id, how } : []
-    })
-
-  /** Its own till knows what is booked, but not what others were refused. */
-  const alikeFor = (deviceId?: string) =>
-    [...shop.refusals.values()].flatMap((row) => {
-      const like = row.deviceId === deviceId && !row.money?.like && isOpen(row) && likeOf(row)
-      return like ? { id: row.commandId, like } : []
     })
 
   /** From now on it is an entry like those of providers, with who settled it and why. */
@@ -128,5 +105,5 @@ export function createRefusedMoney(shop: Shop) {
     }
   }
 
-  return { all, waiting, settledFor, alikeFor, resolve, assertOwed }
+  return { all, waiting, settledFor, resolve, assertOwed }
 }

@@ -171,7 +171,7 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     [{ action: 'refund', amount: 10_000 }],
   ],
   [
-    'the same by a page of before, whose cash has left the drawer',
+    'the same by a till that may not have heard of their money, and hands none out',
     needs('cashier', 'sale.complete', PAID_TWICE, PAID),
     [],
   ],

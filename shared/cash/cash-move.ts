@@ -65,10 +65,7 @@ export function cashMove(state: State, command: Command<CashMove>): CashMovement
   const data = allowKeys(command.data, ['id', 'shiftId', 'type', 'amount', 'note', ...OUT_KEYS], 'data')
   const shift = openShiftOf(state, data.shiftId, 'data.shiftId')
   const id = rowId(data, command)
-  const known = findById(state.cashMovements, id)
-  // A page of before that had no answer says once more what it gave back.
-  if (known?.moneyId && known.moneyId === data.moneyId && known.amount === data.amount) return known
-  if (known) fail('CASH_MOVE_EXISTS', 'Cash movement already exists')
+  if (findById(state.cashMovements, id)) fail('CASH_MOVE_EXISTS', 'Cash movement already exists')
   const movement: CashMovement = {
     id,
     shiftId: shift.id,

@@ -238,7 +238,7 @@ it('a void by a manager is told of who held the shift', () => {
 
 it('names whoever said that a share of a table never came', () => {
   const by = { actor: 'ana', at: `${DAY}T04:00:00.000Z` }
-  const share = { id: 'p1', ticketId: 't1', methodId: 'qris', amount: 20_000, verified: true, moneyId: 'p1' }
+  const share = { id: 'p1', ticketId: 't1', methodId: 'qris', amount: 20_000, verified: true }
   const state = run(
     shop(),
     command('ticket.save', { id: 't1', name: 'Table 1', lines: [{ itemId: 'coffee', quantity: 1 }] }, by),

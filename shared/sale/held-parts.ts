@@ -73,7 +73,6 @@ function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
     ...(part.reference && { reference: part.reference }),
     ...(part.verified && { verified: true as const }),
     ...(part.attemptId && { attemptId: part.attemptId, ...(part.provider && { provider: part.provider }) }),
-    ...(part.moneyId && { moneyId: part.moneyId }),
     ...(part.proofRequired && { proofRequired: true as const }),
     ...(Object.keys(named).length && { part: named }),
     ticketPaymentId: part.id,

@@ -5,7 +5,6 @@ import { assertOrderTypeRules } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertMoney, isPlainObject, type PlainObject } from '../core/validate.ts'
-import { moneyOf } from '../payments/came.ts'
 import { assertSaleProofs, parseOfflineAt } from '../payments/proofs.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -37,9 +36,9 @@ function assertPartsFit(state: State, data: SalePayload, basket: PricedBasket, h
 /** Money that became a share of its table meanwhile, at this till or another, counts once. */
 function lessShares(data: SalePayload, shares: readonly TicketPart[]): SalePayload {
   const { payments, expectedPaid } = data
-  const isShare = (row: unknown) => isPlainObject(row) && shares.some(({ id }) => id === moneyOf(row))
+  const isShare = (row: unknown) => isPlainObject(row) && shares.some(({ id }) => id === row.attemptId)
   if (!Array.isArray(payments) || !payments.some(isShare)) return data
-  const counted = shares.filter(({ id }) => payments.some((row) => isPlainObject(row) && moneyOf(row) === id))
+  const counted = shares.filter(({ id }) => payments.some((row) => isPlainObject(row) && row.attemptId === id))
   return {
     ...data,
     payments: payments.filter((row) => !isShare(row)),
@@ -76,25 +75,19 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
 }
 
 /**
- * Pages of before gave back what was too much beside a slip or a code without asking a manager, and said no reason. That cash has
- * left the drawer by now: nobody can approve it any more.
- */
-function isOfOldPage({ givesBack, payments }: PlainObject): boolean {
-  if (givesBack !== undefined) return givesBack === true
-  return moneyThere(payments) > 0 && !(payments as PlainObject[]).some(({ moneyId }) => moneyId)
-}
-
-/**
  * How much of what a table's guests had paid, as far as its till knew, goes back to them: nobody hands that out alone, whether
  * their table became cheaper or other money paid it too. What others paid meanwhile goes back to guests who may have gone.
  */
 export function paidTooMuch(state: State, data: PlainObject, at: string): number | null {
   const parts = partsOfSale(state, data as unknown as SalePayload)
-  if (!parts.length || isOfOldPage(data)) return null
+  if (!parts.length) return null
   const sale = lessShares(data as unknown as SalePayload, parts)
+  const there = moneyThere(sale.payments)
+  // A till that says nothing of the shares hands none out: they stay with the shop until somebody does.
+  if (there && sale.expectedPaid == null && !sale.givesBack) return null
   const held = Math.min(amountOf(parts), sale.expectedPaid ?? Number.POSITIVE_INFINITY)
   const basket = computeBasket(state, sale, { value: true, at })
-  return sharesOver(held, valueDue(basket, redeemRows(basket)), moneyThere(sale.payments)) || null
+  return sharesOver(held, valueDue(basket, redeemRows(basket)), there) || null
 }
 
 /**

@@ -62,8 +62,8 @@ export interface SalePayload {
   /** The ticket as this till knew it, and the money held on it: what came since is neither sold nor lost. */
   expectedVersion?: string
   expectedPaid?: number
-  /** Guests have paid more than it comes to by now, and get the difference back: why. Older tills say `true`. */
-  givesBack?: string | ReasonSpec | true
+  /** Guests have paid more than it comes to by now, and get the difference back: why. */
+  givesBack?: string | ReasonSpec
   /** What stood on the ticket then: the other lines were added as the guests paid. */
   changedFrom?: {
     lines: Array<Pick<BasketLine, 'id' | 'quantity'> & { worth?: number }>
@@ -132,8 +132,6 @@ export interface PaymentInput {
   depositId?: string
   code?: string
   attemptId?: string
-  /** The record of money that a cashier saw come before the sale was made. */
-  moneyId?: string
   part?: SplitPart
   dueAt?: string
   accountId?: string

@@ -38,7 +38,6 @@ export const SALE_PAYMENT_KEYS = [
   'tip',
   'proof',
   'tendered',
-  'moneyId',
 ] as const
 
 const MAX_CODE = 200
@@ -117,7 +116,7 @@ function paymentRow(
   path: string,
 ): PaymentRow {
   const rate = surchargeRate(method)
-  const { reference, verified, depositId, code, dueAt, accountId, balanceSeen, routes, moneyId } = payment
+  const { reference, verified, depositId, code, dueAt, accountId, balanceSeen, routes } = payment
   const note = reference === undefined ? '' : assertString(reference, `${path}.reference`, { max: 120 })
   const confirmed = verified !== undefined && assertBoolean(verified, `${path}.verified`)
   const bounds = { min: -MAX_MONEY, max: MAX_MONEY }
@@ -131,7 +130,6 @@ function paymentRow(
     ...(note && { reference: note }),
     ...(confirmed && { verified: true as const }),
     ...paymentProof(method, payment, path),
-    ...(moneyId !== undefined && { moneyId: assertId(moneyId, `${path}.moneyId`) }),
     ...(part && { part }),
     ...(depositId !== undefined && { depositId }),
     ...(code !== undefined && { code: assertString(code, `${path}.code`, { min: 1, max: MAX_CODE }) }),

@@ -45,10 +45,10 @@ type Trail = Pick<TicketPart, 'shiftId' | 'staffId' | 'actor' | 'deviceId' | 'at
 
 const MAX_REASON = 300
 
-/** Older tills say it in words alone, or not at all. */
+/** A till says in words alone that a bill was paid twice. */
 function whyBack(given: SalePayload['givesBack']): { reason: string; reasonId?: string } {
   if (isPlainObject(given)) return reasonGiven(allowKeys(given, ['reasonId', 'reason'], 'data.givesBack'))
-  return { reason: given === true ? '' : optionalText(given, 'data.givesBack', { max: MAX_REASON }).trim() }
+  return { reason: optionalText(given, 'data.givesBack', { max: MAX_REASON }).trim() }
 }
 
 /** As much of the shares goes back in cash as is too much: what is left of the last one pays as its guest had paid. */
@@ -63,7 +63,7 @@ export function sharesBack(
   const held = sum(parts, (part) => part.amount)
   const there = moneyThere(payments)
   const why = whyBack(givesBack)
-  const isWanted = there > 0 || givesBack === true || why.reason !== ''
+  const isWanted = there > 0 || why.reason !== ''
   const over = (shares: number) => (isWanted ? sharesOver(shares, due, there) : 0)
   // Guests who paid a till without its network are gone, with whatever change they had.
   const isTaken = there > 0 || offlineAt !== undefined

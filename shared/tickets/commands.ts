@@ -10,7 +10,7 @@ import { mergeTickets } from './merge.ts'
 import { payTicket, refundTicketPayment, unseeTicketPayment } from './payments.ts'
 import type { Ticket } from './rows.ts'
 import { splitTicket } from './split.ts'
-import { answerStation, cancelDishes } from './station-cancels.ts'
+import { cancelDishes } from './station-cancels.ts'
 import { claimTicket } from './ticket-claim.ts'
 import { deleteTicket } from './ticket-delete.ts'
 import { addTicketLines } from './ticket-lines.ts'
@@ -112,7 +112,6 @@ export const TICKET_COMMANDS = {
   },
   'kitchen.status': { run: changeKitchenStatus, ...ofSlip },
   'kitchen.cancel': { run: cancelDishes, ...ofSlip },
-  'kitchen.answer': { run: answerStation, ...ofSlip },
   'kitchen.clear': {
     run: clearSlips,
     needs: 'kitchen.send',

@@ -10,7 +10,6 @@ const save = (lines: object[], id = 't1') => command('ticket.save', { id, name: 
 const send = (ticketId = 't1') => command('kitchen.send', { ticketId })
 const status = (state: State, at: number, to = 'cancelled', more = {}) =>
   command('kitchen.status', { id: state.kitchenOrders[at]?.id, status: to }, more)
-const answer = (state: State, more = {}) => command('kitchen.answer', { id: state.kitchenOrders[0]?.id, ...more })
 const pay = (lines: object[]) =>
   command('sale.complete', { id: 's1', ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 100_000 }] })
 
@@ -74,20 +73,6 @@ test.each([
   expect(read({ ...state, kitchenOrders })).toEqual([])
 })
 
-test('what a till of before answers its kitchen still counts, and so do the commands that follow it', () => {
-  const again = answer(cancelled, { again: true })
-  const state = run(cancelled, again, answer(cancelled, { again: true }))
-  expect(state.kitchenOrders.map(({ status, lines }) => `${status} ${lines[0]?.quantity}`)).toEqual([
-    'cancelled 2',
-    'new 2',
-  ])
-  expect(read(state)).toEqual([])
-  const served = run(state, command('kitchen.status', { id: again.id, status: 'ready' }), answer(state))
-  expect(served.kitchenOrders.at(-1)?.status).toBe('ready')
-  const fewer = run(state, save([coffee(1)]), send())
-  expect(fewer.kitchenOrders.at(-1)).toMatchObject({ status: 'new', lines: [{ quantity: -1 }] })
-})
-
 test('a station says which dish of an order it does not make, and goes on with the others', () => {
   const state = run(shop(), save([coffee(2), tea]), send())
   const [slip] = state.kitchenOrders
@@ -102,13 +87,6 @@ test('a station says which dish of an order it does not make, and goes on with t
   expect(refusal(() => run(without, send()))).toContain('KITCHEN_NO_CHANGES')
   // Its guests take it off: nobody has to strike it out.
   expect(run(without, save([tea])).kitchenOrders.at(-1)?.status).toBe('cancelled')
-})
-
-test('what was taken off a cancelled slip is struck out on no other, also once its guests want the rest again', () => {
-  const two = run(shop(), save([coffee(1), tea]), send(), save([coffee(1), { ...tea, quantity: 2 }]), send())
-  const state = run(two, status(two, 0), save([coffee(1), tea]))
-  const { kitchenOrders } = run(state, { ...answer(state, { again: true }), at: LATER })
-  expect(kitchenOrders[1]?.lines.map(struckOut(kitchenOrders).of)).toEqual([0])
 })
 
 test('a station hears nothing of a dish that is taken off because it cancelled it', () => {

@@ -45,20 +45,13 @@ function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: reado
 
 const isSale = (row: State['sales'][number] | undefined): row is SaleRow => row?.type === 'SALE'
 
-/** What closed a table, the latest first, with all that had joined it. */
-export function* closingsOf({ audit }: Pick<State, 'audit'>, ticketId: unknown, since: number) {
+/** The receipts that closed a table, or one that it had joined, the latest first. */
+export function* receiptsOf({ audit, sales }: State, ticketId: unknown, since: number): Generator<SaleRow> {
   const isRecent = (row: AuditRow) => Date.parse(row.at) > since
   for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
     const { refId, data: told } = audit[place] as AuditRow
     const tables = (told?.tables ?? []) as string[]
-    if (tables.includes(String(ticketId))) yield { refId, tables }
-  }
-}
-
-/** The receipts that closed a table, the latest first. */
-export function* receiptsOf(state: State, ticketId: unknown, since: number): Generator<SaleRow> {
-  for (const { refId } of closingsOf(state, ticketId, since)) {
-    const sale = rowById(state.sales, refId)
+    const sale = tables.includes(String(ticketId)) ? rowById(sales, refId) : undefined
     if (isSale(sale)) yield sale
   }
 }

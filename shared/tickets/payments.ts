@@ -51,7 +51,6 @@ export const TICKET_PAY_KEYS = [
   'attemptId',
   'heldTip',
   'tipStaff',
-  'moneyId',
 ] as const
 const REFUND_KEYS = ['id', 'paymentId', 'methodId', 'reason', 'reasonId', 'shiftId', 'storeId'] as const
 
@@ -117,7 +116,7 @@ function trail(state: State, command: Command, storeId: string) {
 
 /** What the till noted of a part: its reference, that somebody saw the money, its proof, and who paid. */
 function partNotes(method: PaymentMethod, data: PlainObject) {
-  const { reference, verified, moneyId } = data
+  const { reference, verified } = data
   const given = reference !== undefined && {
     reference: assertString(reference, 'data.reference', { max: MAX_REFERENCE }),
   }
@@ -128,7 +127,6 @@ function partNotes(method: PaymentMethod, data: PlainObject) {
     ...given,
     ...(confirmed && { verified: true as const }),
     ...proof,
-    ...(moneyId !== undefined && { moneyId: assertId(moneyId, 'data.moneyId') }),
     ...(payer && { payer }),
   }
 }
@@ -156,7 +154,6 @@ export interface TicketPaying {
   asSeen?: boolean
   shiftId?: string | null
   attemptId?: string
-  moneyId?: string
   /** Came with the money: the sale that closes the ticket takes it as its tip. */
   heldTip?: number
   tipStaff?: SalePayload['tipStaff']

@@ -59,7 +59,7 @@ export interface Ticket {
 }
 
 type Money = 'methodId' | 'name' | 'type' | 'amount' | 'surchargeRate' | 'surcharge' | 'rounding' | 'tip'
-type Proof = 'tendered' | 'reference' | 'verified' | 'attemptId' | 'moneyId' | 'provider' | 'proofRequired'
+type Proof = 'tendered' | 'reference' | 'verified' | 'attemptId' | 'provider' | 'proofRequired'
 
 /** What came or went back. A tip with it is one of the sale that closes the ticket. */
 interface PartBase extends DrawerTrace, Pick<PaymentRow, Money> {

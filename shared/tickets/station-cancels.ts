@@ -100,27 +100,3 @@ export function takeOffCancelled(state: State, command: Command, ticket: Ticket,
     state.kitchenOrders.push(closeSlip({ ...next, snapshot }, command))
   }
 }
-
-export interface StationAnswer {
-  /** The slip that its station cancelled. */
-  id: string
-  /** The guests still want what is on it. */
-  again?: boolean
-}
-
-/**
- * No till asks for this any more. Those that were away still bring it, and the shop's journal holds it: later commands are about
- * the slips that it wrote.
- */
-export function answerStation(state: State, command: Command<StationAnswer>): void {
-  const data = allowKeys(command.data, ['id', 'again'], 'data')
-  const slip = slipNamed(state, data.id)
-  if (slip.answered || slip.status !== 'cancelled') return
-  const again = data.again === true
-  if (again) {
-    const left = linesWithout(slip.lines, struckOut(slipsAround(state, slip)).of)
-    state.kitchenOrders.push(nextSlip(state, command, slip, left.length ? left : slip.lines))
-  }
-  const { at, actor } = command
-  replaceRow(state.kitchenOrders, slip, { ...slip, answered: { at, actor, ...(again && { again }) } })
-}

@@ -1,13 +1,11 @@
 import { isMenu } from '../catalogue/menus.ts'
-import { sameJson } from '../core/json.ts'
 import { rowById } from '../core/row-index.ts'
-import { linesWithout, roundQuantity } from '../core/validate.ts'
+import { linesWithout } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { unitPrice } from './line-worth.ts'
-import type { SlipLine, Ticket } from './rows.ts'
-import { dishKey, dishOfKey, slipDishes } from './slips.ts'
-import { heldDishes, heldQuantities } from './station-picture.ts'
+import type { Ticket } from './rows.ts'
+import { dishKey, dishQuantities } from './slips.ts'
 import { concerning } from './ticket-slips.ts'
 
 /**
@@ -54,56 +52,26 @@ export function leftBy(ticket: Ticket, kept: readonly BasketLine[], newId = ''):
   return { ...ticket, unsent: { ...unsent, lines } }
 }
 
-interface Priced extends BasketLine {
-  dish: string
-  worth: number
-}
-
-const isCheaper = (line: Priced, than: Priced) => Number(line.worth < than.worth)
-
-/** The lines that may stand for one that was sent, the closest in price first, and those that are cheaper last. */
-function standIns(sent: Priced, lines: readonly Priced[]): Priced[] {
-  const gap = ({ worth }: Priced) => Math.abs(worth - sent.worth)
-  const likeness = ({ id, note = '' }: Priced) => (id === sent.id ? 2 : 0) + (note === (sent.note ?? '') ? 1 : 0)
-  const isBetter = (one: Priced, other: Priced) =>
-    isCheaper(one, sent) - isCheaper(other, sent) || gap(one) - gap(other) || likeness(other) - likeness(one)
-  return lines.filter(({ dish }) => dish === sent.dish).sort(isBetter)
-}
-
-/** What is new once a ticket has these lines. */
+/**
+ * What is new once a ticket has these lines. A line that was sent stays so, unless it gets cheaper. For what went from its
+ * line, the dearest others of that dish stand.
+ */
 export function unsentAmong(state: State, ticket: Ticket, next: readonly BasketLine[]): Unsent {
-  const priced = (line: BasketLine): Priced => ({ ...line, dish: dishKey(line), worth: unitPrice(state, line) })
-  const [sent, added] = [sentLines(state, ticket).map(priced), next.map(priced)]
-  const stand = (row: Priced, on: Priced) => {
-    const quantity = Math.min(row.quantity, on.quantity)
-    row.quantity = roundQuantity(row.quantity - quantity)
-    on.quantity = roundQuantity(on.quantity - quantity)
-  }
-  for (const row of sent) {
-    const own = added.find(({ id, dish }) => id === row.id && dish === row.dish)
-    if (own && !isCheaper(own, row) && sameJson(own.choices, row.choices)) stand(row, own)
-  }
-  const gone = sent.filter(({ quantity }) => quantity > 0).sort((one, other) => other.worth - one.worth)
-  for (const row of gone) {
-    const others = standIns(row, added)
-    // The guests of a set menu may choose other dishes of it, of which its price says nothing: any may stand for it.
-    if (isMenu(rowById(state.items, row.itemId))) for (const on of others) on.quantity = 0
-    for (const on of others) stand(row, on)
-  }
-  return withUnsent(state, ticket.id, withoutLeft(state, ticket.id, next, added))
-}
-
-/** Where a dish was taken off, stations have one left over: the next slip says nothing of another in the same words. */
-function withoutLeft(state: State, ticketId: string, next: readonly BasketLine[], added: readonly BasketLine[]) {
-  const held = heldDishes(state, ticketId)
-  const asked = slipDishes(state, without(next, added))
-  const left = (nameOf: (dish: Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'unitId'>) => string) => {
-    const quantities = heldQuantities(held, nameOf)
-    for (const dish of asked) quantities.set(nameOf(dish), (quantities.get(nameOf(dish)) ?? 0) - dish.quantity)
-    return (line: BasketLine) => slipDishes(state, [line]).map((dish) => quantities.get(nameOf(dish)) ?? 0)
-  }
-  const [ofDish, inTheseWords] = [left(dishKey), left(({ key }) => dishOfKey(key))]
-  return linesWithout(added, (line) =>
-    Math.max(0, Math.min(Math.max(...ofDish(line)), Math.max(...inTheseWords(line)))),
+  const sent = sentLines(state, ticket)
+  const worth = (line: BasketLine) => unitPrice(state, line)
+  const wasSent = (line: BasketLine) =>
+    sent.some((row) => row.id === line.id && dishKey(row) === dishKey(line) && worth(row) <= worth(line))
+  const stayed = next.filter(wasSent)
+  const gone = dishQuantities(without(sent, stayed))
+  const added = linesWithout(next, (line) => (stayed.includes(line) ? quantityIn(sent, line) : 0))
+  const fresh = linesWithout(
+    added.sort((one, other) => worth(other) - worth(one)),
+    (line) => {
+      const due = gone.get(dishKey(line)) ?? 0
+      // The guests of a set menu may choose other dishes of it, of which its price says nothing: each may stand for it.
+      if (!isMenu(rowById(state.items, line.itemId))) gone.set(dishKey(line), Math.max(0, due - line.quantity))
+      return due
+    },
   )
+  return withUnsent(state, ticket.id, fresh)
 }

@@ -21,12 +21,11 @@ const OWN_MEMBERS: Readonly<Record<string, readonly string[]>> = {
   'sale.refund': ['seen'],
   'shift.close': ['recounts'],
   'ticket.delete': [...BUILT_ON, 'expectedRevision'],
-  'ticket.pay': ['clears', 'asSeen', 'heldTip', 'tipStaff', 'moneyId'],
+  'ticket.pay': ['clears', 'asSeen', 'heldTip', 'tipStaff'],
   'ticket.refundPayment': ['reasonId'],
   'ticket.save': BUILT_ON,
   'ticket.split': BUILT_ON,
 }
-const OWN_OF_PAYMENTS = ['tendered', 'moneyId']
 
 const without = (row: object, names: readonly string[]) =>
   Object.fromEntries(Object.entries(row).filter(([name]) => !names.includes(name)))
@@ -34,7 +33,7 @@ const without = (row: object, names: readonly string[]) =>
 export const isOwnCommand = (type: string): boolean => OWN_COMMANDS.includes(type)
 
 function withPlainMoney({ payments, ...data }: PlainObject): PlainObject {
-  return { ...data, ...(Array.isArray(payments) && { payments: payments.map((row) => without(row, OWN_OF_PAYMENTS)) }) }
+  return { ...data, ...(Array.isArray(payments) && { payments: payments.map((row) => without(row, ['tendered'])) }) }
 }
 
 /** The command as any server takes it. */

@@ -1,6 +1,5 @@
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { ToldOrder } from '../../shared/orders/changes-since.ts'
-import type { LikeSlip } from '../../shared/payments/rows.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -31,8 +30,6 @@ export interface RejectedRow extends MoneyFacts {
   /** A backup holds it. */
   exported?: true
   resolution?: MoneyResolution
-  /** The slip of another refusal, at another till, which may be the same. */
-  like?: LikeSlip
   /** The sale of this order's guests. Once that counts, the order would open a table that has paid. */
   paidBy?: string
   /** The table that it was about, as it was called then: it may be closed by now. */

@@ -227,7 +227,6 @@ export const accounts = {
   },
 
   // Folios at the till
-  'folios.settings': { en: 'Folio settings', id: 'Pengaturan folio', fr: 'Réglages des folios' },
   'folios.list': { en: 'Open folios', id: 'Folio terbuka', fr: 'Folios ouverts' },
   'folios.empty': {
     en: 'No open folio. Create one to charge a stay, a tab or a staff kasbon.',
@@ -492,11 +491,6 @@ export const accounts = {
     en: 'Offline: the statement is sent at the next sync.',
     id: 'Offline: rekening koran dikirim pada sinkronisasi berikutnya.',
     fr: 'Hors ligne : le relevé partira à la prochaine synchronisation.',
-  },
-  'statement.emailOpened': {
-    en: 'E-mail opened with the statement.',
-    id: 'Email dibuka dengan rekening koran.',
-    fr: 'E-mail ouvert avec le relevé.',
   },
   'folios.departure.credit': {
     en: 'The guest has a credit of {amount}: use it in a sale, or have a manager pay it out, before the check-out.',

@@ -52,7 +52,6 @@ export const cash = {
     fr: '{name} a déjà une session ouverte sur une autre caisse ({store}, depuis {time}). Avec une deuxième session, les ventes de l’une des deux seront refusées à la synchronisation.',
   },
   'shift.startingCash': { en: 'Opening cash', id: 'Kas awal', fr: 'Fonds de caisse' },
-  'shift.startingFloat': { en: 'Opening float', id: 'Modal awal kas', fr: 'Fonds de caisse initial' },
   'shift.openSubmit': { en: 'Open the till', id: 'Buka kasir', fr: 'Ouvrir la caisse' },
   'shift.opened': { en: 'Shift opened.', id: 'Shift dibuka.', fr: 'Session ouverte.' },
 
@@ -72,7 +71,6 @@ export const cash = {
   'shifts.session': { en: 'Shift', id: 'Shift', fr: 'Session de caisse' },
   'shifts.openStatus': { en: 'Open', id: 'Terbuka', fr: 'Ouverte' },
   'shifts.closed': { en: 'Closed', id: 'Ditutup', fr: 'Clôturée' },
-  'shifts.opening': { en: 'Opening', id: 'Pembukaan', fr: 'Ouverture' },
   'shifts.zReport': { en: 'Z report', id: 'Laporan Z', fr: 'Rapport Z' },
   'shifts.cashMove': { en: 'Cash in / out', id: 'Kas masuk / keluar', fr: 'Entrée / sortie d’espèces' },
   'shifts.cashMoves': { en: 'Cash in and out', id: 'Kas masuk dan keluar', fr: 'Entrées et sorties d’espèces' },
@@ -256,7 +254,6 @@ export const cash = {
   'shift.expectedNow': { en: 'Expected : {amount}', id: 'Seharusnya: {amount}', fr: 'Attendu : {amount}' },
   'shift.counted': { en: 'Counted cash', id: 'Tunai terhitung', fr: 'Espèces comptées' },
   'shift.countedSum': { en: 'Counted', id: 'Terhitung', fr: 'Compté' },
-  'shift.difference': { en: 'Difference', id: 'Selisih', fr: 'Écart' },
   'shift.agrees': { en: 'The drawer agrees', id: 'Isi laci cocok', fr: 'Le tiroir est juste' },
   'shift.missing': { en: '{amount} missing', id: 'Kurang {amount}', fr: 'Il manque {amount}' },
   'shift.tooMuch': { en: '{amount} too much', id: 'Lebih {amount}', fr: '{amount} en trop' },

@@ -256,16 +256,13 @@ export const checkout = {
 
   // Tips at the payment
   'tip.label': { en: 'Tip', id: 'Tip', fr: 'Pourboire' },
-  'tip.action': { en: 'Tip', id: 'Tip', fr: 'Pourboire' },
   'tip.add': { en: 'Add tip', id: 'Tambah tip', fr: 'Ajouter un pourboire' },
   'tip.none': { en: 'No tip', id: 'Tanpa tip', fr: 'Sans pourboire' },
   'tip.custom': { en: 'Other amount', id: 'Nominal lain', fr: 'Autre montant' },
   'tip.fromChange': { en: 'Keep change as tip', id: 'Kembalian jadi tip', fr: 'Garder la monnaie en pourboire' },
   'tip.amount': { en: 'Tip amount', id: 'Nominal tip', fr: 'Montant du pourboire' },
   'tip.staff': { en: 'Shared between', id: 'Dibagi untuk', fr: 'Partagé entre' },
-  'tip.for': { en: 'Tip for', id: 'Tip untuk', fr: 'Pourboire pour' },
   'tip.withTip': { en: '{total} + tip {tip}', id: '{total} + tip {tip}', fr: '{total} + pourboire {tip}' },
-  'tip.included': { en: 'Tip included', id: 'Termasuk tip', fr: 'Pourboire compris' },
   'tip.high': {
     en: 'Tip above 30% of the total',
     id: 'Tip lebih dari 30% total',
@@ -309,13 +306,6 @@ export const checkout = {
   },
   'tip.note': { en: 'Note', id: 'Catatan', fr: 'Note' },
   'tip.added': { en: 'Tip added', id: 'Tip ditambahkan', fr: 'Pourboire ajouté' },
-  'tip.remove': { en: 'Remove tip', id: 'Hapus tip', fr: 'Retirer le pourboire' },
-  'tip.refund': { en: 'Give the tip back', id: 'Kembalikan tip', fr: 'Rendre le pourboire' },
-  'tip.shown': {
-    en: 'Show the tip on the receipt',
-    id: 'Tampilkan tip di struk',
-    fr: 'Afficher le pourboire sur le reçu',
-  },
 
   // Tips in reports and at the close
   'tip.total': { en: 'Tips total', id: 'Total tip', fr: 'Total des pourboires' },
@@ -329,17 +319,12 @@ export const checkout = {
     id: 'Tidak ada tip pada periode ini.',
     fr: 'Aucun pourboire sur cette période.',
   },
-  'tip.sheet': { en: 'Tips of the shift', id: 'Tip shift ini', fr: 'Pourboires de la session' },
-  'tip.byStaff': { en: 'By staff member', id: 'Per karyawan', fr: 'Par membre de l’équipe' },
-  'tip.byMethod': { en: 'By payment method', id: 'Per metode pembayaran', fr: 'Par mode de paiement' },
-  'tip.byDay': { en: 'By day', id: 'Per hari', fr: 'Par jour' },
   'tip.cash': { en: 'Cash tips', id: 'Tip tunai', fr: 'Pourboires en espèces' },
   'tip.cashLeft': {
     en: 'Cash tips in the drawer',
     id: 'Tip tunai di laci',
     fr: 'Pourboires en espèces dans le tiroir',
   },
-  'tip.payout': { en: 'Pay out tips', id: 'Bagikan tip', fr: 'Verser les pourboires' },
   'tip.paidOut': { en: 'Tips paid out', id: 'Tip dibagikan', fr: 'Pourboires versés' },
 
   // How the shop handles tips

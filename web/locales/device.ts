@@ -238,11 +238,6 @@ export const device = {
   },
 
   // Prints to check: the page, its chip and its sections
-  'hw.subtitle': {
-    en: 'Print and drawer jobs of this device',
-    id: 'Tugas cetak dan laci perangkat ini',
-    fr: 'Impressions et ouvertures de tiroir de cet appareil',
-  },
   'hw.chip': {
     en: { one: '{count} print to check', other: '{count} prints to check' },
     id: '{count} cetakan perlu dicek',
@@ -722,7 +717,6 @@ export const device = {
     id: 'Daftar perangkat tidak tersedia: {error}',
     fr: 'Liste des appareils indisponible : {error}',
   },
-  'fleet.attention': { en: 'Needs a look', id: 'Perlu dicek', fr: 'À vérifier' },
   'fleet.counter.print': {
     en: 'Print incidents: {count}',
     id: 'Masalah cetak: {count}',

@@ -49,7 +49,6 @@ export const documents = {
     id: 'Isi minimal satu jumlah untuk di-refund.',
     fr: 'Saisissez au moins une quantité à rembourser.',
   },
-  'receipt.refundSubmit': { en: 'Record refund', id: 'Catat refund', fr: 'Enregistrer le remboursement' },
   'receipt.refundDone': { en: 'Refund recorded.', id: 'Refund tercatat.', fr: 'Remboursement enregistré.' },
 
   // Sending it by e-mail
@@ -264,7 +263,6 @@ export const documents = {
 
   // Stock documents and suppliers
   'documents.document': { en: 'Document', id: 'Dokumen', fr: 'Document' },
-  'documents.new': { en: 'New document', id: 'Dokumen baru', fr: 'Nouveau document' },
   'documents.newSupplier': { en: 'Supplier', id: 'Pemasok', fr: 'Fournisseur' },
 
   // Printers and the cash drawer

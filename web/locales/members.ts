@@ -29,7 +29,6 @@ export const members = {
     fr: 'Saisissez l’e-mail, le téléphone ou l’identifiant de votre compte.',
   },
   'consoleLogin.password': { en: 'Password', id: 'Kata sandi', fr: 'Mot de passe' },
-  'consoleLogin.pin': { en: 'PIN', id: 'PIN', fr: 'Code PIN' },
   'consoleLogin.submit': { en: 'Sign in →', id: 'Masuk →', fr: 'Se connecter →' },
   'consoleLogin.forgot': { en: 'Forgot password?', id: 'Lupa kata sandi?', fr: 'Mot de passe oublié ?' },
   'consoleLogin.ownerKey': {

@@ -408,17 +408,11 @@ export const payments = {
     fr: 'Choisir une photo / capture',
   },
   'proof.photoAlt': { en: 'Proof photo {n}', id: 'Foto bukti {n}', fr: 'Photo de preuve {n}' },
-  'proof.photoCount': {
-    en: { one: '{count} photo', other: '{count} photos' },
-    id: '{count} foto',
-    fr: { one: '{count} photo', other: '{count} photos' },
-  },
   'proof.photoMax': {
     en: 'A payment takes at most 3 photos at the till.',
     id: 'Satu pembayaran maksimal 3 foto di kasir.',
     fr: 'Un paiement accepte au plus 3 photos à la caisse.',
   },
-  'proof.noPhoto': { en: 'No photo', id: 'Tanpa foto', fr: 'Sans photo' },
   'proof.view': { en: 'View proof photo {n}', id: 'Lihat foto bukti {n}', fr: 'Voir la photo de preuve {n}' },
   'proof.close': { en: 'Close photo', id: 'Tutup foto', fr: 'Fermer la photo' },
   'proof.remove': { en: 'Remove proof photo {n}', id: 'Hapus foto bukti {n}', fr: 'Retirer la photo de preuve {n}' },
@@ -454,15 +448,9 @@ export const payments = {
   // Changing the customer of a sale
   'proof.customer': { en: 'Customer', id: 'Pelanggan', fr: 'Client' },
   'proof.walkIn': { en: 'No customer', id: 'Tanpa pelanggan', fr: 'Sans client' },
-  'proof.customerNone': { en: 'No customer found.', id: 'Pelanggan tidak ditemukan.', fr: 'Aucun client trouvé.' },
   'proof.changeCustomer': { en: 'Change customer', id: 'Ganti pelanggan', fr: 'Changer de client' },
   'proof.customerTitle': { en: 'Change customer', id: 'Ganti pelanggan', fr: 'Changer de client' },
   'proof.customerSearch': { en: 'Search customers', id: 'Cari pelanggan', fr: 'Rechercher un client' },
-  'proof.customerPin': {
-    en: "A cashier needs a manager's PIN for this change.",
-    id: 'Kasir memerlukan PIN manajer untuk perubahan ini.',
-    fr: 'Un caissier a besoin du code PIN d’un responsable pour ce changement.',
-  },
   'proof.customerLockedWhy': {
     en: 'This sale cannot change customer: it was paid on account, deposit or prepaid value, used points, was refunded or voided.',
     id: 'Pelanggan penjualan ini tidak dapat diganti: dibayar dengan akun, uang muka, atau nilai prabayar, memakai poin, di-refund, atau dibatalkan.',

@@ -3,7 +3,6 @@ import { alike, type TextRows } from '../../shared/core/texts.ts'
 /** The overview, the reports with their exports, the panel of the daily summary and the Z report. */
 export const reports = {
   // Overview page
-  'dashboard.period': { en: 'Period', id: 'Periode', fr: 'Période' },
   'dashboard.from': { en: 'From', id: 'Dari', fr: 'Du' },
   'dashboard.to': { en: 'To', id: 'Sampai', fr: 'Au' },
   'dashboard.apply': { en: 'Apply', id: 'Terapkan', fr: 'Appliquer' },

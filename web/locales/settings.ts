@@ -53,7 +53,6 @@ export const settings = {
   'settings.tab.audit': { en: 'Log', id: 'Log', fr: 'Journal' },
 
   // Saving, undoing and leaving a page.
-  'settings.save': { en: 'Save settings', id: 'Simpan pengaturan', fr: 'Enregistrer les réglages' },
   'settings.applied': { en: 'Saved', id: 'Tersimpan', fr: 'Enregistré' },
   'settings.undo': { en: 'Undo', id: 'Urungkan', fr: 'Annuler' },
   'settings.undone': { en: 'Restored', id: 'Dipulihkan', fr: 'Rétabli' },

@@ -768,11 +768,6 @@ export const shell = {
     id: 'Hidangan dibatalkan dapur',
     fr: 'Plats annulés par la cuisine',
   },
-  'syncStatus.type.kitchen.answer': {
-    en: 'Answer to the kitchen',
-    id: 'Jawaban untuk dapur',
-    fr: 'Réponse à la cuisine',
-  },
   'syncStatus.type.kitchen.status': { en: 'Kitchen progress', id: 'Status dapur', fr: 'Suivi en cuisine' },
   'syncStatus.type.entity.upsert': {
     en: 'Change in the shop’s data',
@@ -872,10 +867,6 @@ export const shell = {
   },
   'syncStatus.consoleAccepted': { en: 'Accepted since', id: 'Sudah diterima', fr: 'Acceptée depuis' },
   'syncStatus.consolePending': { en: 'Pending', id: 'Tertunda', fr: 'En attente' },
-  'syncStatus.consoleTill': { en: 'Till', id: 'Kasir', fr: 'Caisse' },
-  'syncStatus.consoleNumber': { en: 'Number', id: 'Nomor', fr: 'Numéro' },
-  'syncStatus.consoleReason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },
-  'syncStatus.consoleState': { en: 'Status', id: 'Status', fr: 'Statut' },
 
   // Exports; the file words go into file names
   'export.done': { en: 'CSV export downloaded.', id: 'Ekspor CSV diunduh.', fr: 'Export CSV téléchargé.' },

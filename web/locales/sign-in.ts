@@ -202,19 +202,6 @@ export const signIn = {
     id: 'Data server tidak valid.',
     fr: 'Les données du serveur sont invalides.',
   },
-  'login.welcome': { en: 'Welcome', id: 'Selamat datang', fr: 'Bienvenue' },
-  'login.title1': { en: 'Your shop,', id: 'Toko Anda,', fr: 'Votre boutique,' },
-  'login.title2': { en: 'always open.', id: 'selalu siap.', fr: 'toujours prête.' },
-  'login.pitch': {
-    en: 'Sell, follow your stock and your day, even offline.',
-    id: 'Berjualan, pantau stok dan hari Anda, juga saat offline.',
-    fr: 'Vendez, suivez votre stock et votre journée, même hors ligne.',
-  },
-  'login.independent': {
-    en: 'Made for independent shops.',
-    id: 'Dibuat untuk usaha mandiri.',
-    fr: 'Conçu pour les commerces indépendants.',
-  },
 
   // Reconnect the server
   'reconnect.title': { en: 'Reconnect the server', id: 'Hubungkan ulang server', fr: 'Reconnecter le serveur' },

@@ -163,7 +163,6 @@ export const staff = {
     fr: { one: '{count} photo', other: '{count} photos' },
   },
   'staff.itemUnavailable': { en: 'Item unavailable', id: 'Produk tidak tersedia', fr: 'Article indisponible' },
-  'staff.itemVariant': { en: 'Item / variant', id: 'Produk / varian', fr: 'Article / variante' },
 
   // Every report sheet
   'staff.intro.default': {
@@ -828,11 +827,6 @@ export const staff = {
 
   // Tasks in the team's own pages
   'staff.doTask': { en: 'Do the task', id: 'Kerjakan tugas', fr: 'Faire la tâche' },
-  'staff.tasksWaiting': {
-    en: { one: '{count} task waiting', other: '{count} tasks waiting' },
-    id: '{count} tugas menunggu',
-    fr: { one: '{count} tâche en attente', other: '{count} tâches en attente' },
-  },
   'staff.describeTask': {
     en: 'Describe what was done.',
     id: 'Jelaskan apa yang sudah dikerjakan.',

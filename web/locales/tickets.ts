@@ -163,7 +163,6 @@ export const tickets = {
     fr: 'Encaisser une part, garder le ticket ouvert',
   },
   'ticketPay.parts': { en: 'Shares already paid', id: 'Bagian yang sudah dibayar', fr: 'Parts déjà payées' },
-  'ticketPay.payer': { en: 'Payer name (optional)', id: 'Nama pembayar (opsional)', fr: 'Nom du payeur (facultatif)' },
   'ticketPay.summary': {
     en: 'Paid {paid} · {due} left',
     id: 'Dibayar {paid} · sisa {due}',
@@ -225,11 +224,6 @@ export const tickets = {
     en: '{amount} by {method} was ticked by mistake? The table then owes it again, and nothing goes back to anybody.',
     id: '{amount} lewat {method} salah ditandai? Pesanan ini kembali menagihnya, dan tidak ada uang yang dikembalikan.',
     fr: '{amount} par {method} ont été cochés par erreur ? La table les doit de nouveau, et rien n’est rendu.',
-  },
-  'ticketPay.refundReason': {
-    en: 'Why the share is given back',
-    id: 'Alasan pengembalian',
-    fr: 'Motif du remboursement de la part',
   },
   'ticketPay.refunded': { en: 'Share given back', id: 'Bagian ini sudah dikembalikan', fr: 'Part rendue' },
 

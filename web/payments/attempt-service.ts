@@ -1,5 +1,5 @@
 import { isAllocated, nextActions } from '../../shared/payments/attempts.ts'
-import type { AttemptStart, LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
+import type { AttemptStart, PaymentException } from '../../shared/payments/rows.ts'
 import { createAttemptRequests, type PayAnswer, type RequestDeps } from '../device/attempt-requests.ts'
 import type { MoneyResolution } from '../device/envelope.ts'
 import { APPROVAL_CODES, RESIGN_CODES } from '../device/refused/sign-again.ts'
@@ -21,7 +21,6 @@ export interface PaymentStatusDeps extends RequestDeps {
 /** What the shop knows of refused money of this till. */
 export interface RefusalNews {
   settled?: ReadonlyArray<{ id: string; how: MoneyResolution['how'] }>
-  alike?: ReadonlyArray<{ id: string; like: LikeSlip }>
 }
 
 /** A refusal that only its own till can mend: by a PIN, or out of its drawer. */

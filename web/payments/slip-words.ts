@@ -1,7 +1,8 @@
 import type { Came, LikeSlip } from '../../shared/payments/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { slipLike } from '../../shared/tickets/same-slip.ts'
 import type { RejectedRow } from '../device/envelope.ts'
-import { likeOf, restOf, totalOf } from '../device/refused/like-slip.ts'
+import { restOf, totalOf } from '../device/refused/like-slip.ts'
 import { cameHere } from '../device/refused/refused-money.ts'
 import { t } from '../i18n.ts'
 
@@ -21,6 +22,6 @@ export const restText = (rest: readonly Came[], money: (amount: number) => strin
 
 /** The same in the list of refusals, where somebody can say that they are one. */
 export function compareText(state: State, row: RejectedRow, money: (amount: number) => string): string {
-  const like = likeOf(state, row)
+  const like = slipLike(state, row.command)
   return like ? `${slipsText(like)} ${restText(restOf(cameHere(state, row), like), money) || t('slips.areOne')}` : ''
 }

@@ -2,9 +2,9 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
+import { slipLike } from '../../shared/tickets/same-slip.ts'
 import type { Client, NoticeOptions } from '../app/client.ts'
 import { isDecided, type RejectedRow } from '../device/envelope.ts'
-import { likeOf } from '../device/refused/like-slip.ts'
 import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -34,7 +34,7 @@ export function createRefusedNews(
     const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length
     if (taken.amount > 0 && ((table && isClosed) || paidElsewhere(state, command))) {
       const method = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
-      return t(likeOf(state, row) ? 'money.compareSlips' : 'money.paidTwice', {
+      return t(slipLike(state, row.command) ? 'money.compareSlips' : 'money.paidTwice', {
         table: table ?? t('common.openTicket'),
         amount,
         method,

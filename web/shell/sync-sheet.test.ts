@@ -224,12 +224,15 @@ test('of a slip that counts elsewhere for less, the rest can go back, with the c
     { methodId: 'qris', amount: 12_000 },
     { methodId: 'cash', amount: 5_000 },
   ]
+  const made = [
+    command('ticket.save', { id: 't', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] }),
+    command('ticket.pay', { ticketId: 't', methodId: 'qris', amount: 4_000, verified: true }),
+  ]
   const row = refusal('PAYMENT_ALREADY_ALLOCATED', {
-    command: command('sale.complete', { payments: [qris, cash] }),
+    command: command('sale.complete', { ticketId: 't', payments: [qris, cash] }),
     sale: { ...sale, total: 17_000, cash: 5_000, shiftId: 'day' },
-    like: { here: 'BCA', number: 'K7-9', booked: { methodId: 'qris', amount: 4_000 } },
   })
-  const { rejectedRow, actions, sent } = sheetOver({ rejected: [row] })
+  const { rejectedRow, actions, sent } = sheetOver({ rejected: [row], state: made.reduce(applyCommand, shop()) })
   expect(rejectedRow(row).text).toContain('only Rp 13000 go back')
   actions['sync-money-rest']?.({ dataset: { id: 'r1', action: 'sync-money-rest' } } as unknown as HTMLElement)
   expect(sent).toEqual([{ amount: 13_000, came: [{ ...qris, amount: 8_000 }, cash] }])

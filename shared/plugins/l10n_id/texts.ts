@@ -89,7 +89,6 @@ export const texts = {
 
   // Month recap
   'plugin.l10n_id.recap': { en: 'Monthly PBJT return', id: 'Rekap bulanan PBJT', fr: 'Déclaration mensuelle PBJT' },
-  'plugin.l10n_id.recap.documents': { en: 'Documents declared', id: 'Dokumen dilaporkan', fr: 'Documents déclarés' },
   'plugin.l10n_id.recap.documentsHelp': {
     en: '{count} documents · {sales} sales · {refunds} refunds · {voids} voids',
     id: '{count} dokumen · {sales} penjualan · {refunds} refund · {voids} pembatalan',
@@ -524,31 +523,6 @@ export const texts = {
     en: 'Till offline for {hours} h: an outage must be reported to the Bapenda within 24 h (Tax).',
     id: 'Kasir offline selama {hours} jam: gangguan wajib dilaporkan ke Bapenda dalam 24 jam (Pajak).',
     fr: 'Caisse hors ligne depuis {hours} h : une panne doit être signalée au Bapenda sous 24 h (Taxes).',
-  },
-  'plugin.l10n_id.outage.subject': {
-    en: 'Till outage: {device} ({store})',
-    id: 'Gangguan kasir: {device} ({store})',
-    fr: 'Panne de caisse : {device} ({store})',
-  },
-  'plugin.l10n_id.outage.offline': {
-    en: 'This till has had no contact with the server since {since} ({hours} hours).',
-    id: 'Kasir ini tidak terhubung ke server sejak {since} ({hours} jam).',
-    fr: 'Cette caisse n’a plus de contact avec le serveur depuis {since} ({hours} heures).',
-  },
-  'plugin.l10n_id.outage.print': {
-    en: 'This till has failed to print {count} receipts since {since}.',
-    id: 'Kasir ini gagal mencetak {count} struk sejak {since}.',
-    fr: 'Cette caisse n’a pas pu imprimer {count} reçus depuis {since}.',
-  },
-  'plugin.l10n_id.outage.advice': {
-    en: 'The regional rules require reporting an outage to the Bapenda within 24 hours. You can copy the letter below.',
-    id: 'Aturan daerah mewajibkan gangguan dilaporkan ke Bapenda dalam 24 jam. Anda dapat menyalin surat di bawah ini.',
-    fr: 'Les règles régionales imposent de signaler une panne au Bapenda sous 24 heures. Vous pouvez copier la lettre ci-dessous.',
-  },
-  'plugin.l10n_id.outage.letter': {
-    en: 'To the Bapenda,\nWe report an outage of the till system of {store} (NPWPD {npwpd}) since {since}.\nProblem: {problem}\nSales are still recorded and will be sent once the system is back.',
-    id: 'Kepada Bapenda,\nKami melaporkan gangguan sistem kasir {store} (NPWPD {npwpd}) sejak {since}.\nMasalah: {problem}\nPenjualan tetap dicatat dan akan dikirim setelah sistem pulih.',
-    fr: 'À l’attention du Bapenda,\nNous signalons une panne du système de caisse de {store} (NPWPD {npwpd}) depuis {since}.\nProblème : {problem}\nLes ventes restent enregistrées et seront envoyées dès le rétablissement du système.',
   },
 
   // What its settings may be, where people choose

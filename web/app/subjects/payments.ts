@@ -2,7 +2,6 @@ import { findById } from '../../../shared/core/validate.ts'
 import { searchCustomers } from '../../../shared/customers/search.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { openPayment } from '../../checkout/open-payment.ts'
-import type { RejectedRow } from '../../device/envelope.ts'
 import { resolveMoney } from '../../device/refused/refused-money.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createPaymentStatus } from '../../payments/attempt-service.ts'
@@ -46,15 +45,12 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     auth,
     onChange: () => client.render(),
     onNews: (rows) => left.tellNew(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
-    onRefusals({ settled = [], alike = [] }) {
+    onRefusals({ settled = [] }) {
       const [actor, at] = [client.actor(), client.now()]
-      const isNew = ({ id, like }: RejectedRow) => !like && findById(alike, id) !== undefined
-      if (!settled.length && !client.envelope?.rejected?.some(isNew)) return
+      if (!settled.length) return
       void client.persist(({ rejected = [], ...latest }) => ({
         ...latest,
-        rejected: settled
-          .reduce((rows, { id, how }) => resolveMoney(rows, id, how, actor, at), rejected)
-          .map((row) => ({ ...findById(alike, row.id), ...row })),
+        rejected: settled.reduce((rows, { id, how }) => resolveMoney(rows, id, how, actor, at), rejected),
       }))
     },
   })

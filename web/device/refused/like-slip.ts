@@ -5,9 +5,6 @@ import { slipLike } from '../../../shared/tickets/same-slip.ts'
 import type { RejectedRow } from '../envelope.ts'
 import { cameHere } from './refused-money.ts'
 
-/** What may be the slip of a refused payment: booked, or refused to another till. */
-export const likeOf = (state: State, { command, like }: RejectedRow) => slipLike(state, command) ?? like
-
 /** What a like slip doesn't count: where both are one, only this is still its guest's. */
 export function restOf(came: readonly Came[], { booked }: LikeSlip = {}): Came[] {
   if (!booked) return []
@@ -16,6 +13,7 @@ export function restOf(came: readonly Came[], { booked }: LikeSlip = {}): Came[]
   )
   return rest.filter(({ amount }) => amount > 0)
 }
-export const restHere = (state: State, row: RejectedRow) => restOf(cameHere(state, row), likeOf(state, row))
+export const restHere = (state: State, row: RejectedRow) =>
+  restOf(cameHere(state, row), slipLike(state, row.command) ?? {})
 
 export const totalOf = (came: readonly Came[]) => sum(came, ({ amount }) => amount)

@@ -49,7 +49,7 @@ test('two windows keep each other’s sales, and never draw the same number', as
 
 test('a server that somebody else wrote hears no word that only ours knows, also of what was queued before', async () => {
   const { shop: _ours, ...plain } = workspace()
-  const queued = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 1_000, moneyId: 'm1', clears: true })
+  const queued = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 1_000, clears: true })
   const till = await openWindow(createMemoryStorage({ ...plain, outbox: [queued] }))
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
   await till.enqueue(command('ticket.save', { id: 't1', lines }))
