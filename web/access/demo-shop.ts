@@ -11,12 +11,12 @@ const STARTING_CASH = 500_000
 const TEAM: Readonly<Record<string, string>> = { owner: 'Wayan', cashier: 'Ayu', stock: 'Made' }
 
 function named(state: State): State {
-  const cash = t('schema.cash')
+  const methods: Readonly<Record<string, string>> = { cash: t('schema.cash'), transfer: t('payment.transfer') }
   return {
     ...state,
     staff: state.staff.map((member) => ({ ...member, name: TEAM[member.id] ?? member.name })),
     customers: state.customers.map((customer) => ({ ...customer, name: 'Sari' })),
-    paymentMethods: state.paymentMethods.map((row) => (row.id === 'cash' ? { ...row, name: cash } : row)),
+    paymentMethods: state.paymentMethods.map((row) => ({ ...row, name: methods[row.id] ?? row.name })),
   }
 }
 

@@ -16,7 +16,7 @@ export const checkout = {
   'checkout.whole': { en: 'Exact amount', id: 'Nominal pas', fr: 'Montant exact' },
   'checkout.other': { en: 'Other', id: 'Lainnya', fr: 'Autre' },
   'checkout.splitAction': { en: 'Split', id: 'Metode lain', fr: 'Autre mode' },
-  'checkout.split': { en: 'Add a split payment', id: 'Tambah pembayaran lain', fr: 'Ajouter un autre paiement' },
+  'checkout.split': { en: 'Add a split payment', id: 'Tambah metode lain', fr: 'Ajouter un autre mode' },
   'checkout.backFirst': { en: 'Give money back first', id: 'Kembalikan uang dulu', fr: 'Rendre l’argent d’abord' },
   'checkout.settled': { en: 'Paid', id: 'Lunas', fr: 'Réglé' },
   'checkout.handOut': { en: '{amount} back', id: 'Kembali {amount}', fr: '{amount} à rendre' },

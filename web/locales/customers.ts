@@ -10,6 +10,7 @@ export const customers = {
   'customers.purchases': { en: 'Purchases', id: 'Pembelian', fr: 'Achats' },
   // Payment fields
   'payment.method': { en: 'Payment method', id: 'Metode pembayaran', fr: 'Mode de paiement' },
+  'payment.transfer': { en: 'Transfer', id: 'Transfer', fr: 'Virement' },
   'payment.taken': { en: 'Amount received', id: 'Nominal diterima', fr: 'Montant reçu' },
   'payment.received': { en: 'Amount received', id: 'Uang diterima', fr: 'Montant reçu' },
   'payment.edcReference': { en: 'EDC reference', id: 'No. ref EDC', fr: 'Référence TPE' },

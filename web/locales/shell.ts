@@ -624,8 +624,13 @@ export const shell = {
   },
   'syncStatus.givenTwice': {
     en: 'Another till has already given this money back. If the guest got it twice, ask for it back.',
-    id: 'Kasir lain sudah mengembalikan uang untuk barang yang sama. Jika tamu menerimanya dua kali, minta kembali.',
+    id: 'Kasir lain sudah mengembalikan uang ini. Jika tamu menerimanya dua kali, minta kembali.',
     fr: 'Une autre caisse a déjà remboursé la même chose. Si le client a reçu l’argent deux fois, redemandez-le.',
+  },
+  'syncStatus.depositUsed': {
+    en: 'This deposit has already paid for something. If the guest got it back too, ask for it back.',
+    id: 'Uang muka ini sudah dipakai untuk membayar. Jika uangnya juga dikembalikan ke tamu, minta kembali.',
+    fr: 'Cet acompte a déjà payé un achat. Si le client l’a aussi récupéré, redemandez-le.',
   },
   'syncStatus.refundedHere': {
     en: 'The guest has already got {amount} of this money back. Don’t give that back again.',

@@ -4,6 +4,7 @@ import type { Client } from '../app/client.ts'
 import { formatDate, type TextKey, type TextParams, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
+import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
 
 /** Payments as the office reads them, on their page and in the sheet of a customer. */
@@ -43,8 +44,9 @@ export function customerPaymentsSection(
 ): Content {
   const { rows, totals } = customerPaymentReview(state, customerId)
   if (!rows.length) return false
-  const newest = rows.slice(0, NEWEST).map((row) => paymentRow(row, money))
+  const named = <Row extends MethodTotal | ReviewRow>(row: Row): Row => ({ ...row, name: methodName(state, row) })
+  const newest = rows.slice(0, NEWEST).map((row) => paymentRow(named(row), money))
   // Sums of some receipts would read as those of all.
   const isWhole = !valueById(state.history?.bought, customerId)?.count
-  return html`<details class="fold customer-payments"><summary>${r('customer.title')}${isWhole && ` · ${rows.length}`}</summary>${isWhole && totalsList(totals, money)}${listGroup(newest)}</details>`
+  return html`<details class="fold customer-payments"><summary>${r('customer.title')}${isWhole && ` · ${rows.length}`}</summary>${isWhole && totalsList(totals.map(named), money)}${listGroup(newest)}</details>`
 }

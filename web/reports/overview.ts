@@ -114,8 +114,11 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   }
 
   function payments({ payments: methods, surcharges }: SummaryReport): Markup {
+    // What only bought a card is no sale: it would say that nothing came in by QRIS.
     const rows = ranked(
-      methods.map((row) => ({ title: methodName(client.state, row) || '—', amount: row.amount + row.surcharge })),
+      methods
+        .map((row) => ({ title: methodName(client.state, row) || '—', amount: row.amount + row.surcharge }))
+        .filter(({ amount }) => amount),
     )
     if (surcharges) rows.push(listRow({ title: t('dashboard.withSurcharges'), trailing: money(surcharges) }))
     const none = html`<p class="muted">${t('dashboard.noPayments')}</p>`

@@ -76,7 +76,7 @@ export interface PeriodForm {
 export function periodForm({ name, period, today, range, apply, scope, fields }: PeriodForm): Markup {
   const usual = rangeOf(period, today)
   const options = RANGES.map((id) => ({ id, label: t(`reports.range.${id}` as TextKey) }))
-  const said = html`<span>${periodText(period)}</span>${scope && html` · <span>${scope}</span>`}`
+  const said = html`<span>${periodText(period)}${scope && ` · ${scope}`}</span>`
   return html`<form class="report-filters" aria-label="${t('reports.filters')}">
     ${segmented({ label: t('reports.quickRange'), action: range, value: usual, options })}${phoneFold(said, !usual)}
     <div class="report-dates">

@@ -12,7 +12,6 @@ import {
   type Refunds,
   refundsBySale,
   saleTime,
-  signedTotal,
 } from '../../shared/sale/receipt-lists.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
@@ -147,7 +146,7 @@ export function createSaleTable(client: SaleTableClient) {
       const totals = new Map<number, number>()
       for (const sale of all) {
         const day = dayOf(sale)
-        totals.set(day, (totals.get(day) ?? 0) + signedTotal(sale))
+        totals.set(day, (totals.get(day) ?? 0) + listedTotal(sale))
       }
       return totals
     })

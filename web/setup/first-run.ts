@@ -121,12 +121,13 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
   }
 
-  /** Customers read it on their receipts. */
-  async function nameCash(): Promise<void> {
-    const cash = findById(client.state.paymentMethods, 'cash')
-    const name = t('schema.cash')
-    if (!cash || cash.name !== findById(PAYMENT_PRESETS, 'cash')?.name || cash.name === name) return
-    await client.command('entity.upsert', { id: cash.id, name }, { entity: 'paymentMethods' })
+  /** Customers read them on their receipts. */
+  async function nameMethods(): Promise<void> {
+    for (const [id, name] of Object.entries({ cash: t('schema.cash'), transfer: t('payment.transfer') })) {
+      const method = findById(client.state.paymentMethods, id)
+      if (!method || method.name !== findById(PAYMENT_PRESETS, id)?.name || method.name === name) continue
+      await client.command('entity.upsert', { id, name }, { entity: 'paymentMethods' })
+    }
   }
 
   async function hashedPin(): Promise<Partial<Staff>> {
@@ -155,7 +156,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     if (draft.sample) await addSamples()
     await setCharges()
     await nameStore()
-    await nameCash()
+    await nameMethods()
     await applyProfile()
     await client.command('settings.update', {
       businessName: draft.businessName.trim(),

@@ -14,7 +14,7 @@ import {
 } from '../../shared/setup/menu-review.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
-import { type TextKey, t, tIf } from '../i18n.ts'
+import { colon, type TextKey, t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { dataAttr, ghost } from '../ui/kit.ts'
@@ -74,7 +74,7 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
 
   function sizes({ variants }: DraftItem): Markup {
     const each = variants.map(({ name, price }) => `${name} ${price === null ? '?' : money(price)}`).join(' · ')
-    return html`<p class="menu-sizes">${t('mi.sizes', { count: variants.length })}: ${each}</p>`
+    return html`<p class="menu-sizes">${t('mi.sizes', { count: variants.length })}${colon()}${each}</p>`
   }
 
   /** The photo on which the line stands, to compare. */

@@ -2,6 +2,7 @@ import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { findDeposit, givenBackSince } from '../../shared/value/deposits.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 
@@ -13,7 +14,8 @@ const accountIn = (state: State, { accountId, customerId }: Data) =>
   findAccount(state, accountId ?? (customerId ? customerAccountId(String(customerId)) : null))
 
 /** Whose money it was, where it isn't a table's. */
-export const holderIn = (state: State, data: Data): string | null => accountIn(state, data)?.label ?? null
+export const holderIn = (state: State, data: Data): string | null =>
+  accountIn(state, data)?.label ?? findDeposit(state, data.depositId)?.customerName ?? null
 
 export function valueAdvice(
   state: State,
@@ -25,6 +27,8 @@ export function valueAdvice(
     const owes = account ? Math.max(0, receivableBalance(state, account.id)) : 0
     return account && t('syncStatus.settledTwice', { name: account.label, amount: money(owes) })
   }
+  const usedUp = code === 'DEPOSIT_INSUFFICIENT' && data.depositId && !givenBackSince(state, String(data.depositId))
+  if (usedUp) return t('syncStatus.depositUsed')
   if (code === 'DEPOSIT_INSUFFICIENT' || code === 'SETTLEMENT_TAKEN_BACK') return t('syncStatus.givenTwice')
   const paysOrder = data.engagementId && ['sale.complete', 'deposit.take'].includes(type)
   if (paysOrder && code === 'ENGAGEMENT_CLOSED') return t('syncStatus.orderClosed')

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { RejectedRow } from '../device/envelope.ts'
+import { valueAdvice } from './refused-value.ts'
+
+test('a deposit that another till used is not called given back', () => {
+  const cash = [{ methodId: 'cash', amount: 25_000 }]
+  const held = run(
+    { ...shop(), customers: [{ id: 'sari', name: 'Sari' }] } as ReturnType<typeof shop>,
+    command('deposit.take', { id: 'd', customerId: 'sari', amount: 25_000, payments: cash }),
+  )
+  const refund = command('deposit.refund', { depositId: 'd', reason: 'Scooter is back', payments: cash })
+  const payments = [{ methodId: 'value:deposit', amount: 25_000, depositId: 'd' }]
+  const sale = command('sale.complete', { customerId: 'sari', lines: [{ itemId: 'coffee', quantity: 1 }], payments })
+  const row = { code: 'DEPOSIT_INSUFFICIENT', command: refund } as unknown as RejectedRow
+  expect(valueAdvice(run(held, sale), row, String)).toContain('already paid')
+  expect(valueAdvice(run(held, refund), row, String)).toContain('already given this money back')
+})
