@@ -2,11 +2,11 @@ import { opened } from '../../server/testing.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { item } from '../../shared/testing/shop.ts'
+import { plainly } from '../plain-shop.ts'
 import { createBooks, type Fault } from './books.ts'
 import { createClock } from './clock.ts'
 import { createGuests } from './guests.ts'
 import { createNetwork } from './network.ts'
-import { plainly } from './plain-shop.ts'
 import type { TillPage } from './till.ts'
 
 /** The café of an evening: its shop server, its guests, and what its books say of them. */

@@ -1,4 +1,4 @@
-import type { PlainObject } from '../../shared/core/validate.ts'
+import type { PlainObject } from '../shared/core/validate.ts'
 
 /**
  * A shop server that somebody else wrote: ours, behind a door that refuses what only ours knows, and lets out what any of them
