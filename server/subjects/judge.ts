@@ -144,7 +144,7 @@ function assertAllowedIn(
   const role = pastRole ?? staffRole(state, member, storeId) ?? (principal.kind === 'owner' ? OWNER_KEY : '')
 
   const access = { role, type, entity, data, state, actorId: actor }
-  const decision = decide({ ...access, side: 'server', boundStoreId: bound, deviceId })
+  const decision = decide({ ...access, boundStoreId: bound, deviceId })
   if (!decision.ok) refuse(decision.status, decision.code, decision.message)
   const fits = deviceDecision(shop, deviceId, command.at, access)
   if (!fits.ok) refuse(fits.status, fits.code, fits.message)

@@ -110,7 +110,7 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
     }
     const role = staffRole(shop.state, member, storeId) ?? ''
     const access = { type: 'relay.designate', entity: null, data: {}, state: shop.state, actorId: member.id }
-    const decision = decide({ ...access, side: 'server', role, boundStoreId: storeId })
+    const decision = decide({ ...access, role, boundStoreId: storeId })
     if (!decision.ok) refuse(decision.status, decision.code, decision.message)
   }
 

@@ -13,55 +13,44 @@ import type { AccessRule, Sending, ShopsOf, Way } from '../state/command-table.t
 import type { OpaqueRow, State } from '../state/model.ts'
 import { MAIN_STORE, receiptShop } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
-import { isOpenShift } from './predicates.ts'
+import { isDrawerOf, isOpenShift, keeper } from './predicates.ts'
 import { roleCan, runsShop, staffRole } from './roles.ts'
 import { staffInStore } from './write-stores.ts'
 
 /** The rules that the commands' rows name. */
 
-const keeper = (shift: Shift) => shift.staffId || shift.actor
-
 const inOwnName: AccessRule = ({ data, actorId }) => (data.staffId && data.staffId !== actorId ? 'operatorSelf' : null)
 
-function forOwnShift({ state, actorId }: Sending, id: unknown): 'ownShift' | null {
-  const shift = findById(rowsOf<Shift>(state, 'shifts'), id)
-  return shift && keeper(shift) !== actorId ? 'ownShift' : null
-}
-
 /** The shift that the engine will take when the command names none. */
-function guessedShift({ side, state, actorId, deviceId }: Sending, storeId: unknown): Shift | undefined {
+function guessedShift({ state, deviceId }: Sending, storeId: unknown): Shift | undefined {
   const open = rowsOf<Shift>(state, 'shifts').filter(
     (shift) => shift.status === 'open' && shift.storeId === (storeId || MAIN_STORE),
   )
-  if (open.length === 1) return open[0]
-  if (deviceId) return open.find((shift) => shift.deviceId === deviceId)
-  return side === 'client' && !open.some((shift) => shift.staffId === actorId) ? open[0] : undefined
+  return open.length === 1 ? open[0] : open.find((shift) => shift.deviceId === deviceId)
 }
 
 /** Where no shift is needed, money may name none: it then goes into no drawer, whoever has one open. */
 const namesNoDrawer = ({ state }: Sending, shiftId: unknown) =>
   shiftId === null && (state.settings as Settings | undefined)?.requireShift === false
 
-/** Nor is it then their own drawer alone: what a colleague opened at this till counts what everybody takes here. */
-function isSharedDrawer({ side, state, deviceId }: Sending, shiftId: unknown): boolean {
-  const { requireShift, personalShifts } = (state.settings ?? {}) as Partial<Settings>
-  const shift = findById(rowsOf<Shift>(state, 'shifts'), shiftId)
-  const isHere = side === 'client' || shift?.deviceId === deviceId
-  return shift !== undefined && isHere && requireShift === false && personalShifts !== true
+/** A cashier takes and returns money in their own drawer only. */
+function inOwnDrawer(sending: Sending, { storeId, shiftId }: PlainObject) {
+  const { state, actorId, deviceId } = sending
+  const named = findById(rowsOf<Shift>(state, 'shifts'), shiftId)
+  const shift = shiftId || namesNoDrawer(sending, shiftId) ? named : guessedShift(sending, storeId)
+  if (!shift || isDrawerOf(state, shift, actorId, deviceId)) return null
+  return named ? 'ownShift' : 'ownShiftSale'
 }
 
-/** A cashier takes and returns money in their own shift only. */
-function inOwnDrawer(sending: Sending, { storeId, shiftId, id }: PlainObject) {
-  if (isSharedDrawer(sending, shiftId)) return null
-  const shift = shiftId || namesNoDrawer(sending, shiftId) ? undefined : guessedShift(sending, storeId)
-  if (shift && shift.staffId !== sending.actorId) return 'ownShiftSale'
-  return forOwnShift(sending, shiftId || id)
+function ofOwnShift({ data, state, actorId }: Sending) {
+  const shift = findById(rowsOf<Shift>(state, 'shifts'), data.id)
+  return shift && keeper(shift) !== actorId ? 'ownShift' : null
 }
 
 export const WAYS: Readonly<Record<Exclude<Way, AccessRule>, AccessRule>> = {
   free: () => null,
   self: inOwnName,
-  shift: (sending) => inOwnName(sending) ?? forOwnShift(sending, sending.data.shiftId || sending.data.id),
+  shift: (sending) => inOwnName(sending) ?? ofOwnShift(sending),
   money: (sending) => inOwnName(sending) ?? inOwnDrawer(sending, sending.data),
   reviewed: () => 'stockReview',
 }
@@ -114,12 +103,12 @@ export const ownTask: AccessRule = ({ data, state, actorId, bound }) => {
   return task.refId && WORKFLOW_TASKS.includes(task.type) ? 'taskSubmission' : null
 }
 
-/** A tip is added while the shift of its sale is still open, by whoever keeps it. */
-export const whileOwnShiftIsOpen: AccessRule = ({ data, state, actorId }) => {
+/** A tip is added while the shift of its sale is still open, by whoever takes money into it. */
+export const whileOwnShiftIsOpen: AccessRule = ({ data, state, actorId, deviceId }) => {
   const sale = rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
   if (!sale) return null
   const shift = findById(rowsOf<Shift>(state, 'shifts'), sale.shiftId)
-  return shift && isOpenShift(shift) && keeper(shift) === actorId ? null : 'ownShift'
+  return shift && isOpenShift(shift) && isDrawerOf(state, shift, actorId, deviceId) ? null : 'ownShift'
 }
 
 /** Terms that a cashier may not set when opening an account. */

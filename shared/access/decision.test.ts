@@ -198,17 +198,24 @@ test('staff write the stock of their own shops, and receive there what others se
   }
 })
 
-test.each([
-  ['no shift at all', null, 'd1', 'ownShiftSale', 'allowed'],
-  ['that of their till', 'sb', 'd1', 'ownShift', 'allowed'],
-  ['that of another till', 'sb', 'd2', 'ownShift', 'ownShift'],
-])('beside a colleague who opened one, a cashier sells into %s: %s at %s', (_, shiftId, deviceId, ...expected) => {
+const named = { storeId: 'B', shiftId: 'sb' }
+
+test.each<[what: string, request: Partial<AccessRequest>, needed: string, notNeeded: string]>([
+  ['sell into no shift', { type: 'sale.complete', data: { storeId: 'B', shiftId: null } }, 'ownShiftSale', 'allowed'],
+  ['sell into it', { type: 'sale.complete', data: named }, 'ownShift', 'allowed'],
+  ['sell into it at another till', { type: 'sale.complete', data: named, deviceId: 'd2' }, 'ownShift', 'ownShift'],
+  ['take cash out of it', { type: 'cash.move', data: named }, 'ownShift', 'allowed'],
+  ['void a sale of it', { type: 'sale.refund', data: { saleId: 's1', void: true } }, 'ownShiftSale', 'allowed'],
+  ['add a tip to a sale of it', { type: 'sale.tip', data: { saleId: 's1' } }, 'ownShift', 'allowed'],
+  ['close it', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift', 'ownShift'],
+])('beside a colleague’s shift a cashier may %s only where none is needed', (_, request, ...expected) => {
   const { settings } = business()
-  const selling = (requireShift: boolean) => {
-    const state = business({ settings: { ...settings, requireShift }, shifts: [shift('sb', 'mia', 'B')] })
-    return verdict({ type: 'sale.complete', data: { storeId: 'B', shiftId }, deviceId, state })
-  }
-  expect([true, false].map(selling)).toEqual(expected)
+  const shifts = [shift('sb', 'mia', 'B')]
+  const verdicts = [true, false].map((requireShift) => {
+    const state = business({ settings: { ...settings, requireShift }, shifts, sales: [sale] as never })
+    return verdict({ deviceId: 'd1', state, ...request })
+  })
+  expect(verdicts).toEqual(expected)
 })
 
 test('a role stored before permissions had versions keeps what it could do', () => {

@@ -11,7 +11,6 @@ import { rightsVersion, roleBase, roleProfile, staffRole, staffStoreRoles } from
 import { writeStores } from './write-stores.ts'
 
 export interface AccessRequest {
-  side?: 'server' | 'client'
   /** The acting member's role in the shop concerned. */
   role: string
   type: string
@@ -62,9 +61,8 @@ function baseRules(request: Omit<Sending, 'base'>): DenialReason | null {
 }
 
 function read(request: AccessRequest): Omit<Sending, 'base'> {
-  const { side = 'server', role, type, state = {}, boundStoreId = null } = request
+  const { role, type, state = {}, boundStoreId = null } = request
   return {
-    side,
     role,
     type,
     entity: writtenEntity(request.entity, request.data),

@@ -2,12 +2,25 @@ import type { Shift } from '../cash/rows.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import type { Settings } from '../schemas/settings.ts'
 import { roleBase } from './roles.ts'
 
 /** Questions that the access decision and the screens ask of a command's data. None of them ever throws. */
 
 export function isOpenShift(shift: Shift | undefined): boolean {
   return shift?.status === 'open' && !shift.closedAt
+}
+
+export const keeper = (shift: Shift): string => shift.staffId || shift.actor
+
+/**
+ * A cashier's drawer is the one of their own shift. Where none is needed, they sell on beside a colleague: what they take lies
+ * in the drawer that is open at their till, and counts there.
+ */
+export function isDrawerOf(state: Rows, shift: Shift, staffId: string | null, deviceId: string | null = null): boolean {
+  const { requireShift, personalShifts } = (state.settings ?? {}) as Partial<Settings>
+  const isShared = requireShift === false && personalShifts !== true
+  return keeper(shift) === staffId || (isShared && shift.deviceId === deviceId)
 }
 
 const qrOf = (method: { qrImage?: unknown } | undefined) => (typeof method?.qrImage === 'string' ? method.qrImage : '')

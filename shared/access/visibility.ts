@@ -6,7 +6,7 @@ import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
-import { isOpenShift } from './predicates.ts'
+import { isOpenShift, keeper } from './predicates.ts'
 import { roleBase, roleCan } from './roles.ts'
 
 /** What a role sees in the lists of the till. */
@@ -25,7 +25,7 @@ export function saleVisible(
   if (!roleBase(state, role) || !actorId) return false
   if ([sale.staffId, sale.actor, sale.createdBy].includes(actorId)) return true
   const shift = findById(rowsOf<Shift>(state, 'shifts'), sale.shiftId)
-  return isOpenShift(shift) && (shift?.staffId || shift?.actor) === actorId
+  return shift !== undefined && isOpenShift(shift) && keeper(shift) === actorId
 }
 
 export function ticketVisible(state: Rows, { role, actorId }: Viewer, ticket: Ticket): boolean {

@@ -25,7 +25,7 @@ export const CASH_COMMANDS = {
   'cash.move': {
     run: cashMove,
     needs: 'cash.move',
-    cashier: 'shift',
+    cashier: 'money',
     shops: ofShift,
     // A guest gets back what came another way, or once too often.
     givesBack: (_state, { moneyId, amount }) => (moneyId ? Number(amount) : null),

@@ -19,7 +19,6 @@ export type ShopsOf = (data: PlainObject, state: Rows) => Array<string | undefin
 
 /** A command as the rules of its row read it: who sends it, and from where. */
 export interface Sending {
-  side: 'server' | 'client'
   role: string
   base: RoleBase
   type: string
@@ -42,7 +41,7 @@ export type AccessRule = (sending: Sending) => DenialReason | null
  * - `free`: in anybody's name
  * - `self`: in their own name
  * - `shift`: in their own name and for their own shift
- * - `money`: the same, and the money goes into their own drawer
+ * - `money`: in their own name and into their own drawer
  * - `reviewed`: not at all, they submit it and a manager books it
  */
 export type Way = 'free' | 'self' | 'shift' | 'money' | 'reviewed' | AccessRule

@@ -8,7 +8,6 @@ import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { isSlipNumber } from '../../shared/tickets/same-slip.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -183,7 +182,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       throw new Error(t('account.amountInvalid', { due: money(due) }))
     }
     if (!Number.isInteger(received) || received < amount) throw new Error(t('checkout.insufficient'))
-    const shift = drawerHere(client)
+    const shift = client.currentShift()
     if (!shift && client.state.settings.requireShift !== false) throw new Error(t('account.needsShift'))
     const reference = formText(form, 'reference')
     await followOthers(settling)

@@ -3,7 +3,6 @@ import { leftOfRow, leftOfSettlement, openSettlements } from '../../shared/accou
 import { findById } from '../../shared/core/validate.ts'
 import { paysOut } from '../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { otherShop } from '../app/other-shop.ts'
 import { sheetDone } from '../app/sheet-done.ts'
@@ -42,7 +41,7 @@ export function createUnsettleSheet(
 
   /** Whose count changes with it. */
   function drawerText({ shiftId }: Settlement, methodId: string): string {
-    const [own, now] = [findById(client.state.shifts, shiftId), drawerHere(client)]
+    const [own, now] = [findById(client.state.shifts, shiftId), client.currentShift()]
     const shift = methodId === NEVER_CAME ? own : now
     if (!shift) return ''
     if (shift.status !== 'open') return t('unsettle.counted')
@@ -98,7 +97,7 @@ export function createUnsettleSheet(
       const reason = neededText(form, 'reason', 'accounts.reasonRequired')
       const handedOut = methodId !== NEVER_CAME && {
         payments: [{ methodId, amount }],
-        shiftId: drawerHere(client)?.id ?? null,
+        shiftId: client.currentShift()?.id ?? null,
       }
       await client.command('account.unsettle', { id, saleId: row.id, amount, reason, ...handedOut })
       sheetDone(client, t('unsettle.done', { amount: money(amount), name: who }))

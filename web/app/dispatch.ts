@@ -84,10 +84,10 @@ export function createDispatcher(deps: DispatchDeps) {
 
   /** The client half of the access rules: early, before anything is written. The server decides again. */
   function assertAllowed({ type, entity, data, approval, at }: ClientCommand, { as }: CommandOptions): void {
-    const { state } = deps.envelope() as Envelope
+    const { state, deviceId } = deps.envelope() as Envelope
     const role = (as && staffRole(state, findById(state.staff, as.staffId), page.activeStore)) ?? identity.roleId()
     const input = { role, type, entity, data, actorId: as?.staffId ?? identity.actor() }
-    const decision = decide({ ...input, side: 'client', boundStoreId: identity.boundStore(), state })
+    const decision = decide({ ...input, deviceId, boundStoreId: identity.boundStore(), state })
     if (!decision.ok) throw new Refusal(decision.key)
     const fits = profileDecision(identity.profile(), { type, entity, data, state })
     if (!fits.ok) throw new Refusal('error.DEVICE_PROFILE_FORBIDDEN', fits.code)

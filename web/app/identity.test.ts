@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createIdentity } from './identity.ts'
 import { createPageMemory } from './page-memory.ts'
@@ -24,25 +25,35 @@ test.each<[session: string, envelope: Partial<Envelope>, actor: string]>([
   ).toBe(actor)
 })
 
+const identityAt = (deviceId: string, state: State, currentStaff: string) =>
+  createIdentity({
+    page: Object.assign(createPageMemory(), { currentStaff }),
+    envelope: () => ({ version: 1, state, outbox: [], deviceId, demo: true }),
+    host: 'app',
+    preferences: undefined,
+    shows: () => true,
+    everywhere: () => false,
+  })
+
 test('a manager sells into the drawer at hand, also when another till opened first', () => {
   const openAt = (deviceId: string, staffId: string) =>
     command('shift.open', { id: `at-${deviceId}`, staffId }, { deviceId })
   const state = run(shop(), openAt('till-1', 'ana'), openAt('till-2', 'owner'))
-  const page = Object.assign(createPageMemory(), { currentStaff: 'owner' })
-  const shiftAt = (deviceId: string) =>
-    createIdentity({
-      page,
-      envelope: () => ({ version: 1, state, outbox: [], deviceId }),
-      host: 'app',
-      preferences: undefined,
-      shows: () => true,
-      everywhere: () => false,
-    }).currentShift()
-  expect(['till-1', 'till-2', 'office'].map((deviceId) => shiftAt(deviceId)?.id)).toEqual([
-    'at-till-1',
-    'at-till-2',
-    'at-till-1',
-  ])
+  const shifts = ['till-1', 'till-2', 'office'].map((till) => identityAt(till, state, 'owner').currentShift()?.id)
+  expect(shifts).toEqual(['at-till-1', 'at-till-2', 'at-till-1'])
+})
+
+test.each([
+  ['that a colleague opened at their till', {}, 'till-1', 'of-mia'],
+  ['of their own at another till, where nobody opened this one', { staffId: 'ana' }, 'till-2', 'of-mia'],
+  ['and no colleague’s at another till', {}, 'till-2', undefined],
+  ['and no colleague’s where each has their own', { personalShifts: true }, 'till-1', undefined],
+  ['and no colleague’s where one is needed', { requireShift: true }, 'till-1', undefined],
+])('where no shift is needed, a cashier’s money goes into the shift %s', (_, more, deviceId, expected) => {
+  const { staffId = 'mia', ...settings } = { requireShift: false, ...more } as { staffId?: string }
+  const shifts = [openShift('of-mia', { staffId, deviceId: 'till-1' })]
+  const state = shop({ settings: { ...shop().settings, ...settings }, shifts })
+  expect(identityAt(deviceId, state, 'ana').currentShift()?.id).toBe(expected)
 })
 
 test.each(['deleted', 'closed'])('whoever looks at a store while it is %s goes on in another', (how) => {

@@ -7,6 +7,7 @@ import {
 } from '../../shared/access/device-profile.ts'
 import { OWNER_KEY } from '../../shared/access/owner-key.ts'
 import type { PermissionId } from '../../shared/access/permissions.ts'
+import { isDrawerOf } from '../../shared/access/predicates.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
@@ -125,18 +126,19 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     if (target && target !== page.activeStore) chooseStore(target)
   }
 
-  /** The open shift that sales go into: a cashier's own; for others that of this till's drawer, else the shop's first. */
+  /** The open shift that money goes into: a cashier's drawer; for others that of this till, else the shop's first. */
   function currentShift(): Shift | undefined {
     const { state, deviceId } = envelope() ?? {}
-    const own = role() === 'cashier' || state?.settings.personalShifts === true
-    const open = state?.shifts.filter(
+    if (!state) return undefined
+    const own = role() === 'cashier' || state.settings.personalShifts === true
+    const open = state.shifts.filter(
       (shift) =>
         shift.storeId === page.activeStore &&
         shift.status !== 'closed' &&
         !shift.closedAt &&
-        (!own || shift.staffId === actor()),
+        (!own || isDrawerOf(state, shift, actor(), deviceId)),
     )
-    return open?.find((shift) => shift.deviceId === deviceId) ?? open?.[0]
+    return open.find((shift) => shift.deviceId === deviceId) ?? open[0]
   }
 
   const byAccount = (): boolean => accountSession(real())

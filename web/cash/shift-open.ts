@@ -55,15 +55,14 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
 
   /** A colleague's shift that still holds this till: a cashier sells in their own shift only. */
   function tillBusyShift(): Shift | undefined {
-    if (client.role() !== 'cashier' || personal()) return undefined
+    if (client.currentShift() || client.role() !== 'cashier' || personal()) return undefined
     const device = client.envelope?.deviceId
     return client.state.shifts.find(
       (shift) =>
         shift.storeId === client.page.activeStore &&
         !isClosed(shift) &&
         Boolean(shift.deviceId) &&
-        shift.deviceId === device &&
-        shift.staffId !== client.actor(),
+        shift.deviceId === device,
     )
   }
 

@@ -1,5 +1,6 @@
 import type { CashMovement, Shift } from '../../shared/cash/rows.ts'
 import type { Client } from '../app/client.ts'
+import { closesShift } from '../app/closes-shift.ts'
 import { formatDate, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -12,7 +13,7 @@ import { isClosed, openingTime } from './shift-facts.ts'
 
 /** The page of the shifts: the one at work, those before it, and the cash that went in and out. */
 
-export type ShiftPageClient = Pick<Client, 'state' | 'page' | 'currentShift' | 'money' | 'can'>
+export type ShiftPageClient = Pick<Client, 'state' | 'page' | 'currentShift' | 'money' | 'can' | 'actor' | 'role'>
 
 const ID_TAIL = 8
 
@@ -31,7 +32,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
       <header class="shift-head"><h2>${t('shifts.openStatus')} · ${name}</h2><span class="muted">${date}</span></header>
       ${listGroup([startingCash, shiftFacts(shift)], 'shift-facts')}
       ${hidden && notice(t('shifts.openNotice', { date, name }))}
-      <div class="shift-actions">${client.can('cash.move') && ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${primary(t('shifts.close'), 'close-shift', shift.id)}</div>
+      <div class="shift-actions">${client.can('cash.move') && ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${closesShift(client, shift) && primary(t('shifts.close'), 'close-shift', shift.id)}</div>
     </section>`
   }
 

@@ -2,7 +2,6 @@ import { movesCash } from '../../shared/cash/drawer.ts'
 import { fail } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import type { DrawerOrder, DrawerOrigin } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
 
@@ -16,9 +15,9 @@ export const lacksShift = ({ state, currentShift }: Pick<Client, 'state' | 'curr
   state.settings.requireShift !== false && !currentShift()
 
 /** The shift whose drawer money moves through now; null where none is needed, and nobody opened one. */
-export function moneyShift(client: Pick<Client, 'state' | 'envelope' | 'page' | 'currentShift'>): string | null {
+export function moneyShift(client: Pick<Client, 'state' | 'currentShift'>): string | null {
   if (lacksShift(client)) fail('SHIFT_REQUIRED')
-  return drawerHere(client)?.id ?? null
+  return client.currentShift()?.id ?? null
 }
 
 /** Opens the drawer once for a sale or refund that moves cash. */

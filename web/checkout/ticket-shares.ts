@@ -8,7 +8,6 @@ import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
@@ -25,7 +24,7 @@ import { payFigures } from './rehearsal.ts'
 
 export type SharesClient = Pick<
   Client,
-  'state' | 'envelope' | 'page' | 'role' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets
+  'state' | 'page' | 'role' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets
 >
 
 export interface SharesDeps {
@@ -148,7 +147,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     // Ticked by mistake, it leaves no drawer.
     const label = t('ticketPay.neverCame')
     const unseen = isOnWord(share) && switchRow({ label, name: 'unseen', help: neverCame(share) })
-    const backRows = html`${unseen}<div class="refund-back">${moneyBackRows(client, back, drawerHere(client))}</div>`
+    const backRows = html`${unseen}<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
     const amount = client.money(handedOver(back))
     askReason('void', { title, notice: backRows, submit: title, amount }, async (why, { unseen } = {}) => {
       if (unseen) return unsee(share, why.reason)

@@ -6,7 +6,6 @@ import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Outcome } from '../../shared/schemas/features.ts'
 import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
@@ -67,7 +66,7 @@ export function createCancelSheet(client: CancelClient) {
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const reason = neededText(form, 'reason', 'value.reasonRequired')
       const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
-      const shift = drawerHere(client)
+      const shift = client.currentShift()
       const needsShift = held > 0 && outcome !== 'credit' && client.state.settings.requireShift !== false
       if (needsShift && !shift) throw new Error(t('orders.needShift'))
       // Another till may have taken a deposit, or handed it over.

@@ -1,7 +1,6 @@
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
@@ -31,7 +30,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
     const { id, kind, customerId, customerName, storeId } = order
     const methods = depositMethods(client)
     const left = leftToPay(client.state, order)
-    const shift = drawerHere(client)
+    const shift = client.currentShift()
     const figure = owed({ label: `${customerName} · ${numbered(order)}`, amount: client.money(left) })
     const amount = field('amount', t('value.amount'), '', 'number', { required: true, min: 1, max: left, full: true })
 

@@ -11,7 +11,6 @@ import type { State } from '../../shared/state/model.ts'
 import { heldDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -28,7 +27,7 @@ import { orderedInFields, readOrderedIn } from './ordered-in.ts'
 
 export type TakeOrderClient = Pick<
   Client,
-  'state' | 'envelope' | 'page' | 'command' | 'money' | 'now' | 'uid' | 'currentShift' | OpensSheets
+  'state' | 'page' | 'command' | 'money' | 'now' | 'uid' | 'currentShift' | OpensSheets
 >
 
 export interface TakeOrderDeps {
@@ -107,7 +106,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       }
       const paid = terms.payments(form)
       const amount = sum(paid, (row) => row.amount)
-      const shift = drawerHere(client)
+      const shift = client.currentShift()
       if (amount > 0 && !shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
       const id = client.uid()
       await client.command('engagement.save', {

@@ -13,7 +13,6 @@ import { isBookedElsewhere, slipLike } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import type { Client } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { tipWith } from '../checkout/pay-amounts.ts'
 import {
   isSameOrder,
@@ -133,7 +132,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     ours.add(id)
     wasOff.delete(id)
     const { activeStore: storeId, currentTicket, pendingTicketName: table } = client.page
-    const shift = drawerHere(client)
+    const shift = client.currentShift()
     const subject = { ...(currentTicket && { ticketId: currentTicket }), ...(shift && { shiftId: shift.id }) }
     store().put(id, {
       body: { id, methodId, amount, storeId, saleId: session.saleId, ...subject },
@@ -184,7 +183,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
       id,
       ticketId,
       storeId: body.storeId ?? client.page.activeStore,
-      shiftId: drawerHere(client)?.id ?? null,
+      shiftId: client.currentShift()?.id ?? null,
       methodId,
       amount: row.amount,
       ...proofOf(method, row),

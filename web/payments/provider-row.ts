@@ -6,7 +6,6 @@ import { surchargeFor } from '../../shared/sale/payment-rules.ts'
 import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { givesBack } from '../app/gives-back.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { orderAtHand } from '../app/page-memory.ts'
@@ -174,7 +173,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     // Guests who pay their shares may do so at several tills at once: no sale binds them.
     const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
     const knows = deps.knows()
-    const about = { ...subject, shiftId: drawerHere(client)?.id ?? null, ...(knows.length && { knows }) }
+    const about = { ...subject, shiftId: client.currentShift()?.id ?? null, ...(knows.length && { knows }) }
     ask(row, session, { methodId, amount, storeId, ...about }, share)
   }
 

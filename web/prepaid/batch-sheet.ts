@@ -6,7 +6,6 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { cardCodeFor, resolveCard } from '../../shared/value/cards.ts'
 import { isBearerValue } from '../../shared/value/value-items.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -17,10 +16,7 @@ import { drawCode } from './issue-sheet.ts'
 
 /** Many cards of one kind, billed to one account: an agency, a company or a guest. */
 
-type BatchClient = Pick<
-  Client,
-  'state' | 'envelope' | 'page' | 'money' | 'uid' | 'can' | 'command' | 'currentShift' | OpensSheets
->
+type BatchClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | 'command' | 'currentShift' | OpensSheets>
 
 export interface BatchDeps {
   codes: Map<string, string>
@@ -104,7 +100,7 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
       ...(isFree(item) && { price }),
       methodId: method()?.id ?? null,
       storeId: page.activeStore,
-      shiftId: drawerHere(client)?.id ?? null,
+      shiftId: client.currentShift()?.id ?? null,
     })
     for (const [index, ref] of refs.entries()) codes.set(ref, drawn[index] ?? '')
     const account = accounts().find(({ id }) => id === charged)?.name ?? charged

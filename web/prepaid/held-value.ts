@@ -13,7 +13,6 @@ import { engagementDeposits } from '../../shared/value/orders.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
-import { drawerHere } from '../app/drawer-here.ts'
 import { givesBack } from '../app/gives-back.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
@@ -141,7 +140,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
 
   /** The shop and the drawer that the money goes into or comes out of. */
   function drawer() {
-    return { storeId: client.page.activeStore, shiftId: drawerHere(client)?.id ?? null }
+    return { storeId: client.page.activeStore, shiftId: client.currentShift()?.id ?? null }
   }
 
   function takeSheet(customerId: string, taking: Taking): void {

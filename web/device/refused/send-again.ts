@@ -1,3 +1,4 @@
+import { isDrawerOf } from '../../../shared/access/predicates.ts'
 import { roleBase, staffRole } from '../../../shared/access/roles.ts'
 import { rowById, rowsWith } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
@@ -29,7 +30,8 @@ import { toldAgain } from './tell-stations-again.ts'
  * back instead.
  */
 function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
-  const { shifts, sales } = envelope.state
+  const { state } = envelope
+  const { shifts, sales } = state
   const { void: voids, reasonId, ...data } = command.data
   const sale = findById(sales, data.saleId)
   const shiftId = voids === true ? sale?.shiftId : data.shiftId
@@ -38,12 +40,13 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   // One that waits to be sent is open here, unless another was opened in its place.
   if (shift ? shift.status === 'open' : isUnsigned(envelope, shiftId)) return command
   const shop = data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE
-  const open = shifts.filter((row) => row.status === 'open' && row.storeId === shop)
-  const keeper = open.find((row) => row.staffId === command.actor)
-  const author = staffRole(envelope.state, findById(envelope.state.staff, command.actor), String(shop))
+  const { actor, deviceId } = command
+  const isCashier = roleBase(state, staffRole(state, findById(state.staff, actor), String(shop))) === 'cashier'
   // Cashiers answer for their own drawer only: they open one first.
-  const others = roleBase(envelope.state, author) === 'cashier' ? [] : open
-  const now = keeper ?? others.find((row) => row.deviceId === command.deviceId) ?? others[0]
+  const open = shifts.filter(
+    (row) => row.status === 'open' && row.storeId === shop && (!isCashier || isDrawerOf(state, row, actor, deviceId)),
+  )
+  const now = open.find((row) => row.staffId === actor) ?? open.find((row) => row.deviceId === deviceId) ?? open[0]
   if (!now) return command
   return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now.id } }
 }

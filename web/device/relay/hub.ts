@@ -139,7 +139,7 @@ export function createRelayHub(deps: HubDeps) {
     const role = member ? (staffRole(state, member, storeId) ?? '') : String(grant.role ?? '')
     const { type, entity, data } = cmd
     const asked = { role, type, entity, data, state, actorId: cmd.actor, deviceId: from, boundStoreId: storeId }
-    const decision = decide({ ...asked, side: 'server' })
+    const decision = decide(asked)
     if (!decision.ok) throw new RelayError(decision.code ?? 'FORBIDDEN', decision.message)
   }
 

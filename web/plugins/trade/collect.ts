@@ -12,7 +12,6 @@ import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
 import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand } from '../../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
-import { drawerHere } from '../../app/drawer-here.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { dayOf } from '../../app/page-memory.ts'
 import type { Screen } from '../../app/screen.ts'
@@ -146,7 +145,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       const method = findById(methods, formText(form, 'methodId'))
       const invalid = (most: number) => new Error(t('account.amountInvalid', { due: money(most) }))
       if (!Number.isInteger(amount) || amount < 1 || amount > due || !method) throw invalid(due)
-      const shift = drawerHere(client)
+      const shift = client.currentShift()
       if (!shift && client.state.settings.requireShift !== false) throw new Error(t('plugin.trade.needsShift'))
       const chosen = chosenIn(form)
       const { allocations, rest } = spread(chosen, amount)

@@ -5,6 +5,7 @@ import { manifest } from '../../../shared/plugins/trade/manifest.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import { stockOf } from '../../../shared/stock/ledger.ts'
 import type { Client } from '../../app/client.ts'
+import { closesShift } from '../../app/closes-shift.ts'
 import { formatNumber, t } from '../../i18n.ts'
 import { type Content, classes, html, joined, type Markup } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
@@ -13,7 +14,7 @@ import { notice, showMore } from '../../ui/states.ts'
 
 /** The first page of whoever sells: four things to do, as large as a hand in a hurry needs them. */
 
-type HomeClient = Pick<Client, 'state' | 'page' | 'actor' | 'currentShift' | 'mediaSrc'>
+type HomeClient = Pick<Client, 'state' | 'page' | 'actor' | 'role' | 'currentShift' | 'mediaSrc'>
 
 export interface HomeDeps {
   /** A colleague's shift that still holds this till, in words. */
@@ -74,6 +75,6 @@ export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
         ${deed('cash-move', t('plugin.trade.expense'), 'cashOut', t('plugin.trade.expenseHint'))}
         ${deed('navigate', t('plugin.trade.today'), 'list')}
       </div>
-      ${stock()}${shift && html`<p>${textButton(t('shift.closeTitle'), 'close-shift', { id: shift.id })}</p>`}</main>`
+      ${stock()}${shift && closesShift(client, shift) && html`<p>${textButton(t('shift.closeTitle'), 'close-shift', { id: shift.id })}</p>`}</main>`
   }
 }
