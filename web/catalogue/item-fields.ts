@@ -13,7 +13,6 @@ import { checkedValues, formValues } from '../ui/forms.ts'
 import { type Content, html, joined, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
-import { countStep, readAgain } from '../ui/number-field.ts'
 import { webAddress } from '../ui/web-address.ts'
 import { createCategoryField } from './category-field.ts'
 
@@ -40,12 +39,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     const alertAt = item.lowStockThreshold ?? ALERT_AT
     // A stored item that says nothing has its stock counted, whatever the others do.
     const tracked = item.trackStock ?? (!isNew || countsStock(client.state))
-    const count = (value: number, className?: string) => ({
-      min: 0,
-      step: countStep(item.soldByWeight || !Number.isInteger(value)),
-      className,
-      attrs: { 'data-count': true },
-    })
+    const count = { min: 0, step: 0.001, attrs: { 'data-count': true, 'data-goods': !item.soldByWeight } }
     return [
       field('name', t('item.name'), item.name, 'text', {
         required: true,
@@ -59,10 +53,11 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
       field('sku', t('item.sku'), item.sku, 'text', { attrs: { maxlength: 64 } }),
       barcodeField(item),
       field('trackStock', t('item.trackStock'), tracked, 'checkbox'),
-      field('lowStockThreshold', t('item.lowStock'), alertAt, 'number', count(alertAt)),
+      field('lowStockThreshold', t('item.lowStock'), alertAt, 'number', count),
       isNew &&
         field('initialStock', t('item.initialStock'), 0, 'number', {
-          ...count(0, 'opening-stock'),
+          ...count,
+          className: 'opening-stock',
           help: t('item.initialStockHelp'),
         }),
     ]
@@ -173,7 +168,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
 
   function syncCounts({ form, checked }: HTMLInputElement): void {
     for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
-      readAgain(cell, countStep(checked))
+      cell.toggleAttribute('data-goods', !checked)
     }
   }
 

@@ -6,7 +6,6 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { facet, TELLS } from '../ui/facet.ts'
 import type { Content, Markup } from '../ui/html.ts'
-import { countStep } from '../ui/number-field.ts'
 import {
   addButton,
   cellOn,
@@ -73,8 +72,10 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
         col: 'stock',
         label: t(opened ? 'item.col.stock' : 'item.col.opening', { store: name }),
         value,
-        step: countStep(opened?.soldByWeight || Number(value) % 1 !== 0),
-        attrs: counts ? { 'data-store': id, 'data-shown': value, 'data-count': true } : shownOnly,
+        step: 0.001,
+        attrs: counts
+          ? { 'data-store': id, 'data-shown': value, 'data-count': true, 'data-goods': !opened?.soldByWeight }
+          : shownOnly,
       })
     })
   }

@@ -112,7 +112,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     const policy = problemPolicy(type)
     return html`<section class="issue stack" data-problem="${id}">
       ${field(`anomalyType-${id}`, t('staff.issueType'), type, 'select', { options })}
-      ${field(`anomalyQuantity-${id}`, t('staff.issueQty'), quantity, 'number', { min: 0, step: 0.001 })}
+      ${field(`anomalyQuantity-${id}`, t('staff.issueQty'), quantity, 'number', { min: 0, step: 0.001, attrs: { 'data-goods': true } })}
       ${field(`anomalyNote-${id}`, t('staff.issueDetails'), note, 'textarea')}
       ${policy !== 'hidden' && photosBlock(ofProblem(id), t('staff.issuePhoto'), policy === 'required')}
       ${staffButton('text-button danger small', t('staff.removeIssue'), 'remove-anomaly', { id })}</section>`

@@ -90,8 +90,8 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
       inputmode: 'decimal',
       min: 0,
       max: line.requested,
-      // A kitchen weighs what it never sells by weight: 12,450 is a fish, and no twelve thousand.
       step: 0.001,
+      'data-goods': !item?.soldByWeight,
       placeholder: '–',
       'aria-label': `${qtyLabel(kind)} · ${title}`,
     }

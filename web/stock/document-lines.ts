@@ -80,10 +80,9 @@ export function createDocumentLines(
       ${variants.length > 0 && variant}
       ${field(`quantity-${at}`, t('common.quantity'), line.quantity, 'number', {
         min: signed ? undefined : 0,
-        // 2,500 is a sack that was weighed, also where the kitchen alone uses it, and no two thousand.
         step: 0.001,
         required: true,
-        attrs: { 'data-line-quantity': true },
+        attrs: { 'data-line-quantity': true, 'data-goods': !item?.soldByWeight },
       })}
       ${costs && cost}
     </div>`

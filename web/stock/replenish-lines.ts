@@ -23,9 +23,8 @@ export const lineLabel = ({ name, variantName }: Pick<SlotName, 'name' | 'varian
 
 /** Null for an empty field, and for what is no number. */
 export function typedNumber(text: string): number | null {
-  const plain = text.trim().replace(',', '.')
-  const number = Number(plain)
-  return plain && Number.isFinite(number) ? number : null
+  const number = Number(text)
+  return text.trim() && Number.isFinite(number) ? number : null
 }
 
 export const stepOf = ({ state }: Pick<Client, 'state'>, itemId: string): number =>
@@ -48,7 +47,7 @@ export interface QuantityBox {
 export function quantityBox({ id, name, label, of, value, max, step }: QuantityBox): Markup {
   const inputmode = isFraction(step) ? 'decimal' : 'numeric'
   const own = { id, name, min: 0, max, step, inputmode, 'aria-label': of }
-  const input = numberInput({ value, own, attrs: { 'data-restock': true } })
+  const input = numberInput({ value, own, attrs: { 'data-restock': true, 'data-goods': step === 1 } })
   return html`<div class="field tf tf-input"><div class="tf-box">${input}</div><label for="${id}">${label}</label></div>`
 }
 

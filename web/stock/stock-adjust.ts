@@ -18,6 +18,8 @@ type AdjustClient = Pick<Client, 'state' | 'page' | 'command' | OpensSheets>
 export function createStockAdjust(client: AdjustClient) {
   const items = () => client.state.items.filter((item) => !item.deleted && item.active !== false && keepsStock(item))
 
+  const isWeighed = (itemId: string) => findById(client.state.items, itemId)?.soldByWeight === true
+
   const variantsOf = (itemId: string | undefined): Choice[] => [
     { id: '', name: t('common.noVariant') },
     ...(findById(client.state.items, itemId)?.variants ?? []),
@@ -50,6 +52,7 @@ export function createStockAdjust(client: AdjustClient) {
         help: t('stock.deltaHelp'),
         // The keyboard of numbers has no minus on every phone.
         inputmode: 'text',
+        attrs: { 'data-goods': !isWeighed(itemId) },
       })}
       <p class="stock-outcome" role="status">${outcome(itemId)}</p>
       ${field('reason', t('common.reason'), '', 'textarea', { required: true, full: true })}
@@ -83,6 +86,7 @@ export function createStockAdjust(client: AdjustClient) {
   function itemChosen({ value, form }: HTMLInputElement): void {
     const list = form?.querySelector<HTMLSelectElement>('[name="variantId"]')
     if (list) fill(list, selectOptions(variantsOf(value)))
+    form?.querySelector('[name="quantity"]')?.toggleAttribute('data-goods', !isWeighed(value))
   }
 
   return {

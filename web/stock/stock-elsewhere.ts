@@ -93,7 +93,8 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     const item = findById(client.state.items, itemId)
     if (!item) return
     const available = Number(quantity)
-    const own = { min: 0, max: available, step: countStep(item.soldByWeight), required: true }
+    const attrs = { 'data-goods': !item.soldByWeight }
+    const own = { min: 0, max: available, step: countStep(item.soldByWeight), required: true, attrs }
     const from = `${storeName(store)} · ${inStock(available)}`
     const body = html`${listGroup(listRow({ title: item.name, subtitle: from }))}${field('quantity', t('common.quantity'), 1, 'number', own)}`
 

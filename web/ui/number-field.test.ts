@@ -1,5 +1,9 @@
-import { expect, test } from 'vitest'
-import { numberFault, plainNumber } from './number-field.ts'
+import { afterEach, expect, test } from 'vitest'
+import { getLanguage, setLanguage } from '../i18n.ts'
+import { installNumberFields, numberFault, plainNumber } from './number-field.ts'
+
+const usual = getLanguage()
+afterEach(() => setLanguage(usual))
 
 test.each([
   // As typed, then read where digits are grouped, and where they have decimals.
@@ -27,6 +31,36 @@ test('an amount typed digit by digit ends where its digits say', () => {
 })
 
 test.each([
+  // As typed, then what it is in Indonesian, in English, and of what is sold by weight.
+  ['1.000', '1000', '1', '1'],
+  ['1,000', '1', '1000', '1'],
+  ['12,450', '12.45', '12450', '12.45'],
+  ['12.450', '12450', '12.45', '12.45'],
+  ['0.125', '0.125', '0.125', '0.125'],
+  ['-1.250', '-1250', '-1.25', '-1.25'],
+])('"%s" of some goods', (typed, indonesian, english, weight) => {
+  const heard: Record<string, (event: object) => void> = {}
+  installNumberFields({
+    addEventListener: (type: string, run: () => void) => Object.assign(heard, { [type]: heard[type] ?? run }),
+  } as never)
+  const booked = (goods?: string) => {
+    const target = { dataset: { number: 'plain', goods }, step: '0.001', value: '', setSelectionRange: () => undefined }
+    for (const key of typed) {
+      heard.beforeinput?.({ target })
+      target.value += key
+      heard.input?.({ target, isTrusted: true })
+    }
+    heard.change?.({ target })
+    return target.value
+  }
+  const inLanguage = (language: 'id' | 'en') => {
+    setLanguage(language)
+    return booked('')
+  }
+  expect([inLanguage('id'), inLanguage('en'), booked()]).toEqual([indonesian, english, weight])
+})
+
+test.each([
   ['', { min: '1' }, null],
   ['0', { min: '0.001', step: '0.001' }, 'min'],
   ['3', { max: '2' }, 'max'],
@@ -34,6 +68,7 @@ test.each([
   ['0.8505', { step: '0.001' }, 'invalid'],
   ['123456789.35', { step: '0.01' }, null],
   ['150', { step: '100' }, 'invalid'],
+  ['1.000', {}, 'invalid'],
   ['-', {}, 'invalid'],
 ])('"%s" with %j: %s', (value, limits, fault) => {
   expect(numberFault({ value, min: '', max: '', step: '', ...limits } as HTMLInputElement)).toBe(fault)

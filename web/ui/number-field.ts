@@ -1,16 +1,21 @@
+import { getLanguage } from '../i18n.ts'
+
 /**
  * What people type into a number field, read in one way. The browser's own number field takes the decimal sign of the
  * device's language only, and drops the other one: a weight of 0,85 became 85.
+ *
+ * Three digits after a sign are a group in an amount, and grams in a weight, as scales write them. Goods that aren't sold
+ * by weight may be either, so their fields say `data-goods`: there the language decides. In Indonesian "1.000" straws are
+ * a thousand, and "12,450" is a fish for the kitchen; in English it's the other way round.
  */
 
 /** Leaves one decimal sign, a point. */
 const PLAIN = /^-?(\d+\.?\d*|\.\d+)$/
 const GROUP = 3
 
-/** Money and pieces have no thousandths: there, three digits after a sign are a group. */
 export const isFraction = (step: unknown): boolean => Number(step || 1) % 1 !== 0
 
-/** What is weighed has thousandths; nobody counts half a shirt, nor types 1.000 of them as one. */
+/** Nobody counts half a shirt. */
 export const countStep = (byWeight: boolean | undefined): number => (byWeight ? 0.001 : 1)
 
 /**
@@ -38,9 +43,11 @@ const places = (number: string): number => number.split('.')[1]?.replace(/0+$/, 
 /** Without them, three digits after a sign are a group also where halves are allowed. */
 const hasThousandths = (step: string): boolean => step === 'any' || places(step) >= GROUP
 
-/** By its digits: a division would find faults in large amounts. */
+/** By its digits: a division would find faults in large amounts. Of pieces, "1.000" may be one or a thousand. */
 const fitsStep = (value: string, step: string): boolean =>
-  step === 'any' || (places(value) <= places(step) && (isFraction(step) || Number(value) % Number(step || 1) === 0))
+  step === 'any' ||
+  (places(value) <= places(step) &&
+    (isFraction(step) || (!value.endsWith('.000') && Number(value) % Number(step || 1) === 0)))
 
 export type NumberFault = 'min' | 'max' | 'whole' | 'invalid'
 
@@ -55,26 +62,25 @@ export function numberFault({ value, min, max, step }: HTMLInputElement): Number
   return isFraction(step) || Number.isInteger(number) ? 'invalid' : 'whole'
 }
 
+/** The sign that somebody typed there: the field itself holds a point in its place. */
+const signs = new WeakMap<HTMLInputElement, string>()
+
+const isGrouped = (field: HTMLInputElement): boolean =>
+  field.dataset.goods === undefined
+    ? field.dataset.number === 'money' || !hasThousandths(field.step)
+    : signs.get(field) === (getLanguage() === 'en' ? ',' : '.')
+
 /** Writes the plain number in place of what was typed, and leaves the caret before the same digits. */
-function readTyped(field: HTMLInputElement): void {
+function readTyped(field: HTMLInputElement, before: string): void {
   const { value, selectionEnd } = field
-  field.dataset.typed = value
-  const plain = plainNumber(value, field.dataset.number === 'money' || !hasThousandths(field.step))
+  const sign = /,/.exec(value) ?? (before.includes('.') ? null : /\./.exec(value))
+  if (sign) signs.set(field, sign[0])
+  const plain = plainNumber(value, isGrouped(field))
   if (plain === value) return
   const behind = value.length - (selectionEnd ?? value.length)
   field.value = plain
   const caret = Math.max(0, plain.length - behind)
   field.setSelectionRange(caret, caret)
-}
-
-/** Goods turn out to be weighed after their count was typed: "8,250" is eight kilos then, and no longer eight thousand. */
-export function readAgain(field: HTMLInputElement, step: number): void {
-  const { typed } = field.dataset
-  const untouched = typed !== undefined && plainNumber(typed, !hasThousandths(field.step)) === field.value
-  field.step = String(step)
-  if (!untouched) return
-  field.value = typed
-  field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
 /** The next key replaces the number in a field that was just reached; a second tap places the caret. */
@@ -109,9 +115,24 @@ function markSelected(page: Document): void {
   field.toggleAttribute('data-selected', value !== '' && selectionStart === 0 && selectionEnd === value.length)
 }
 
+/** Whoever leaves a quantity reads what it is: "12,450" as 12,45, and "1,000" as 1. */
+function dropZeros(field: HTMLInputElement): void {
+  if (field.dataset.number !== 'money' && hasThousandths(field.step) && PLAIN.test(field.value)) {
+    field.value = String(Number(field.value))
+  }
+}
+
 /** Runs before any other listener, so that all of them read a plain number. */
 export function installNumberFields(page: Document): void {
-  page.addEventListener('input', ({ target }) => isNumberField(target) && readTyped(target), true)
+  let before = ''
+  const about = ({ target }: Event) => {
+    if (isNumberField(target)) before = target.value
+  }
+  page.addEventListener('beforeinput', about, true)
+  // What the code writes is plain already.
+  const read = ({ target, isTrusted }: Event) => isTrusted && isNumberField(target) && readTyped(target, before)
+  page.addEventListener('input', read, true)
+  page.addEventListener('change', ({ target }) => isNumberField(target) && dropZeros(target), true)
   page.addEventListener('selectionchange', () => markSelected(page))
   selectReached(page)
 }

@@ -67,6 +67,7 @@ export function openOpeningCount(
       return field(`slot${at}`, item.unit ? `${name} · ${item.unit}` : name, known, 'number', {
         min: 0,
         step: stepOf(slot),
+        attrs: { 'data-goods': stepOf(slot) === 1 },
       })
     })
     const rest = found.length > SHOWN && t('list.ofTotal', { shown: SHOWN, total: formatNumber(found.length) })
