@@ -56,104 +56,125 @@ function known(line: BasketLine, names: Parameters<typeof firstId>[0]): Known {
   return { line, name: firstId(names, idText(id)), dish: dishOf(line), detail: JSON.stringify(detail) }
 }
 
-type IsIt = (one: Known, other: Known) => boolean
-/** The line that the guests had at that till, though somebody changed its note or options since. */
-const isLine: IsIt = (one, other) => one.name === other.name && one.dish === other.dish
-/** Somebody put a part of the line on another bill: of `c`, that is `b5:c`. The line itself is paid before its parts. */
-const isPart: IsIt = (one, other) => one.dish === other.dish && mayBeOf(one.name, [other.name])
-/** Another line with the same dish, note, options and price: surer than the dish alone. */
-const isAlike: IsIt = (one, other) => one.detail === other.detail
-/** The same dish, though noted otherwise. */
-const isDish: IsIt = (one, other) => one.dish === other.dish
-
 /** How much of each line the till had on the ticket that it paid; nothing where it doesn't say. */
 function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
   const lines = isPlainObject(changedFrom) && Array.isArray(changedFrom.lines) ? changedFrom.lines : null
   return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [idText(id), Number(quantity) || 0]))
 }
 
-/** Other guests pay on bills of their own. Their dishes are out of reach until the function that it gives is called. */
-function setAside(rows: readonly Known[], copy: SalePayload['changedFrom']): () => void {
-  const apart = objectsIn(isPlainObject(copy) && copy.apart)
-  const kept = apart.flatMap(({ id, quantity }) => {
-    const row = rows.find(({ name, line }) => line.quantity > 0 && mayBeOf(name, [idText(id)]))
-    const theirs = Math.min(row?.line.quantity ?? 0, Number(quantity) || 0)
-    if (!row || theirs <= 0) return []
-    row.line.quantity = roundQuantity(row.line.quantity - theirs)
-    return { row, theirs }
+/** What those lines were called at first. */
+const namesSeen = (sale: SalePayload): string[] =>
+  [...(copyOfLines(sale)?.keys() ?? [])].map((id) => firstId(sale.changedFrom ?? {}, id))
+
+/** The dishes that a late sale paid, and the bills on which they may be. Each step takes what it finds off both. */
+function searchFor(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command) {
+  const sale = data as unknown as SalePayload
+  const copy = copyOfLines(sale)
+  // What was added during the payment never stood on a bill, and isn't looked for.
+  const due = sale.lines.map((line) => {
+    const quantity = Math.min(line.quantity, copy ? (copy.get(idText(line.id)) ?? 0) : line.quantity)
+    return known({ ...line, quantity }, sale.changedFrom ?? {})
   })
-  return () => {
+  const seen = namesSeen(sale)
+  const own = ticketsWith(state, sale.ticketId)
+  const bills = tickets.map((ticket) => {
+    // What guests ordered after they paid is still to be paid, though they had the same before.
+    const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || isNextOrder(ticket.id, String(sale.ticketId)))
+    // A line that never had an id is known by its place, which changes once others are paid.
+    const rows = ticket.lines.map((line, index) => known({ ...line, id: ticketLineKey(line, index) }, ticket))
+    const payable = rows.filter(({ name }) => (!isLater && own.includes(ticket)) || mayBeOf(name, seen))
+    return { ticket, rows, payable }
+  })
+  const payable = bills.flatMap((bill) => bill.payable)
+  return { state, sale, due, bills, payable, off: [] as BasketLine[], unheard: [] as BasketLine[] }
+}
+
+type Search = ReturnType<typeof searchFor>
+type Step = (search: Search) => void
+type IsIt = (row: Known, sold: Known) => boolean
+
+/** The line that their till had, though somebody may have changed its note, options or price since. */
+const isLine: IsIt = (row, sold) => row.name === sold.name && row.dish === sold.dish
+/** A part of that line, which somebody put on another bill: of `c`, that is `b5:c`. */
+const isPart: IsIt = (row, sold) => row.dish === sold.dish && mayBeOf(row.name, [sold.name])
+/** Another line that says the same: dish, note, options and price. */
+const isAlike: IsIt = (row, sold) => row.detail === sold.detail
+/** Another line with the same dish, but another note, option or price. */
+const isDish: IsIt = (row, sold) => row.dish === sold.dish
+
+function pay(isIt: IsIt, rows: readonly Known[], due: readonly Known[]): void {
+  for (const sold of due) {
+    for (const row of rows) {
+      const quantity = Math.min(row.line.quantity, sold.line.quantity)
+      if (quantity <= 0 || !isIt(row, sold)) continue
+      row.line.quantity = roundQuantity(row.line.quantity - quantity)
+      sold.line.quantity = roundQuantity(sold.line.quantity - quantity)
+    }
+  }
+}
+
+/** Any that may hold dishes of these guests. */
+function onAnyBill(isIt: IsIt): Step {
+  return ({ payable, due }) => pay(isIt, payable, due)
+}
+
+/** Another till may have noted the dish there. Guests who joined them, or pay apart, keep their own. */
+function atTheirTable(isIt: IsIt): Step {
+  return ({ sale, bills, payable, due }) => {
+    const kept = objectsIn(isPlainObject(sale.changedFrom) && sale.changedFrom.apart).flatMap(({ id, quantity }) => {
+      const row = payable.find(({ name, line }) => line.quantity > 0 && mayBeOf(name, [idText(id)]))
+      const theirs = Math.min(row?.line.quantity ?? 0, Number(quantity) || 0)
+      if (!row || theirs <= 0) return []
+      row.line.quantity = roundQuantity(row.line.quantity - theirs)
+      return { row, theirs }
+    })
+    pay(isIt, bills.find(({ ticket }) => ticket.id === sale.ticketId && !ticket.cameFrom)?.payable ?? [], due)
     for (const { row, theirs } of kept) row.line.quantity = roundQuantity(row.line.quantity + theirs)
   }
 }
 
-interface Left {
-  lines: BasketLine[][]
-  /** What guests paid though somebody had taken it off. */
-  off: BasketLine[]
-  /** What guests paid before the shop heard of its order. */
-  unheard: BasketLine[]
+/** What is missing on all bills for a known reason: nobody looks for that much of a dish any more. */
+const explained = (due: readonly Known[], missing: (name: string) => Pick<BasketLine, 'id' | 'quantity'>) =>
+  due.flatMap(({ name, line }) => {
+    const dish = missing(name)
+    const quantity = Math.min(line.quantity, dish.quantity)
+    line.quantity = roundQuantity(line.quantity - quantity)
+    return quantity > 0 ? { ...line, ...dish, quantity } : []
+  })
+
+/** What somebody took off meanwhile, these guests have paid: they pay no like dish of others. */
+const takenOff: Step = (search) => {
+  const off = ({ takenOff = {} }: Ticket, name: string) =>
+    sum(Object.entries(takenOff), ([id, quantity]) => (mayBeOf(name, [id]) ? quantity : 0))
+  const most = (name: string) => Math.max(0, ...search.bills.map(({ ticket }) => off(ticket, name)))
+  if (copyOfLines(search.sale)) search.off = explained(search.due, (name) => ({ quantity: most(name) }))
 }
 
+/** Its order is still on the way to the shop. */
+const notHeardOf: Step = (search) => {
+  search.unheard = explained(search.due, neverHeard(search.state, search.sale.changedFrom))
+}
+
+/** The surest place first: each step looks only for what those before it haven't found. `late-tills.md` tells them too. */
+const STEPS: readonly Step[] = [
+  onAnyBill(isLine),
+  onAnyBill(isPart),
+  takenOff,
+  atTheirTable(isAlike),
+  atTheirTable(isDish),
+  notHeardOf,
+  onAnyBill(isAlike),
+  onAnyBill(isDish),
+]
+
 /**
- * What stays on each bill when a till pays from an older copy. A dish that it paid and nobody finds was paid by others: the
- * shop refuses the sale. What was added during the payment never stood on a bill, and isn't looked for.
+ * What goes from each bill, and what stays, when a till pays from an older copy. A dish that nobody finds was paid by others:
+ * the shop refuses the sale.
  */
-function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command): Left {
-  const sale = data as unknown as SalePayload
-  const copy = copyOfLines(sale)
-  // A line that never had an id is known by its place, which changes once others are paid.
-  const left = tickets.map(({ lines }) => lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) })))
-  const names = sale.changedFrom ?? {}
-  const due = sale.lines.map((line) => {
-    const quantity = Math.min(line.quantity, copy ? (copy.get(idText(line.id)) ?? 0) : line.quantity)
-    return known({ ...line, quantity }, names)
-  })
-  const seen = [...(copy?.keys() ?? [])].map((id) => firstId(names, id))
-  const own = ticketsWith(state, sale.ticketId)
-  const payable = tickets.flatMap((ticket, at) => {
-    // What guests ordered after they paid is still to be paid, though they had the same before.
-    const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || isNextOrder(ticket.id, String(sale.ticketId)))
-    const rows = (left[at] ?? []).map((line) => known(line, ticket))
-    return rows.filter(({ name }) => (!isLater && own.includes(ticket)) || mayBeOf(name, seen))
-  })
-  const pay = (isIt: IsIt, rows = payable) => {
-    for (const sold of due) {
-      for (const row of rows) {
-        const quantity = Math.min(row.line.quantity, sold.line.quantity)
-        if (quantity <= 0 || !isIt(row, sold)) continue
-        row.line.quantity = roundQuantity(row.line.quantity - quantity)
-        sold.line.quantity = roundQuantity(sold.line.quantity - quantity)
-      }
-    }
-  }
-  pay(isLine)
-  pay(isPart)
-  /** What is on no bill, and why is known: nobody looks for that much of a dish. */
-  const explain = (known: (name: string) => Pick<BasketLine, 'id' | 'quantity'>) =>
-    due.flatMap(({ name, line }) => {
-      const found = known(name)
-      const quantity = Math.min(line.quantity, found.quantity)
-      line.quantity = roundQuantity(line.quantity - quantity)
-      return quantity > 0 ? { ...line, ...found, quantity } : []
-    })
-  const lostFromBills = (name: string) => {
-    const taken = tickets.map(({ takenOff = {} }) => Object.entries(takenOff).filter(([id]) => mayBeOf(name, [id])))
-    return { quantity: Math.max(0, ...taken.map((rows) => sum(rows, ([, quantity]) => quantity))) }
-  }
-  // What somebody took off meanwhile, these guests have paid: they pay no like dish of others.
-  const off = copy ? explain(lostFromBills) : []
-  // Another till may have noted the same dish at their table. Guests who joined them, or pay apart, keep their own.
-  const theirs = tickets.findIndex(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
-  const atTheirs = payable.filter(({ line }) => left[theirs]?.some((row) => row === line))
-  const giveBack = setAside(payable, sale.changedFrom)
-  pay(isAlike, atTheirs)
-  pay(isDish, atTheirs)
-  const unheard = explain(neverHeard(state, sale.changedFrom))
-  giveBack()
-  pay(isAlike)
-  pay(isDish)
-  const gone = due.find(({ line }) => line.quantity > 0)?.line
+function dishesPaid(state: State, tickets: readonly Ticket[], command: Command) {
+  const search = searchFor(state, tickets, command)
+  for (const step of STEPS) step(search)
+  const gone = search.due.find(({ line }) => line.quantity > 0)?.line
   if (gone) {
     const dish = `${gone.quantity} × ${gone.itemId}`
     fail(
@@ -161,18 +182,15 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
       `Ticket "${tickets[0]?.id}" changed on another till: ${dish} of what was paid is no longer on it`,
     )
   }
-  const lines = left.map((rows, at) =>
-    rows.flatMap((line, index) => {
-      if (line.quantity === tickets[at]?.lines[index]?.quantity) return line
+  const bills = search.bills.map(({ ticket, rows }) => {
+    const kept = rows.flatMap(({ line }, index) => {
+      if (line.quantity === ticket.lines[index]?.quantity) return line
       return line.quantity > 0 ? lessFixedDiscount(state, line) : []
-    }),
-  )
-  return { lines, off, unheard }
+    })
+    return { ticket, kept, gone: linesWithout(ticket.lines, (_, index) => rows[index]?.line.quantity ?? 0) }
+  })
+  return { ...search, bills }
 }
-
-/** The dishes that were paid, where a sale leaves these on the ticket. */
-const linesTaken = ({ lines }: Ticket, left: readonly BasketLine[]): BasketLine[] =>
-  linesWithout(lines, (line, index) => left.find(({ id }) => id === ticketLineKey(line, index))?.quantity ?? 0)
 
 /** The amount off and the points went with the sale. */
 const withoutGiven = (state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket =>
@@ -221,12 +239,10 @@ export function tablesPaid(state: State, { type, data }: Command): { tables: str
  */
 function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
   const data = command.data as unknown as SalePayload
-  const { lines, off, unheard } = linesLeft(state, tickets, command)
+  const { bills, off, unheard } = dishesPaid(state, tickets, command)
   noteGone(state, command, unheard)
   noteTakenOff(state, sale, command, off)
-  for (const [at, kept] of lines.entries()) {
-    const ticket = tickets[at] as Ticket
-    const gone = linesTaken(ticket, kept)
+  for (const { ticket, kept, gone } of bills) {
     const isOwn = ticket.id === data.ticketId
     if (!isOwn && !gone.length) continue
     if (kept.length) assertCoversParts(state, ticket, { ...pricedTicket(ticket), lines: kept }, command)
@@ -242,9 +258,8 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
  */
 function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
   const own = ticketsWith(state, sale.ticketId)
-  const seen = [...(copyOfLines(sale)?.keys() ?? [])].map((id) => firstId(sale.changedFrom ?? {}, id))
   // A mere position tells nothing of other tables.
-  const named = seen.filter((name) => !/^\d*$/.test(name))
+  const named = namesSeen(sale).filter((name) => !/^\d*$/.test(name))
   const holds = (ticket: Ticket) => ticket.lines.some(({ id }) => id && mayBeOf(firstId(ticket, id), named))
   return [...own, ...state.tickets.filter((ticket) => !own.includes(ticket) && named.length && holds(ticket))]
 }
