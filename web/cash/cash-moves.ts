@@ -37,6 +37,8 @@ export interface PayingOut {
   isOursAlone?(): boolean
   /** What it is paid for, written down before it goes. */
   first?(amount: number): Promise<unknown>
+  /** In a shop without shifts no drawer tells that it went. */
+  noted?(): unknown
   after(): unknown
 }
 
@@ -118,10 +120,11 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     if (!(await isOwed())) throw new Error(t('payBack.notOwed'))
   }
 
-  function payOut({ amount, reason, moneyId, came, cameIn, word, first, after, ...money }: PayingOut): void {
-    const shift = drawerShift()
-    if (!shift) return
-    const limit = threshold(shift.storeId)
+  function payOut({ amount, reason, moneyId, came, cameIn, word, first, noted, after, ...money }: PayingOut): void {
+    const isCounted = client.state.settings.requireShift !== false
+    const shift = isCounted ? drawerShift() : client.currentShift()
+    if (isCounted && !shift) return
+    const limit = shift ? threshold(shift.storeId) : 0
     const amountField = field('amount', t('common.amount'), amount, 'number', {
       money: true,
       min: 1,
@@ -137,14 +140,16 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       // With the name of a table and of a way to pay it may be longer than the books take.
       const why = reason.slice(0, MAX_REASON_TEXT)
       const back = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
-      const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos, ...back }
+      const data = shift && { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos, ...back }
       // Until a manager has come and agreed, others may have given it back.
-      const { approval } = await client.command('cash.move', data, { rehearse: true, ...(word && { word }) })
+      const approval =
+        data && (await client.command('cash.move', data, { rehearse: true, ...(word && { word }) })).approval
       await assertOwed(money)
       // Whoever left the sheet meanwhile hands out nothing.
       if (form.isConnected === false) return
       await first?.(paid)
-      await client.command('cash.move', data, approval ? { approval } : {})
+      if (data) await client.command('cash.move', data, approval ? { approval } : {})
+      else await noted?.()
       sheetDone(client, t('shift.cashDone'))
       after()
     }

@@ -25,7 +25,9 @@ export function refusedMoney(
     sales: pendingRefusals(rejected, { shiftId }, price),
     refunds: pendingRefunds(rejected, { shiftId }),
     moves: pendingMoves(rejected, { shiftId }),
-    open: [...openMoney, ...pendingAtBank(state, rejected, { shiftId })],
+    /** How those sales were paid, where not in cash. */
+    atBank: pendingAtBank(state, rejected, { shiftId }),
+    open: openMoney,
   }
 }
 
@@ -36,8 +38,8 @@ export function createRefusedNotice(
 ) {
   return function refusedNotice({ id }: Pick<Shift, 'id'>): Markup | '' {
     if (!client.envelope || client.envelope.demo) return ''
-    const { sales, refunds, moves, open } = refusedMoney(client, id, openMoney(id))
-    const payments = open
+    const { sales, refunds, moves, open, atBank } = refusedMoney(client, id, openMoney(id))
+    const payments = [...open, ...atBank]
       .map((row) => [client.money(row.amount), methodName(client.state, row), row.table])
       .map((parts) => parts.filter(Boolean).join(' · '))
       .join(', ')
@@ -51,6 +53,6 @@ export function createRefusedNotice(
     }${
       moves.count > 0 &&
       notice(t('shift.rejectedMoves', { count: moves.count, cash: signedMoney(moves.cash, client.money) }), 'warn')
-    }${open.length > 0 && notice(t('shift.openMoney', { payments }), 'warn')}`
+    }${payments && notice(t('shift.openMoney', { payments }), 'warn')}`
   }
 }

@@ -333,6 +333,18 @@ describe('petty cash', () => {
     expect(sent).toHaveLength(count)
   })
 
+  test('in a shop without shifts it is only noted that money went back', async () => {
+    const { client, sheets, sent } = clientOf(
+      { ...state, settings: { ...state.settings, requireShift: false } },
+      'budi',
+    )
+    const noted = vi.fn()
+    createCashMoves(client, deps).payOut({ amount: 5_000, reason: 'EDC', moneyId: 'slip', noted, after() {} })
+    await sheets[0]?.submit?.(formOf({}))
+    expect(sent).toEqual([])
+    expect(noted).toHaveBeenCalledOnce()
+  })
+
   test('a cashier without a shift of their own is led to open one', () => {
     const { client, sheets } = clientOf(state, 'budi')
     const openShift = vi.fn()

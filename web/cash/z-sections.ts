@@ -16,6 +16,8 @@ export interface RefusedMoney extends RefusedSum {
   refunds?: RefusedSum
   /** Cash movements and corrections of payments, with what they make of the drawer. */
   moves?: RefusedSum
+  /** What of the sales was paid beside cash. */
+  atBank?: readonly OpenMoney[]
   open?: readonly OpenMoney[]
 }
 type RefusedSum = ReturnType<typeof pendingRefusals>
@@ -273,9 +275,11 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ...(cash ? [label] : []),
     ...(isLast && (rejected.cash || refunds.cash || moves.cash) ? [inDrawer] : []),
   ]
+  const nameOf = (payment: OpenMoney) => [methodName(payment), payment.table].filter(Boolean).join(DOT)
   const refused: ZRow[] = rejected.count
     ? [
         row(tr('zreport.rejectedSales', { count: rejected.count }), money(rejected.amount), { look: 'z-rejected' }),
+        ...(rejected.atBank ?? []).map((payment) => row(`· ${nameOf(payment)}`, money(payment.amount))),
         ...cashOf(row(tr('zreport.rejectedCash'), money(rejected.cash)), rejected, !refunds.count && !moves.count),
       ]
     : []
@@ -290,7 +294,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     : []
 
   const openRows = (rejected.open ?? []).map((payment) =>
-    row([methodName(payment), payment.table].filter(Boolean).join(DOT), money(payment.amount), { look: 'z-rejected' }),
+    row(nameOf(payment), money(payment.amount), { look: 'z-rejected' }),
   )
 
   const notes = report.denominations.map(({ value, count, amount }) => row(`${money(value)} × ${count}`, money(amount)))

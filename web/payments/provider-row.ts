@@ -252,8 +252,13 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const money = { moneyId: came.id, came: [{ methodId, amount: onSlip }], word }
     // Once others close the table, all of it stands in the list of refusals.
     const isOwed = () => inHand.open().some(({ attempt }) => attempt.id === came.id)
+    function noted(): void {
+      const left = row.amount - amount
+      if (left > 0) inHand.seen(Object.assign(row, { amount: left, came: { ...came, amount: left } }), session)
+      else inHand.wentBack(row)
+    }
     // The payment goes on with what is left of it.
-    deps.payOut({ amount, reason, ...money, isOwed, isOursAlone: () => true, after: goesOn })
+    deps.payOut({ amount, reason, ...money, isOwed, isOursAlone: () => true, noted, after: goesOn })
   }
 
   const extra: PayExtra & Screen = {
