@@ -61,6 +61,11 @@ export const orders = {
     id: 'Kasir menunjukkan {amount}, pesanan menjadi {total}: pilihan paket, harga nego, harga per kemasan, dan diskon struk tidak ikut ke pesanan.',
     fr: 'La caisse affiche {amount}, la commande sera de {total} : choix de menu, prix négociés, prix au lot et remise du ticket n’y entrent pas.',
   },
+  'orders.withService': {
+    en: 'Orders always include the service charge. Paid as a takeaway now, it is {amount}.',
+    id: 'Pesanan selalu termasuk biaya layanan. Kalau dibayar dan dibawa sekarang: {amount}.',
+    fr: 'Une commande comprend toujours le service. Payée et emportée maintenant : {amount}.',
+  },
   'orders.needCustomer': {
     en: 'Pick the customer of the order first.',
     id: 'Pilih dulu pelanggan pesanan ini.',

@@ -129,9 +129,9 @@ export const setup = {
     fr: 'Aucun (à modifier dans Catalogue > Taxes)',
   },
   'onboarding.chargesHelp': {
-    en: 'Service is charged on dine in only; PB1 on every item that is not exempt.',
-    id: 'Biaya layanan hanya untuk makan di tempat; PB1 untuk semua produk yang tidak bebas pajak.',
-    fr: 'Le service ne s’applique que sur place ; la PB1, à tous les articles non exonérés.',
+    en: 'Service is charged on dine in only; PB1 on every item that is not exempt. Cash totals can be rounded in Settings › Stores.',
+    id: 'Biaya layanan hanya untuk makan di tempat; PB1 untuk semua produk yang tidak bebas pajak. Total tunai bisa dibulatkan di Pengaturan › Toko.',
+    fr: 'Le service ne s’applique que sur place ; la PB1, à tous les articles non exonérés. Les totaux en espèces peuvent être arrondis dans Réglages › Boutiques.',
   },
   'onboarding.pricesInclude': {
     en: 'Displayed prices include tax and service',
@@ -362,9 +362,9 @@ export const setup = {
   },
   'profiles.lodging.name': { en: 'Lodging', id: 'Penginapan', fr: 'Hébergement' },
   'profiles.lodging.help': {
-    en: 'Staff attendance, deposit and transfer proof, service charge on dine in only.',
-    id: 'Absensi karyawan, bukti uang muka dan transfer, biaya layanan hanya untuk makan di tempat.',
-    fr: 'Pointage de l’équipe, preuve d’acompte et de virement, service sur place uniquement.',
+    en: 'Staff attendance, deposit and transfer proof.',
+    id: 'Absensi karyawan, bukti uang muka dan transfer.',
+    fr: 'Pointage de l’équipe, preuve d’acompte et de virement.',
   },
   'profiles.activities.name': { en: 'Activities', id: 'Aktivitas', fr: 'Activités' },
   'profiles.activities.help': {

@@ -5,8 +5,9 @@ import type { SentLine } from '../../shared/orders/changes-since.ts'
 import type { Engagement, EngagementKind } from '../../shared/orders/rows.ts'
 import { orderTotal } from '../../shared/orders/save.ts'
 import { orderSettings } from '../../shared/orders/settings.ts'
+import { storeServiceRate } from '../../shared/sale/charges.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { BasketLine, SalePreview } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { heldDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
@@ -37,7 +38,7 @@ export interface TakeOrderDeps {
   /** The shop at the prices of the basket. */
   catalog(): State
   /** What the basket comes to at the till. */
-  total(): number
+  sale(): Pick<SalePreview, 'total' | 'orderType'>
   /** The paper that the customer takes home. */
   givePaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
 }
@@ -88,7 +89,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     const ticket = orderOfTicket(client)
     const { activeStore: storeId, customerId } = page
     const lines = basketLines(client, deps.catalog())
-    const atTill = deps.total()
+    const { total: atTill, orderType } = deps.sale()
     const total = orderTotal(deps.catalog(), { kind: 'order', storeId, customerId }, lines, client.now()) ?? atTill
     const deposit = terms.draw(total)
     // Goods that a basket holds are here; what was begun as an order may still have to come.
@@ -134,8 +135,10 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.kind')}">${kinds.map((kind) => pickChip('kind', kind, t(`orders.kind.${kind}`), kind === 'order'))}</div>`
     const orderedIn =
       page.ordering && html`<div data-ordered-in hidden>${orderedInFields(state, { storeId, lines: [] }, lines)}</div>`
-    const differs =
-      total !== atTill && notice(t('orders.totalDiffers', { amount: money(atTill), total: money(total) }), 'warn')
+    // An order has no order type: what is taken home at once may be free of service.
+    const serves = orderType?.serviceCharge === false && storeServiceRate(findById(state.stores, storeId) ?? {}) > 0
+    const why = serves ? 'orders.withService' : 'orders.totalDiffers'
+    const differs = total !== atTill && notice(t(why, { amount: money(atTill), total: money(total) }), 'warn')
     const body = html`<div class="pay order-new">
       <div class="pay-headline"><small>${customer.name}</small><div class="checkout-total amount" data-order-total>${money(total)}</div>${differs}</div>
       <div class="pay-main">${kindChips}${whenFields(client, { pickupBy: { name: '', phone: customer.phone ?? '' } })}${orderedIn}</div>

@@ -23,7 +23,7 @@ async function pages(
     askApproval,
     ...createOrderPapers(client, dispatch),
     catalog: basket.catalogState,
-    total: () => basket.safeSale().total,
+    sale: basket.safeSale,
     freezeCatalog: basket.freezeCatalog,
     scheduleCart: cart.schedule,
     // The app has no files to save to.
