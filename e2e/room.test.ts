@@ -87,10 +87,15 @@ test('from noon to the evening without the internet, a phone, a till and the kit
   await joined(phone)
   await kitchen.getByRole('article').filter({ hasText: 'Table 7' }).getByText('Es teler').first().waitFor()
 
+  // The others lose their power too: the hub, which hears nobody, still takes the money of the table.
+  for (const page of [kitchen, phone]) await page.goto('about:blank')
+  await bar.bringToFront()
   await goTo(bar, 'Tickets & tables')
   await bar.getByRole('article').filter({ hasText: 'Table 7' }).getByRole('button', { name: 'Resume' }).click()
   const number = await payCash(bar)
   await phone.bringToFront()
+  await phone.goto(shop.url)
+  await signIn(phone, 'Wayan')
   await phone.getByRole('button', { name: 'Floor', exact: true }).click()
   await phone
     .getByRole('main')
@@ -98,7 +103,7 @@ test('from noon to the evening without the internet, a phone, a till and the kit
     .waitFor()
 
   await context.unroute('**/api/**')
-  for (const page of [phone, bar, kitchen]) await page.evaluate(() => dispatchEvent(new Event('online')))
+  for (const page of [phone, bar]) await page.evaluate(() => dispatchEvent(new Event('online')))
   await expect.poll(() => shop.receiptNumbers()).toEqual([number])
   const { tickets, sales } = await shop.state()
   expect([tickets, sales.map(({ total }) => total)]).toEqual([[], [70_000]])
