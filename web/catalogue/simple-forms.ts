@@ -78,13 +78,17 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
   function askWhereOwed(id: string): void {
     const rows = firstTaxed(client.state, id)
     if (!rows.length) return
-    const { length: count } = rows
     const addTo = async () => {
       await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
-      sheetDone(client, t('charges.firstTaxAdded', { count }))
+      sheetDone(client, t('charges.firstTaxAdded', { count: rows.length }))
     }
-    const options = { kind: 'dialog', submit: t('common.add'), name: 'first-tax' } as const
-    client.showModal(t('charges.firstTaxTitle'), html`<p>${t('charges.firstTax', { count })}</p>`, addTo, options)
+    const name = findById(client.state.taxes, id)?.name ?? ''
+    client.showModal(t('charges.firstTaxTitle', { name }), html`<p>${t('charges.firstTax')}</p>`, addTo, {
+      kind: 'dialog',
+      submit: t('charges.firstTaxAll'),
+      cancel: t('charges.firstTaxSome'),
+      name: 'first-tax',
+    })
   }
 
   const taxes = (): EntityForm => ({

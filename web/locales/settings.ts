@@ -885,21 +885,17 @@ export const settings = {
     fr: 'La PB1 s’ajoute une fois par ticket sur le sous-total remisé plus le service : laisser « Incluse dans le prix » décoché.',
   },
   'charges.firstTaxTitle': {
-    en: 'Charge it on everything?',
-    id: 'Pungut pada semua produk?',
-    fr: 'L’appliquer à tous les articles ?',
+    en: 'Charge {name} on everything?',
+    id: 'Pungut {name} pada semua produk?',
+    fr: 'Appliquer {name} à tous les articles ?',
   },
   'charges.firstTax': {
-    en: {
-      one: 'Otherwise {count} item is sold without tax. It can be changed on the item later.',
-      other: 'Otherwise {count} items are sold without tax. Each can be changed on the item later.',
-    },
-    id: 'Jika tidak, {count} produk dijual tanpa pajak. Tiap produk bisa diubah nanti.',
-    fr: {
-      one: 'Sinon, {count} article est vendu sans taxe. Cela se change plus tard sur l’article.',
-      other: 'Sinon, {count} articles sont vendus sans taxe. Chacun se change plus tard sur l’article.',
-    },
+    en: 'If only some owe it, tick it on each of these. Until then they are sold without it.',
+    id: 'Jika hanya sebagian yang kena, centang pajak ini di tiap produk itu. Sebelum dicentang, produk dijual tanpa pajak.',
+    fr: 'Si seuls certains y sont soumis, cochez-la sur chacun. D’ici là, ils sont vendus sans.',
   },
+  'charges.firstTaxAll': { en: 'On everything', id: 'Semua produk', fr: 'Tous les articles' },
+  'charges.firstTaxSome': { en: 'I’ll tick them', id: 'Pilih sendiri', fr: 'Je coche' },
   'charges.firstTaxAdded': {
     en: { one: 'The tax is added to {count} item.', other: 'The tax is added to {count} items.' },
     id: 'Pajak dipungut pada {count} produk.',
