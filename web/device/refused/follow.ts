@@ -50,7 +50,9 @@ export function createFollowing(deps: FollowDeps) {
     const envelope = getEnvelope() as Envelope
     const whyWaits = createWhyWaits(envelope, now())
     const isKnown = (row: RejectedRow) =>
-      !isDecided(row) && withKnownCatalogue(envelope, row) !== row.command && !isEarly(whyWaits(row))
+      !isDecided(row) &&
+      withKnownCatalogue(envelope, row.command, row, now()) !== row.command &&
+      !isEarly(whyWaits(row))
     const rows = refusals().filter(isKnown)
     for (const { id } of rows) await requeue(id)
     return rows.length > 0

@@ -13,7 +13,7 @@ test('guests pay for their own dishes, though others at that table sent the same
     command('ticket.delete', { id: 't1', voidReason: { reason: 'Cold' } }),
   ]
   const paidWith = (state: unknown) =>
-    asItFits({ state, outbox: [], rejected: [] } as unknown as Envelope, sale, 'UNKNOWN_TICKET').data.ticketId
+    asItFits({ state, outbox: [], rejected: [] } as unknown as Envelope, sale, { code: 'UNKNOWN_TICKET' }).data.ticketId
   const gone = run(shop(), ...others)
   expect(paidWith(gone)).toBeUndefined()
   expect(paidWith(run(gone, command('ticket.lines.add', { id: nextOrder('t1'), lines: dish('theirs') })))).toBe('t1')
@@ -36,7 +36,9 @@ test('who paid half of a divided bill, and must find it elsewhere, leaves the ot
       payments: [{ methodId: 'cash', amount: 100_000 }],
     }) as ClientCommand
   const paid = run(open, pay())
-  const again = asItFits({ state: paid, outbox: [], rejected: [] } as unknown as Envelope, pay(), 'SHIFT_CLOSED')
+  const again = asItFits({ state: paid, outbox: [], rejected: [] } as unknown as Envelope, pay(), {
+    code: 'SHIFT_CLOSED',
+  })
   expect(run(paid, again).tickets.flatMap(({ lines }) => lines.map(({ id, quantity }) => [id, quantity]))).toEqual([
     ['a', 1],
     ['b', 2],

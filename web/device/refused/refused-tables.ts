@@ -211,8 +211,8 @@ export function offTheirBills(
 const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge']
 
 /** What was done at a table, as far as the shop has gone on with that table since. */
-export function asItFits(envelope: Envelope, refused: ClientCommand, code: string): ClientCommand {
-  const command = withKnownCustomer(envelope, refused)
+export function asItFits(envelope: Envelope, given: ClientCommand, { code }: Pick<RejectedRow, 'code'>): ClientCommand {
+  const command = withKnownCustomer(envelope, given)
   const { type } = command
   if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
   if (type === 'ticket.pay') return shareAsItFits(envelope, command)

@@ -1,5 +1,6 @@
 import { isDrawerOf } from '../../../shared/access/predicates.ts'
 import { roleBase, staffRole } from '../../../shared/access/roles.ts'
+import { present } from '../../../shared/core/json.ts'
 import { rowById, rowsWith } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
@@ -23,6 +24,9 @@ import { toldAgain } from './tell-stations-again.ts'
  * Which refused commands go again by themselves, and how: changed to fit what the shop did since. An example:
  * `shared/tickets/late-tills.md`.
  */
+
+/** Changes a refused command, where that is needed, so that the shop can take it now. */
+type Step = (envelope: Envelope, command: ClientCommand, row: RejectedRow, now: string) => ClientCommand
 
 /**
  * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
@@ -55,7 +59,7 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
  * The shop refused a change of its catalogue, and knows no version with it: it would refuse for ever what was sold since.
  * A sale that comes to the same without that change goes with the catalogue of now.
  */
-export function withKnownCatalogue({ state, catalogVersion }: Envelope, { code, command, sale }: RejectedRow) {
+export const withKnownCatalogue: Step = ({ state, catalogVersion }, command, { code, sale }) => {
   if (code !== 'CATALOG_VERSION_UNKNOWN' || !catalogVersion || command.catalogVersion === catalogVersion) return command
   try {
     const { total } = calculateSale(state, command.data, { at: command.at })
@@ -66,8 +70,11 @@ export function withKnownCatalogue({ state, catalogVersion }: Envelope, { code, 
 }
 
 /** A colleague held the table for some minutes; once these are over, it is free. */
-const afterClaim = (command: ClientCommand, code: string, now: string): ClientCommand =>
+const afterClaim: Step = (_envelope, command, { code }, now) =>
   code === 'TICKET_CLAIMED' ? { ...command, at: now } : command
+
+/** Each step builds on what those before it made of the command. */
+const STEPS: readonly Step[] = [withKnownCatalogue, asItFits, afterClaim, inOpenShift]
 
 /** One dish was switched off: the rest of the order goes, and that dish stays on the list. */
 function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: ClientCommand; held: ClientCommand } {
@@ -156,30 +163,21 @@ export function requeued(
   const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
   // Nobody knows yet whether the sale of its guests counts.
   if (envelope.outbox.some((entry) => entry.id === row.paidBy)) return envelope
-  const asked = { ...withKnownCatalogue(envelope, row), ...patch }
+  const asked = { ...row.command, ...patch }
   const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
-  const whole = inOpenShift(envelope, afterClaim(asItFits(envelope, first, row.code), row.code, now))
-  const refused = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
-  const { sent: command, held } = refused.length ? divided(whole, refused) : withinBill(envelope, whole, now)
+  const whole = STEPS.reduce((made, step) => step(envelope, made, row, now), first)
+  const off = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
+  const { sent: command, held } = off.length ? divided(whole, off) : withinBill(envelope, whole, now)
   const { sale, table, resolution } = row
   // Of a share that is divided, each half has money of its own.
-  const partOf = (share: ClientCommand) => {
-    const part = row.part && ((held && partFacts(envelope.state, share)) || row.part)
-    return part && { part }
-  }
+  const partOf = (share: ClientCommand) => row.part && ((held && partFacts(envelope.state, share)) || row.part)
   const orders = [command, ...more]
   const sent = [...orders, ...toldAgain(envelope, row, orders), ...(row.opened ? [row.opened] : [])]
   const state = sent.reduce((now, each) => apply(now, each), envelope.state)
   const followed = (row.followed ?? 0) + Number(byItself)
-  const money = {
-    ...(sale && { sale }),
-    ...partOf(command),
-    ...(table && { table }),
-    ...(resolution && { resolution }),
-  }
+  const taken = { id, ...present({ sale, part: partOf(command), table, resolution, followed }) }
   // Money that is left goes once more, so that the shop lists it too; dishes wait for people.
   const tried = row.part ? FOLLOW_TRIES - 1 : FOLLOW_TRIES
-  const taken = { id, ...money, ...(followed && { followed }) }
   return {
     ...envelope,
     ...((sale || row.part || followed) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
@@ -189,7 +187,7 @@ export function requeued(
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), ...sent],
     rejected: [
       ...withPaidOrder(others, row.command, command),
-      ...(held ? [{ ...row, ...partOf(held), id: held.id, command: held, followed: tried }] : []),
+      ...(held ? [{ ...row, ...present({ part: partOf(held) }), id: held.id, command: held, followed: tried }] : []),
     ],
   }
 }
