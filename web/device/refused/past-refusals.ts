@@ -4,7 +4,6 @@ import { findById } from '../../../shared/core/validate.ts'
 import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine, PaymentInput } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import type { State } from '../../../shared/state/model.ts'
 import { stillToCome } from '../../../shared/tickets/orders-under-way.ts'
 import { paidAnyway, paidElsewhere } from '../../../shared/tickets/paid-anyway.ts'
 import { SLIP_STATUSES } from '../../../shared/tickets/rows.ts'
@@ -109,13 +108,21 @@ const isMovePast: Judge = ({ command }, { envelope, isOpen }) => !isOpen(command
 const isJoinPast: Judge = ({ command: { data } }, { isOpen }) =>
   ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
 
-const isSplitPast: Judge = ({ command: { data }, code }, { envelope, waiting, isNamed, isOpen }) => {
+const isSplitPast: Judge = ({ command: { data }, code, paidBy }, { envelope, waiting, isNamed, isOpen }) => {
+  // The guests may have paid the bill that it was to make: their sale learns from this split where their dishes are.
+  if (waiting.some((other) => paysOf(other, data.newId))) return false
+  // Of a bill that was divided once more, others may still pay a part.
+  if (paidBy && !waiting.some(({ id, data: other }) => id === paidBy || other.id === data.newId)) return true
   const moved = movedBy(data)
   const isThere = ticketsHolding(envelope.state, data.id, moved).length > 0 && !ELSEWHERE.includes(code)
   const isGone = moved.length > 0 && !isThere && !isNamed(data.id)
-  const isVain = isGone || !isOpen(data.id) || APART.includes(code)
-  // The guests may have paid the bill that it was to make: their sale learns from this split where their dishes are.
-  return isVain && !waiting.some((other) => paysOf(other, data.newId))
+  return isGone || !isOpen(data.id) || APART.includes(code)
+}
+
+/** Guests paid or sent back all dishes of this order before the shop heard of it. */
+const isOrderPast: Judge = ({ command }, { envelope }) => {
+  const { added, removed } = changesOf(command)
+  return added.length > 0 && !removed.length && !stillToCome(envelope.state, added).length
 }
 
 const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, isAnywhere, areComing }) => {
@@ -127,6 +134,15 @@ const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, 
     ? ticketsHolding(state, data.id, undivided(state, data.id, touched)).length > 0
     : isAnywhere(data.id)
   return !added.length && !isNamed(data.id) && !isHeld && !areComing(touched) && !paidAnyway(state, command)
+}
+
+/** Money is over once the office knows what became of it, and it counts elsewhere. What went back stays as its own proof. */
+const isMoneyPast: Judge = (row, { envelope: { state } }) => {
+  const { command, part, resolution } = row
+  if (!resolution?.told) return false
+  if (moneyTaken(row)) return resolution.how === 'repaid' && isBookedElsewhere(state, command)
+  // A provider took all of it: that has rows of its own, which say what became of it.
+  return part !== undefined || paidElsewhere(state, command) !== null
 }
 
 /** The shares of its table had paid for all, and another till closed it first. */
@@ -141,7 +157,9 @@ const isOpeningPast: Judge = ({ command: { data }, code }, { waiting }) =>
 const isClosingPast: Judge = ({ command: { data }, code }, { envelope: { state } }) =>
   code === 'SHIFT_CLOSED' && findById(state.shifts, data.id)?.actualCash === data.actualCash
 
+/** Each kind of refusal has its judge. Where money came or went with a command, `money` judges it alone. */
 const JUDGES: Readonly<Record<string, Judge>> = {
+  money: isMoneyPast,
   'production.send': isSlipPast,
   'production.release': isSlipPast,
   'kitchen.send': isSlipPast,
@@ -151,41 +169,21 @@ const JUDGES: Readonly<Record<string, Judge>> = {
   'restaurant.table.merge': isJoinPast,
   'ticket.merge': isJoinPast,
   'ticket.split': isSplitPast,
-  'ticket.save': isChangePast,
+  'ticket.save': (row, now) => isOrderPast(row, now) || isChangePast(row, now),
+  'ticket.lines.add': isOrderPast,
   'ticket.delete': isChangePast,
   'sale.complete': isSalePast,
   'shift.open': isOpeningPast,
   'shift.close': isClosingPast,
 }
 
-/** Guests paid or sent back all dishes of this order before the shop heard of it. */
-function isOrderOver(state: State, command: ClientCommand): boolean {
-  if (!ORDERS.includes(command.type)) return false
-  const { added, removed } = changesOf(command)
-  return added.length > 0 && !removed.length && !stillToCome(state, added).length
-}
-
 function isPast(envelope: Envelope, row: RejectedRow): boolean {
-  const { command, paidBy, part, resolution } = row
-  // What went back stays there as its proof.
-  if (moneyTaken(row)) {
-    const isTold = resolution?.how === 'repaid' && resolution.told === true
-    return isTold && isBookedElsewhere(envelope.state, command)
-  }
-  // Money with rows of its own: those say what became of it, and the office knows.
-  if (listedElsewhere(command).length) {
-    return resolution?.told === true && (part !== undefined || paidElsewhere(envelope.state, command) !== null)
-  }
+  const { command, paidBy } = row
   const now = nowWithout(envelope, command)
+  const kind = moneyTaken(row) || listedElsewhere(command).length ? 'money' : command.type
   // Its guests have paid: it is over once their sale is neither waiting nor refused.
-  const isPaid = paidBy !== undefined && !now.waiting.some(({ id }) => id === paidBy)
-  if (command.type === 'ticket.split') {
-    // Of a bill that was divided once more, others may still pay a part.
-    const { newId } = command.data
-    if (isPaid && !now.waiting.some((other) => other.data.id === newId || paysOf(other, newId))) return true
-  } else if (paidBy) return isPaid
-  if (isOrderOver(envelope.state, command)) return true
-  return JUDGES[command.type]?.(row, now) ?? false
+  if (paidBy && kind !== 'money' && kind !== 'ticket.split') return !findById(now.waiting, paidBy)
+  return JUDGES[kind]?.(row, now) ?? false
 }
 
 export function pastRefusals(envelope: Envelope | null): string[] {
