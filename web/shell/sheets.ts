@@ -74,8 +74,8 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const typing = modal?.contains(page.activeElement)
     const keyboardWouldCover = isTouched(page) && !autofocus
     if (!modal || typing || keyboardWouldCover) return
-    const first = typeof autofocus === 'string' ? autofocus : FIRST_FIELD
-    const field = modal.querySelector<HTMLElement>(first)
+    const first = typeof autofocus === 'string' ? autofocus : '[data-line-search]'
+    const field = modal.querySelector<HTMLElement>(first) ?? modal.querySelector<HTMLElement>(FIRST_FIELD)
     if (!field)
       modal.tabIndex = -1
       // Without a field the sheet itself is read aloud, and its buttons are the next to reach.

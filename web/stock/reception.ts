@@ -120,7 +120,6 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
       wide: true,
       scan: lines.scanDocument,
       submit: t('stockcard.confirmReceipt'),
-      autofocus: '[data-line-search]',
     })
   }
 

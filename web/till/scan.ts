@@ -2,7 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
-import { createScanListener, type ScanField } from '../device/hardware/scan-listener.ts'
+import { createScanListener, type ScanField, takesWords } from '../device/hardware/scan-listener.ts'
 import { createScanSources } from '../device/hardware/scan-sources.ts'
 import type { Sheets } from '../shell/sheets.ts'
 import { field } from '../ui/fields.ts'
@@ -103,7 +103,7 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
   }
 
   const sources = createScanSources({
-    onScan: (text, from) => routeScan(text, { field: from }),
+    onScan: (text, from) => routeScan(text, { field: from, lenient: takesWords(from) }),
     store: deps.store,
     deviceId: () => client.envelope?.deviceId ?? '',
   })

@@ -28,6 +28,12 @@ const hasValue = (field: ScanField | null): field is HTMLInputElement => field !
 
 const keepsValue = (field: HTMLInputElement): boolean => field.matches('select') || isNumberField(field)
 
+const CAPTURE = '[data-scan-capture]'
+
+/** A code may belong there, such as that of a delivery note: only what names goods leaves it again. */
+export const takesWords = (field: ScanField | null): boolean =>
+  hasValue(field) && !keepsValue(field) && !field.closest(CAPTURE)
+
 function write(field: HTMLInputElement, value: string): void {
   field.value = value
   field.dispatchEvent(new Event('input', { bubbles: true }))
@@ -64,8 +70,11 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     // A scan never submits a form that is half filled in, nor clicks the button that has the focus.
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (!field || field.closest('[data-scan-capture]')) deliver(code, field)
-    else if (hasValue(field) && keepsValue(field) && before !== null && code.length >= LEAST_BARCODE) {
+    if (!field || field.closest(CAPTURE)) deliver(code, field)
+    else if (takesWords(field)) {
+      // The list of a sheet takes its goods from wherever they are scanned there.
+      if (field.closest('form')?.querySelector(CAPTURE)) deliver(code, field)
+    } else if (hasValue(field) && before !== null && (field.matches('select') || code.length >= LEAST_BARCODE)) {
       // A price stays what it was, and so does the supplier that a sheet opens with.
       write(field, before)
       onScan(code, field)
