@@ -47,6 +47,8 @@ type RowOf<Name extends ListName> = NonNullable<State[Name]>[number]
 
 /** The days of receipts that a till holds. */
 export const HISTORY_DAYS = 30
+/** Those of what the stations were told. */
+export const SLIP_DAYS = 3
 const A_YEAR = 400
 /** The 42 business days that tell how fast goods sell, wherever they begin, and today. */
 const DEMAND_DAYS = 45
@@ -127,7 +129,7 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     tills: { since: 'openedAt', days: A_YEAR, open: (row) => row.status === 'open' },
     ...work,
   },
-  kitchenOrders: { tills: { since: 'createdAt', days: 3, tickets: ['ticketId', wentTo] }, ...work },
+  kitchenOrders: { tills: { since: 'createdAt', days: SLIP_DAYS, tickets: ['ticketId', wentTo] }, ...work },
   staffSessions: { tills: { since: 'createdAt', days: A_YEAR }, ...work },
   stations: setup,
   restaurantZones: setup,

@@ -17,6 +17,7 @@ import type { Promotion } from '../schemas/promotions.ts'
 import { activeStationIds } from '../schemas/stations.ts'
 import type { Task } from '../staff/rows.ts'
 import type { KitchenOrder } from '../tickets/rows.ts'
+import { SLIP_DAYS } from './lists.ts'
 import type { OpaqueRow, State } from './model.ts'
 
 /** Work that is still going on and would lose its footing if the row went away. */
@@ -122,9 +123,7 @@ const modifierGroupRule: RemovalRule = ({ state, id }) =>
     ? 'items or categories still use this modifier group (detach it first)'
     : null
 
-/** As long as tills hold them: what nobody ticked off stays open for ever, and no one could close it there any more. */
-const SLIP_DAYS = 3
-
+/** What nobody ticked off stays open for ever: it counts while tills hold it, and somebody can still close it there. */
 const stationRule: RemovalRule = ({ state, id, open }) => {
   if (activeStationIds(state).every((other) => other === id)) return 'the last active station cannot be deleted'
   const since = Date.parse(open.at) - SLIP_DAYS * DAY_MS

@@ -317,7 +317,7 @@ test('a deleted ticket names a reason and all its lines, sent or not', () => {
 
 test.each<[string, State['shifts'], string | null]>([
   ['the only open shift', [openShift('a', { deviceId: 'till-9' })], 'a'],
-  ['the one this operator opened on this till', [openShift('a'), openShift('b', { actor: 'owner' })], 'b'],
+  ['the one this operator opened on this till', [openShift('a'), openShift('b', { staffId: 'owner' })], 'b'],
   ['the first of this till', [openShift('a', { deviceId: 'till-9' }), openShift('b')], 'b'],
   [
     'none when two others are open',

@@ -4,6 +4,7 @@ import { mulMoney, roundMoney, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, linesWithout, objectsIn, roundQuantity } from '../core/validate.ts'
 import type { BasketLine, SalePayload } from '../sale/rows.ts'
+import { openShiftOf } from '../sale/shift.ts'
 import type { Item } from '../schemas/items.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import { isReplayed } from '../state/copies.ts'
@@ -191,14 +192,6 @@ export function paidAndOpen(state: State, ticket: Ticket, sale: SalePayload): Ba
   return [...goingLines(ticket.lines, paid), ...paid]
 }
 
-/** The drawer period a void belongs to; a void is never refused for want of one. */
-function voidShift(state: State, storeId: string, command: Command): string | null {
-  const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
-  if (open.length === 1) return open[0]?.id ?? null
-  const here = open.filter((shift) => shift.deviceId === command.deviceId)
-  return (here.find((shift) => shift.actor === command.actor) ?? here[0])?.id ?? null
-}
-
 export function recordVoid(
   state: State,
   command: Command,
@@ -215,7 +208,7 @@ export function recordVoid(
     ticketId: ticket.id,
     ticketName: ticket.name ?? '',
     storeId,
-    shiftId: voidShift(state, storeId, command),
+    shiftId: openShiftOf(state, storeId, command.deviceId, command.actor)?.id ?? null,
     lines,
     amount: sum(lines, (line) => line.amount),
     sent: kind === 'line' || sentQuantities(state, ticket.id).size > 0,

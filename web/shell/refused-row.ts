@@ -1,3 +1,4 @@
+import { isDrawerOf } from '../../shared/access/predicates.ts'
 import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -51,12 +52,12 @@ const hasLeft = (state: State, row: RejectedRow): boolean =>
 
 /** A cashier's drawer was counted meanwhile, and they have no other. Nobody books what others have taken money for. */
 function hasNoDrawer(state: State, { code, command }: RejectedRow): boolean {
-  const { type, actor, data } = command
+  const { type, actor, deviceId, data } = command
   if (!DRAWER_CODES.includes(code) || type.startsWith('shift.') || paidElsewhere(state, command)) return false
   const shop = String(data.storeId ?? MAIN_STORE)
   const role = staffRole(state, findById(state.staff, actor), shop)
   const isTheirs = (shift: State['shifts'][number]) =>
-    shift.status === 'open' && shift.storeId === shop && shift.staffId === actor
+    shift.status === 'open' && shift.storeId === shop && isDrawerOf(state, shift, actor, deviceId)
   return roleBase(state, role) === 'cashier' && !state.shifts.some(isTheirs)
 }
 
