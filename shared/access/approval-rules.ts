@@ -9,8 +9,8 @@ import type { ApprovedNeed } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { savedOver } from '../tickets/changes-since.ts'
+import { dishLines, kitchenVoids, paidAndOpen } from '../tickets/lost-dishes.ts'
 import { isVersion } from '../tickets/ticket-guards.ts'
-import { dishLines, kitchenVoids, paidAndOpen } from '../tickets/voids.ts'
 import { discountLimit } from './ceilings.ts'
 
 /** What a command's row says that a manager approves, measured on the command itself and never on what it claims. */

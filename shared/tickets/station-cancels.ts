@@ -5,6 +5,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { closeSlip } from './hand-over.ts'
+import { goingLines } from './lost-dishes.ts'
 import { notMadeAmong } from './not-made.ts'
 import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
 import { slipNow } from './slip-now.ts'
@@ -12,7 +13,6 @@ import { latestSlip, newSlip, slipDishes } from './slips.ts'
 import { slipPicture, ticketSlips } from './station-picture.ts'
 import { struckOut } from './struck-out.ts'
 import { slipNamed, slipsAround } from './ticket-slips.ts'
-import { goingLines } from './voids.ts'
 
 /** A station cancels dishes that its guests wait for, and they may order them again. */
 

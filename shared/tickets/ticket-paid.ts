@@ -12,6 +12,7 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { forgetPaid } from './hand-over.ts'
 import { wasDeletedWith } from './late-order.ts'
+import { paidAndOpen } from './lost-dishes.ts'
 import { neverHeard, noteGone } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
@@ -28,7 +29,7 @@ import {
   ticketLineKey,
   ticketStamp,
 } from './ticket-record.ts'
-import { paidAndOpen, ticketLineVoid } from './voids.ts'
+import { ticketLineVoid } from './voids.ts'
 
 /**
  * What becomes of an open ticket when a sale pays it, also from a till that knew an older copy. An example:

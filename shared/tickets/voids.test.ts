@@ -3,7 +3,7 @@ import { sum } from '../core/money.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
-import { kitchenVoids } from './voids.ts'
+import { kitchenVoids } from './lost-dishes.ts'
 
 const voidReason = { reasonId: 'void-entry-error', reason: 'Entry error' }
 const line = (itemId: string, quantity: number, more: Partial<BasketLine> = {}) => ({ itemId, quantity, ...more })

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
+import { kitchenVoids } from '../../shared/tickets/lost-dishes.ts'
 import type { VoidLine } from '../../shared/tickets/rows.ts'
-import { kitchenVoids } from '../../shared/tickets/voids.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'

@@ -1,0 +1,193 @@
+import { expandMenuLines, isMenu, menuMark } from '../catalogue/menus.ts'
+import { mulMoney, roundMoney, sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
+import { findById, linesWithout, objectsIn, roundQuantity } from '../core/validate.ts'
+import type { BasketLine, SalePayload } from '../sale/rows.ts'
+import type { Item } from '../schemas/items.ts'
+import type { State } from '../state/model.ts'
+import { unitPrice } from './line-worth.ts'
+import type { SlipLine, Ticket, VoidDish, VoidLine } from './rows.ts'
+import { dishKey, dishQuantities, soldAs } from './slips.ts'
+import { type HeldDish, heldDishes, heldQuantities } from './station-picture.ts'
+import { firstId } from './ticket-record.ts'
+import { sentLines } from './unsent-lines.ts'
+
+/** What a table loses when its lines change: dishes that a station had received, and their worth. */
+
+type Quantities = Map<string, number>
+
+/**
+ * So many of a dish, taken from the first lines that have it. Of 2 coffees at 20.000 and 1 at 25.000, the first 3 are both
+ * lines: each keeps its own price.
+ */
+function firstOf(source: readonly BasketLine[], key: string, quantity: number): BasketLine[] {
+  let left = quantity
+  return source.flatMap((line) => {
+    const taken = dishKey(line) === key ? Math.min(left, line.quantity) : 0
+    left = roundQuantity(left - taken)
+    return taken > 0 ? { ...line, quantity: taken } : []
+  })
+}
+
+/** Set menus as the stations know them. */
+const menuDishes = (state: State, menus: readonly BasketLine[]): VoidDish[] =>
+  expandMenuLines(state, menus).map((dish) => {
+    return { itemId: dish.itemId, variantId: dish.variantId ?? null, quantity: dish.quantity }
+  })
+
+function voidLine(state: State, line: BasketLine, quantity: number, amount: number): VoidLine {
+  const item = rowById(state.items, line.itemId)
+  const unit = findById(item?.units, line.unitId)
+  return {
+    itemId: line.itemId,
+    variantId: line.variantId ?? null,
+    ...(unit && { unitId: unit.id }),
+    name: item?.name ?? line.itemId,
+    variantName: soldAs(findById(item?.variants, line.variantId), unit),
+    quantity,
+    amount,
+  }
+}
+
+/** One void line for each dish that is counted, made from the first lines that have it. */
+export function voidLines(
+  state: State,
+  source: readonly BasketLine[],
+  counts: ReadonlyMap<string, number>,
+): VoidLine[] {
+  return [...counts].flatMap(([key, quantity]) => {
+    const going = firstOf(source, key, quantity)
+    const [line] = going
+    if (!line) return []
+    const amount = sum(going, (row) => mulMoney(unitPrice(state, row), row.quantity))
+    const isSet = isMenu(rowById(state.items, line.itemId))
+    return { ...voidLine(state, line, quantity, amount), ...(isSet && { components: menuDishes(state, going) }) }
+  })
+}
+
+/** All that a ticket holds, a row for each dish. */
+export const dishLines = (state: State, { lines }: Ticket): VoidLine[] => voidLines(state, lines, dishQuantities(lines))
+
+/** The set menus on these lines; `null` stands for what is ordered by itself. */
+function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null> {
+  const menus = lines.flatMap((line) => {
+    const item = rowById(state.items, line.itemId)
+    return isMenu(item) ? item : []
+  })
+  return [null, ...new Set(menus)]
+}
+
+/** What leaves a line, or goes with it. */
+export const goingLines = (lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] =>
+  linesWithout(lines, (line) => next.find(({ id }) => id && id === line.id)?.quantity ?? 0)
+
+/** Of each dish, what the stations hold and the next lines don't. What was gone before is on record, or went elsewhere. */
+function lostDishes(held: readonly HeldDish[], stored: readonly BasketLine[], next: readonly BasketLine[]): Quantities {
+  const [before, after] = [dishQuantities(stored), dishQuantities(next)]
+  const lost: Quantities = new Map()
+  for (const [key, quantity] of heldQuantities(held, dishKey)) {
+    const gone = roundQuantity(Math.min(quantity, before.get(key) ?? 0) - (after.get(key) ?? 0))
+    if (gone > 0) lost.set(key, gone)
+  }
+  return lost
+}
+
+/**
+ * What is lost of each dish, and its worth. One dish may stand there at several prices, as a steak plain and with lobster. So
+ * the loss is counted price by price: of all that cost at least 100.000, then of those that cost at least 150.000, and each
+ * price adds what it is above the one before. A dish that stays and costs less loses money alone: its station has nothing to
+ * cancel.
+ */
+function lostWorth(
+  state: State,
+  held: readonly HeldDish[],
+  stored: readonly BasketLine[],
+  next: readonly BasketLine[],
+): VoidLine[] {
+  return [...new Set(held.map(({ line }) => dishKey(line)))].flatMap((dish) => {
+    const isIt = (line: BasketLine | SlipLine) => dishKey(line) === dish
+    const own = held.filter(({ line }) => isIt(line))
+    const [before, after] = [stored.filter(isIt), next.filter(isIt)]
+    const [first] = before
+    if (!first) return []
+    // A slip knows the options of a dish, but no price that somebody typed: that may be any on the ticket.
+    const isTyped = before.some(({ price }) => price != null)
+    const lostFrom = (least: number) => {
+      const isDear = (line: BasketLine | SlipLine) => unitPrice(state, line) >= least
+      const sent = own.filter(({ line }) => isTyped || isDear(line))
+      return lostDishes(sent, before.filter(isDear), after.filter(isDear)).get(dish) ?? 0
+    }
+    const prices = [...own.map(({ line }) => line), ...before, ...after].map((line) => unitPrice(state, line))
+    const steps = [...new Set(prices)].sort((one, other) => one - other)
+    const worth = steps.map((price, at) => (price - (steps[at - 1] ?? 0)) * lostFrom(price))
+    const amount = roundMoney(sum(worth))
+    const quantity = lostDishes(own, before, after).get(dish) ?? 0
+    return quantity > 0 || amount > 0 ? voidLine(state, first, quantity, amount) : []
+  })
+}
+
+/**
+ * A set menu that leaves is lost once any of its dishes was sent: others may be served without any slip. Where its guests
+ * only chose another dish, the one that was sent is lost.
+ */
+function lostOfMenu(
+  state: State,
+  menu: Item,
+  held: readonly HeldDish[],
+  ticket: Ticket,
+  next: readonly BasketLine[],
+): VoidLine[] {
+  const [stored, sent] = [sentLines(state, ticket), sentLines(state, ticket, next)]
+  const own = (lines: readonly BasketLine[]) => lines.filter(({ itemId }) => itemId === menu.id)
+  const dishes = (lines: readonly BasketLine[]) => expandMenuLines(state, own(lines))
+  const rest = lostDishes(held, dishes(stored), dishes(next))
+  const count = (lines: readonly BasketLine[]) => sum(own(lines), ({ quantity }) => quantity)
+  let leaving = Math.max(0, count(stored) - count(sent))
+  const begun = goingLines(own(stored), own(next)).flatMap((line) => {
+    const parts = [...dishQuantities(dishes([line]))]
+    const made = parts.map(([key, quantity]) =>
+      Math.ceil((Math.min(rest.get(key) ?? 0, quantity) * line.quantity) / quantity),
+    )
+    const quantity = Math.min(leaving, Math.max(0, ...made))
+    leaving -= quantity
+    for (const [key, all] of parts) rest.set(key, (rest.get(key) ?? 0) - (all * quantity) / line.quantity)
+    return quantity > 0 ? { ...line, quantity } : []
+  })
+  return [
+    ...voidLines(state, begun, dishQuantities(begun)),
+    // What is left of them was exchanged for another dish, or lost its options.
+    ...lostWorth(state, held, dishes(stored), dishes([...next, ...begun])),
+  ]
+}
+
+/** What the stations hold of a ticket and its next lines no longer do. */
+export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
+  const held = heldDishes(state, ticket.id)
+  if (!held.length) return []
+  const sent = sentLines(state, ticket)
+  const menus = menusOf(state, ticket.lines)
+  // The same dish may have been sent as part of a set menu, and added since for itself.
+  const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null
+  return menus.flatMap((menu) => {
+    const own = held.filter(({ line }) => menuOf(line) === menu)
+    return menu ? lostOfMenu(state, menu, own, ticket, next) : lostWorth(state, own, sent, next)
+  })
+}
+
+/**
+ * What is paid from an older copy of a ticket, and all that this lacks: it stays open. Only what its till made cheaper costs
+ * less: what others made dearer since was never asked of its guests.
+ */
+export function paidAndOpen(state: State, ticket: Ticket, sale: SalePayload): BasketLine[] {
+  const { changedFrom, voidReason } = sale
+  const known = objectsIn(changedFrom?.lines)
+  const paid = sale.lines.map((line) => {
+    const name = firstId(changedFrom ?? {}, line.id ?? '')
+    const now = ticket.lines.find(({ id }) => id && firstId(ticket, id) === name)
+    if (!now) return line
+    const worth = known.find(({ id }) => id === line.id)?.worth
+    const isCheaper = typeof worth === 'number' ? unitPrice(state, line) < worth : voidReason !== undefined
+    return { ...(isCheaper ? line : now), id: now.id as string, quantity: line.quantity }
+  })
+  return [...goingLines(ticket.lines, paid), ...paid]
+}
