@@ -1000,9 +1000,9 @@ export const settings = {
     fr: 'Classe fiscale des catégories',
   },
   'fiscal.categoriesHelp': {
-    en: "An item inherits its category's class; its sheet can override it.",
-    id: 'Produk mewarisi kelas kategorinya; formulir produk dapat menggantinya.',
-    fr: 'Un article hérite de la classe de sa catégorie ; sa fiche peut la remplacer.',
+    en: 'An item has the class of its category.',
+    id: 'Produk mengikuti kelas kategorinya.',
+    fr: 'Un article a la classe de sa catégorie.',
   },
   'fiscal.noCategories': { en: 'No category.', id: 'Tidak ada kategori.', fr: 'Aucune catégorie.' },
   'fiscal.noClass': {

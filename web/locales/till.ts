@@ -112,6 +112,11 @@ export const till = {
     id: 'Stok “{item}” habis: tidak ada yang ditambahkan.',
     fr: '« {item} » est en rupture : rien n’a été ajouté.',
   },
+  'till.maybeService': {
+    en: 'For a service, turn off “Track stock” on its form.',
+    id: 'Untuk jasa, matikan “Pantau stok” di formulir produknya.',
+    fr: 'Pour un service, désactivez « Suivre le stock » sur sa fiche.',
+  },
   'till.soldOutLimit': {
     en: 'Only {count} “{item}” left in stock, already in the ticket.',
     id: 'Stok “{item}” tinggal {count} dan semuanya sudah ada di pesanan.',

@@ -11,7 +11,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { type Buttons, listRow, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { createProposedLines, lineLabel, linesCard, whenMade } from './replenish-lines.ts'
+import { createProposedLines, lineLabel, linesCard, slotKey, whenMade } from './replenish-lines.ts'
 import type { Made, ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
@@ -73,10 +73,17 @@ export function createRefillTab(
     return proposedLines.line(row, t('rp.lineHelp', { stock, incoming, source, need }), row.sourceStock)
   }
 
-  function leftToOrder({ toOrder }: RefillProposal): Piece {
-    if (!toOrder.length) return ''
+  /** What the source lacks, as far as the next tab names it: of the rest, the shop has enough. */
+  function countMissing({ toOrder }: RefillProposal): number {
+    if (!toOrder.length) return 0
+    const { suppliers = [], insufficient = [] } = reports.report('to-order', { storeId: view.storeId }).value ?? {}
+    const named = new Set([...suppliers.flatMap(({ lines }) => lines), ...insufficient].map(slotKey))
+    return toOrder.filter((row) => named.has(slotKey(row))).length
+  }
+
+  function leftToOrder(count: number): Piece {
     return html`<div class="list-group">${listRow({
-      title: t('rp.toOrderLeft', { count: toOrder.length }),
+      title: t('rp.toOrderLeft', { count }),
       subtitle: t('rp.toOrderLeftHelp'),
       leading: uiIcon('delivery'),
       action: 'rp-tab',
@@ -87,6 +94,7 @@ export function createRefillTab(
   function proposed(value: RefillProposal): Piece {
     const lines = linesOf(value)
     const skipped = value.lines.length - lines.length
+    const missing = countMissing(value)
     const basis = value.method === 'max' ? 'rp.basis.max' : 'rp.basis.sales'
     return [
       lines.length > 0
@@ -95,9 +103,9 @@ export function createRefillTab(
             help: t(basis, { since: formatDate(value.since, { dateStyle: 'medium' }) }),
             lines: lines.map(line),
           })
-        : empty(t('rp.nothing'), '', { icon: 'check' }),
+        : !missing && empty(t('rp.nothing'), '', { icon: 'check' }),
       skipped > 0 && notice(t('rp.skipped', { count: skipped })),
-      leftToOrder(value),
+      missing > 0 && leftToOrder(missing),
     ]
   }
 

@@ -72,19 +72,18 @@ export function createSuggestionsTab(
   }
 
   function tooNew(rows: readonly InsufficientRow[]): Piece {
-    if (!rows.length) return ''
     const lines = rows.slice(0, SHORT_LIST).map((row) =>
       listRow({
         title: lineLabel(row),
         subtitle: t('rp.insufficientRow', { sold: formatNumber(row.sold), days: row.usableDays }),
       }),
     )
-    return linesCard({ title: t('rp.insufficient'), help: t('rp.insufficientHelp'), lines })
+    return lines.length > 0 && linesCard({ title: t('rp.insufficient'), help: t('rp.insufficientHelp'), lines })
   }
 
   function proposed(value: OrderSuggestions): Piece {
     const suggestion = shown()
-    if (!suggestion) return [empty(t('rp.nothingToOrder'), '', { icon: 'check' }), tooNew(value.insufficient)]
+    if (!suggestion) return tooNew(value.insufficient) || empty(t('rp.nothingToOrder'), '', { icon: 'check' })
     const suppliers = chips({
       label: t('rp.suppliers'),
       action: 'rp-supplier',

@@ -41,7 +41,11 @@ test('nothing is sold beyond the stock, unless the shop allows it', () => {
   till.basket.actions.increase?.({ dataset: { id: '0' } } as never)
   const full = 'Only 3 “cake” left in stock, already in the ticket.'
   expect(quantities(till)).toEqual([['cake', 3]])
-  expect(till.notices).toEqual([full, '“pie” is out of stock: nothing was added.', full])
+  expect(till.notices).toEqual([
+    full,
+    '“pie” is out of stock: nothing was added. For a service, turn off “Track stock” on its form.',
+    full,
+  ])
 
   const lenient = fakeTill({ items, settings: { allowNegativeStock: true } as never })
   lenient.tap('cake', 'cake', 'cake', 'cake')

@@ -10,7 +10,10 @@ function fieldOf(marks: string, value = '') {
   return {
     value,
     matches: (selector: string) => marks.split(' ').some((mark) => selector.includes(mark)),
-    closest: (selector: string) => (marks.includes('data-scan-capture') ? selector : null),
+    closest: (selector: string) =>
+      selector === 'form'
+        ? { querySelector: () => (marks.includes('beside-a-list') ? {} : null) }
+        : marks.includes('data-scan-capture') || null,
     dispatchEvent: () => true,
   }
 }
@@ -74,6 +77,9 @@ test.each([
     { codes: [], swallowed: false, left: '899' },
   ],
   ['a plain field', 'input:not([type])', '', '8991', 40, true, { codes: [], swallowed: true, left: '8991' }],
+  ['goods', 'textarea beside-a-list', 'Rush', '8991', 40, true, { codes: ['8991'], swallowed: true, left: 'Rush' }],
+  ['a paper', 'textarea beside-a-list', '', '8991', 40, false, { codes: ['8991'], swallowed: true, left: '8991' }],
+  ['goods at a list', 'select', 'toko', '8991', 40, true, { codes: ['8991'], swallowed: true, left: 'toko' }],
   ['a password', '[type=password]', '', '8991', 40, true, { codes: [], swallowed: false, left: '8991' }],
 ])('%s, typed into a field', (_what, marks, before, keys, gap, used, expected) => {
   expect(typed(fieldOf(marks, before), keys, gap, used)).toEqual(expected)

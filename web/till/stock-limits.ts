@@ -117,9 +117,11 @@ export function createStockLimits(
   /** @public */
   function soldOutText(item: Item | undefined, stock: number): string {
     const name = item?.name ?? ''
-    return stock > 0
-      ? t('till.soldOutLimit', { item: name, count: formatNumber(stock) })
-      : t('till.soldOut', { item: name })
+    if (stock > 0) return t('till.soldOutLimit', { item: name, count: formatNumber(stock) })
+    const isKnown = client.state.stockMovements.some(({ itemId }) => itemId === item?.id)
+    return isKnown
+      ? t('till.soldOut', { item: name })
+      : `${t('till.soldOut', { item: name })} ${t('till.maybeService')}`
   }
 
   /** Why an item can't be sold, for a whole sentence. */
