@@ -17,8 +17,8 @@ import { assertAllowed } from './judge.ts'
 import type { Makers } from './makers.ts'
 import { createPaidByProvider } from './paid-by-provider.ts'
 import { createReconciling } from './reconciling.ts'
+import { createReconcilingRefusals } from './reconciling-refusals.ts'
 import type { Refusals } from './refusals.ts'
-import { createRefusedMoney } from './refused-money.ts'
 import { carriedBy, isCarried } from './relay.ts'
 import { roomFacts } from './room-facts.ts'
 import { taxChain } from './tax/tax-chain.ts'
@@ -89,7 +89,7 @@ function taken(shop: Shop, command: ClientCommand, principal: Principal, isFact:
     assertShopOpen(shop, command)
     createPaidByProvider(shop).assertConfirmed(command)
     createReconciling(shop).assertOwed(command)
-    createRefusedMoney(shop).assertOwed(command)
+    createReconcilingRefusals(shop).assertOwed(command)
     assertNewSlip(shop, command)
     assertRefundAdmissible(shop.state, command)
     assertArchiveMonthOpen(shop, command)

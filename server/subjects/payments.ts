@@ -13,7 +13,7 @@ import { ofShops, readShops } from '../views.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
 import { assertAllowed } from './judge.ts'
 import { createReconciling } from './reconciling.ts'
-import { createRefusedMoney } from './refused-money.ts'
+import { createReconcilingRefusals } from './reconciling-refusals.ts'
 
 /** Payments at a provider: what tills ask for, and what is left to reconcile. */
 
@@ -25,7 +25,7 @@ const RESOLUTIONS: readonly string[] = ['allocated', 'refunded', 'written_off', 
 export function paymentRoutes(shop: Shop): Routes {
   const journal = createAttempts(shop)
   const reconciling = createReconciling(shop)
-  const refused = createRefusedMoney(shop)
+  const refused = createReconcilingRefusals(shop)
 
   /** Whoever takes money may ask for it, by the same rules as for a sale. */
   function admit(call: Call, type: string, data: Call['body'] = {}): string {

@@ -22,7 +22,7 @@ import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse, textOf, WORKED_ON } from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
-import { createRefusedMoney } from './refused-money.ts'
+import { createReconcilingRefusals } from './reconciling-refusals.ts'
 
 /** What the shop refused, with the money that it had taken: the owner has to explain what is missing. */
 
@@ -35,7 +35,7 @@ function orNull<T>(read: () => T): T | null {
 }
 
 /** What a refused command had taken, or given back, and how much of it in cash, as far as it can still be priced. */
-function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
+function refusedSum(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
   const { type, data, at } = command
   const part = orNull(() => partFacts(shop.state, command))
   if (part) return { amount: part.amount, cash: part.cash }
@@ -79,7 +79,7 @@ function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, r
   // Whoever sent it in another till's name has that till explain no missing money.
   const deviceId = principal.deviceId ?? textOf(command.deviceId)
   if (command.id.length > LONGEST) return
-  const money = moneyOf(shop, command)
+  const money = refusedSum(shop, command)
   const row = {
     commandId: command.id,
     type: word(command.type),
@@ -134,7 +134,7 @@ export function refusalRoutes(shop: Shop): Routes {
 
   function list({ query }: Call) {
     const storeId = query.get('storeId')
-    const rows = createRefusedMoney(shop)
+    const rows = createReconcilingRefusals(shop)
       .all()
       .filter((row) => !storeId || row.storeId === storeId)
     return { rows: rows.reverse().map((row) => ({ ...row, accepted: shop.accepted.has(row.commandId) })) }

@@ -18,7 +18,7 @@ import type { Shop } from '../shop.ts'
 import { translate } from '../words.ts'
 import { digestDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
-import { createRefusedMoney } from './refused-money.ts'
+import { createReconcilingRefusals } from './reconciling-refusals.ts'
 import { closingsIn } from './tax/tax-closings.ts'
 import { wrongClocks } from './wrong-clocks.ts'
 
@@ -90,7 +90,7 @@ export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: s
   const { state, accepted } = shop
   const dayOf = (at: string) => businessDay(state, storeId, at) ?? ''
   // What counts after all is in the figures themselves. What was settled is told a last time, on that day.
-  const rejected = createRefusedMoney(shop)
+  const rejected = createReconcilingRefusals(shop)
     .all()
     .filter(
       ({ commandId, rejectedAt, settled, settledAt = rejectedAt, ...row }) =>

@@ -89,7 +89,7 @@ type Drawn = TakenMoney & Pick<DrawerTrace, 'shiftId' | 'staffId'>
 type Said = Pick<AccountSettlement, 'note' | 'reference'>
 
 /** What a settlement says of its money, in the order in which it is stored. */
-function moneyOf(store: Store, amount: number, before: number, money: Drawn, said: Said) {
+function storedMoney(store: Store, amount: number, before: number, money: Drawn, said: Said) {
   const { payments, tendered, change, surcharge, shiftId, staffId } = money
   return {
     storeId: store.id,
@@ -130,7 +130,7 @@ function settleCustomer(state: State, command: Command<CustomerSettling>): Custo
     type: 'SETTLEMENT',
     customerId: customer.id,
     customerName: customer.name,
-    ...moneyOf(store, amount, before, money, { note: noteOf(data) }),
+    ...storedMoney(store, amount, before, money, { note: noteOf(data) }),
     ...trail,
   }
   state.accountPayments ??= []
@@ -284,7 +284,7 @@ function settleGroup(
       groupAccountId: master.id,
       groupId: id,
       ...ofAccount(state, account),
-      ...moneyOf(store, share, balance, part, said),
+      ...storedMoney(store, share, balance, part, said),
       ...traceOf(command),
       ...(allocations.length && { allocations }),
     }
@@ -317,7 +317,7 @@ export function settleAccount(
     accountId: account.id,
     accountName: account.label,
     ...ofAccount(state, account),
-    ...moneyOf(store, amount, before, money, { note: noteOf(data), ...reference }),
+    ...storedMoney(store, amount, before, money, { note: noteOf(data), ...reference }),
     ...trail,
   })
 }

@@ -56,7 +56,7 @@ interface Price {
   cash: number
 }
 
-function moneyOf({ sale, part, command }: RejectedRow, price?: (command: ClientCommand) => Price | null): Price {
+function totalsOf({ sale, part, command }: RejectedRow, price?: (command: ClientCommand) => Price | null): Price {
   if (part) return { total: part.amount, cash: part.cash }
   if (sale) return { total: sale.taken ?? sale.total, cash: sale.cash }
   try {
@@ -101,7 +101,7 @@ function pending(
   price?: (command: ClientCommand) => Price | null,
 ) {
   const open = openRows(isMeant, rows, where)
-  const money = open.map((row) => moneyOf(row, price))
+  const money = open.map((row) => totalsOf(row, price))
   return { count: open.length, amount: sum(money, (row) => row.total), cash: sum(money, (row) => row.cash) }
 }
 

@@ -16,7 +16,7 @@ import { createLeftMoney } from './left-money.ts'
 /** Within seconds its till sends most of it again by itself: others needn't hear of that. */
 const FOLLOWED_MS = 10_000
 
-export function createRefusedMoney(shop: Shop) {
+export function createReconcilingRefusals(shop: Shop) {
   const left = createLeftMoney(shop)
   const wentOut = (id: string) => rowsWith(shop.state.cashMovements, 'moneyId', id).at(-1)
 
