@@ -66,7 +66,7 @@ test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees'
   await sheet.getByRole('button', { name: 'Refund' }).click()
   await type(sheet.getByLabel('Refunded quantity Canvas tote bag'), '1')
   await sheet.getByLabel('Refunded via').selectOption('Cash')
-  await sheet.getByText('Item returned').click()
+  await type(sheet.getByLabel('Other reason'), 'Handle torn')
   await sheet.getByRole('status').getByText('Rp 76.500').waitFor()
   await confirm(page, 'Refund')
   await sheet.getByText('Refunded', { exact: true }).waitFor()

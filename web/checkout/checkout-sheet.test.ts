@@ -272,6 +272,16 @@ describe('a sale', () => {
     expect(sale().payments[0]?.proof).toEqual({ photos: [PHOTO], label: null, tags: ['BRI'] })
   })
 
+  test('may be noted without a photo where no slip has a number', () => {
+    const { tap, see } = till(state)
+    tap('checkout')
+    const noted = ['wallet', 'edc'].map((id) => {
+      tap('pay-method', { id })
+      return see('#pay-proof-1').includes('Proof label')
+    })
+    expect(noted).toEqual([true, false])
+  })
+
   test('is shared between a card and cash', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')
