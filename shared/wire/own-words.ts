@@ -7,10 +7,18 @@ import type { ClientCommand } from '../state/command.ts'
  */
 
 /** Commands that another server can't take at all. */
-const OWN_COMMANDS: readonly string[] = ['account.unsettle', 'kitchen.cancel', 'kitchen.clear', 'ticket.unseePayment']
+export const OWN_COMMANDS = [
+  'account.unsettle',
+  'email.outcome',
+  'kitchen.cancel',
+  'kitchen.clear',
+  'ticket.unseePayment',
+] as const
 
-const BUILT_ON = ['expectedVersion', 'changedFrom']
-const OWN_MEMBERS: Readonly<Record<string, readonly string[]>> = {
+const BUILT_ON = ['expectedVersion', 'changedFrom'] as const
+/** A divided bill that a guest pays with two notes. */
+export const OWN_MONEY = ['tendered'] as const
+export const OWN_MEMBERS = {
   'availability.portions': ['ordered'],
   'cash.move': ['moneyId', 'came', 'cameIn'],
   'entity.upsert': ['known'],
@@ -20,25 +28,28 @@ const OWN_MEMBERS: Readonly<Record<string, readonly string[]>> = {
   'sale.complete': [...BUILT_ON, 'expectedPaid', 'givesBack'],
   'sale.refund': ['seen'],
   'shift.close': ['recounts'],
+  'staff.clock.out': ['clockOut', 'reason'],
   'ticket.delete': [...BUILT_ON, 'expectedRevision'],
   'ticket.pay': ['clears', 'asSeen', 'heldTip', 'tipStaff'],
   'ticket.refundPayment': ['reasonId'],
   'ticket.save': BUILT_ON,
   'ticket.split': BUILT_ON,
-}
+} as const
+
+const ownMembers: Readonly<Record<string, readonly string[]>> = OWN_MEMBERS
 
 const without = (row: object, names: readonly string[]) =>
   Object.fromEntries(Object.entries(row).filter(([name]) => !names.includes(name)))
 
-export const isOwnCommand = (type: string): boolean => OWN_COMMANDS.includes(type)
+export const isOwnCommand = (type: string): boolean => OWN_COMMANDS.some((own) => own === type)
 
 function withPlainMoney({ payments, ...data }: PlainObject): PlainObject {
-  return { ...data, ...(Array.isArray(payments) && { payments: payments.map((row) => without(row, ['tendered'])) }) }
+  return { ...data, ...(Array.isArray(payments) && { payments: payments.map((row) => without(row, OWN_MONEY)) }) }
 }
 
 /** The command as any server takes it. */
 export function inPlainWords({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
-  const data = withPlainMoney(without(command.data, OWN_MEMBERS[command.type] ?? []))
+  const data = withPlainMoney(without(command.data, ownMembers[command.type] ?? []))
   // An order takes its deposit along.
   if (isPlainObject(data.deposit)) data.deposit = withPlainMoney(data.deposit)
   return { ...command, data, ...(command.type === 'sale.complete' && catalogVersion && { catalogVersion }) }

@@ -3,6 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { enrollUrl, groupedCode } from '../../shared/wire/enroll-code.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
+import { isOwnServer } from '../device/envelope.ts'
 import { explainPurpose, purposeField } from '../device/fleet/device-purpose.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
@@ -21,7 +22,7 @@ const THIS_COMPUTER = /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|$)/
 
 /** A code that makes one more device a till of this shop: held up to its camera, or typed in. */
 export function createEnrollScreen(
-  client: Pick<Client, 'state' | 'page' | 'request' | 'showModal'>,
+  client: Pick<Client, 'state' | 'envelope' | 'page' | 'request' | 'showModal'>,
   /** Where this device reaches the shop server. */
   serverUrl: () => string,
 ) {
@@ -64,7 +65,7 @@ export function createEnrollScreen(
     const staysHere = THIS_COMPUTER.test(base) && notice(t('enrollCode.onlyHere'), 'warn')
     const body = html`<div class="enroll-screen stack" data-enroll-code="${code}">
       ${store && html`<p class="enroll-store">${uiIcon('store')}${store}</p>`}
-      ${purposeField(profile)}${qrSvg(enrollUrl(base, code), { label: t('enrollCode.qrLabel'), className: 'enroll-qr-image' })}
+      ${isOwnServer(client.envelope) && purposeField(profile)}${qrSvg(enrollUrl(base, code), { label: t('enrollCode.qrLabel'), className: 'enroll-qr-image' })}
       <p class="enroll-typed">${groupedCode(code)}</p>
       <p class="muted">${t('enrollCode.hint')}</p>
       ${staysHere}${facts}

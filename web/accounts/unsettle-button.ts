@@ -1,6 +1,7 @@
 import { leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
 import type { Client } from '../app/client.ts'
 import { otherShop } from '../app/other-shop.ts'
+import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -8,13 +9,15 @@ import { listRow, textButton } from '../ui/kit.ts'
 
 /** The way to take money back that was recorded on an account: on its receipt, and on the account. */
 
-type ButtonClient = Pick<Client, 'state' | 'page' | 'can' | 'canView'>
+type ButtonClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canView'>
 
-export const unsettleButton = ({ state, can }: ButtonClient, { id }: { id: string }): Content =>
-  can('sale.refund') && leftOfSettlement(state, id) > 0 && textButton(t('unsettle.title'), 'unsettle', { id })
+const mayUnsettle = ({ can, envelope }: ButtonClient) => can('sale.refund') && isOwnServer(envelope)
+
+export const unsettleButton = (client: ButtonClient, { id }: { id: string }): Content =>
+  mayUnsettle(client) && leftOfSettlement(client.state, id) > 0 && textButton(t('unsettle.title'), 'unsettle', { id })
 
 export function unsettleRow(client: ButtonClient, accountId: string): Content {
-  const payments = client.can('sale.refund') ? openSettlements(client.state, accountId) : []
+  const payments = mayUnsettle(client) ? openSettlements(client.state, accountId) : []
   const here = payments.find((row) => !otherShop(client, row))
   const [last] = payments
   if (!last) return false

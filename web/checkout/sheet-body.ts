@@ -8,6 +8,7 @@ import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
 import { givesBack } from '../app/gives-back.ts'
+import { isOwnServer } from '../device/envelope.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
@@ -64,7 +65,9 @@ function ticketPartsHTML(client: PartsClient): Markup | false {
       title: [methodName(state, part), part.payer].filter(Boolean).join(' · '),
       subtitle: [formatDate(part.at), part.tip && `${t('tip.label')} ${money(part.tip)}`].filter(Boolean).join(' · '),
       trailing: html`<b class="amount">${money(part.amount)}</b>${
-        isOnWord(part) && textButton(t('ticketPay.neverCame'), 'ticket-part-unseen', { id: part.id, small: true })
+        isOnWord(part) &&
+        isOwnServer(client.envelope) &&
+        textButton(t('ticketPay.neverCame'), 'ticket-part-unseen', { id: part.id, small: true })
       }${givesBack(client) && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })}`,
       className: 'with-actions',
       attrs: { 'data-part': part.id },

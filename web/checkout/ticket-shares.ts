@@ -9,6 +9,7 @@ import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
+import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { switchRow } from '../ui/fields.ts'
@@ -146,7 +147,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const title = t('ticketPay.refund')
     // Ticked by mistake, it leaves no drawer.
     const label = t('ticketPay.neverCame')
-    const unseen = isOnWord(share) && switchRow({ label, name: 'unseen', help: neverCame(share) })
+    const unseen =
+      isOnWord(share) && isOwnServer(client.envelope) && switchRow({ label, name: 'unseen', help: neverCame(share) })
     const backRows = html`${unseen}<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
     const amount = client.money(handedOver(back))
     askReason('void', { title, notice: backRows, submit: title, amount }, async (why, { unseen } = {}) => {

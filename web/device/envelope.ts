@@ -225,5 +225,5 @@ export interface Envelope {
 export type Stored = Envelope | null | undefined
 
 /** Whether its shop server is the one that comes with this program, or nobody judges its commands but this device. */
-export const isOwnServer = ({ shop, demo }: Pick<Envelope, 'shop' | 'demo'>): boolean =>
-  shop !== undefined || demo === true
+export const isOwnServer = (envelope: Pick<Envelope, 'shop' | 'demo'> | null): boolean =>
+  !envelope || envelope.shop !== undefined || envelope.demo === true

@@ -26,12 +26,14 @@ export interface KitchenView {
   columns?: number
   /** What was ordered on this device stood here at once. */
   deviceId?: string | undefined
+  /** The shop's server clears all that earlier days left there. */
+  clears?: boolean
 }
 
 const SLIP = { height: 160, beside: true, above: 112 }
 
 export function renderKitchen(state: State, view: KitchenView): Markup {
-  const { storeId, station: chosen, history = false, now, columns = 1, deviceId } = view
+  const { storeId, station: chosen, history = false, now, columns = 1, deviceId, clears = true } = view
   const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   const isEarlier = fromEarlierDay(state, storeId, now)
   const off = struckOut(here)
@@ -89,6 +91,6 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
       ? columnsOf(shown)
       : html`<section class="panel">${empty(t('kitchen.emptyTitle'), t('kitchen.emptyHint'), { icon: 'kitchen' })}</section>`,
     earlier.length > 0 &&
-      html`<section class="slips-earlier">${ghost(t('kitchen.clearEarlier'), 'kitchen-clear', { id: station })}<details class="fold"><summary>${t('kitchen.earlier', { count: earlier.length })}${uiIcon('expand')}</summary>${columnsOf(earlier)}</details></section>`,
+      html`<section class="slips-earlier">${clears && ghost(t('kitchen.clearEarlier'), 'kitchen-clear', { id: station })}<details class="fold"><summary>${t('kitchen.earlier', { count: earlier.length })}${uiIcon('expand')}</summary>${columnsOf(earlier)}</details></section>`,
   )
 }

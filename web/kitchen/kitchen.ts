@@ -4,6 +4,7 @@ import { ticketOfSlip } from '../../shared/tickets/slip-now.ts'
 import { struckOut } from '../../shared/tickets/struck-out.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { tickChips } from '../ui/fields.ts'
 import { checkedValues } from '../ui/forms.ts'
@@ -54,7 +55,8 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
     }
     const label = t('action.kitchenCancelOnly')
     const options = dishes.map((line) => ({ id: line.key, name: dishNames([line]) }))
-    const some = dishes.length > 1 && html`<p>${label}</p>${tickChips({ label, name: 'dish', options, ticked: [] })}`
+    const isChoice = dishes.length > 1 && isOwnServer(client.envelope)
+    const some = isChoice && html`<p>${label}</p>${tickChips({ label, name: 'dish', options, ticked: [] })}`
     client.showModal(t('action.kitchenCancelTitle'), html`<p>${t('action.kitchenCancelBody')}</p>${some}`, run, {
       kind: 'dialog',
       submit: t('action.kitchenCancelSubmit'),
@@ -92,6 +94,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
         now: client.now(),
         columns: columns(),
         deviceId: client.envelope?.deviceId,
+        clears: isOwnServer(client.envelope),
       }),
   }
   return { ...sending, actions, pages } satisfies Screen & Record<string, unknown>

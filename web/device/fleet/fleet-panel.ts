@@ -11,6 +11,7 @@ import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice, skeleton } from '../../ui/states.ts'
 import { createEachSync, type Told } from '../each-sync.ts'
+import { isOwnServer } from '../envelope.ts'
 import { compareVersions } from '../version.ts'
 import { explainPurpose, purposeField, purposeName } from './device-purpose.ts'
 
@@ -93,7 +94,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     const { stores } = client.state
     const shop = stores.length > 1 && findById(stores, storeId)?.name
     return listRow({
-      ...(active && { action: 'device-purpose', id }),
+      ...(active && isOwnServer(client.envelope) && { action: 'device-purpose', id }),
       leading: uiIcon('device'),
       title: name || report?.model || t('settings.audit.device'),
       subtitle: html`<b>${purposeName(profile)}</b>${shop && ` · ${shop}`} · ${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}${colon()}${can.join(' · ')}`}${flags(device)}`,

@@ -7,6 +7,7 @@ import {
   openEntryOf,
 } from '../../../shared/plugins/team/time-entries.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
+import { type Envelope, isOwnServer } from '../../device/envelope.ts'
 import { formatDate, t } from '../../i18n.ts'
 import { attributes, type Markup } from '../../ui/html.ts'
 import type { IconName } from '../../ui/icons.ts'
@@ -44,22 +45,25 @@ export const dayText = (instant: string | number): string =>
 /** A day without a time: noon, where the business is. */
 export const noon = (day: string): string => `${day}T12:00:00+08:00`
 
-export function standingOf(state: ClockState, staffId: string, now: number): Standing {
+/** Another shop's server takes no time but that of the punch: there a manager corrects a day that nobody ended. */
+export function standingOf(state: ClockState, staffId: string, now: number, envelope: Envelope | null): Standing {
   const status = clockStatus(state, staffId)
   const entry = openEntryOf(state, staffId)
   if (!entry) return { text: t('timeclock.status.out'), tone: 'off', offers: OFFERS.out, open: null, forgotten: false }
   const forgotten = isForgotten(entry, now)
+  const takesTime = isOwnServer(envelope)
   const since = openBreakOf(entry)?.start ?? entry.clockIn
   const time = forgotten ? `${dayText(since)}, ${timeText(since)}` : timeText(since)
   return {
     text: t(`timeclock.status.${status}`, { time }),
     tone: forgotten || status === 'break' ? 'warn' : 'ok',
     // Whoever comes back after a night at home starts a new day; a night's work may also just go on.
-    offers: forgotten
-      ? ['in', 'out']
-      : [...OFFERS[status], ...(witaDay(entry.clockIn) === witaDay(now) ? [] : ['in' as const])],
+    offers:
+      forgotten && takesTime
+        ? ['in', 'out']
+        : [...OFFERS[status], ...(witaDay(entry.clockIn) === witaDay(now) || !takesTime ? [] : ['in' as const])],
     open: entry,
-    forgotten,
+    forgotten: forgotten && takesTime,
   }
 }
 

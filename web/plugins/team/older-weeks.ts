@@ -4,6 +4,7 @@ import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { TIMESHEET_DAYS } from '../../../shared/state/lists.ts'
 import type { Client } from '../../app/client.ts'
 import { createEachSync } from '../../device/each-sync.ts'
+import { isOwnServer } from '../../device/envelope.ts'
 import { withParams } from '../../device/transport.ts'
 
 /** Weeks that this device no longer holds, asked of the server when somebody looks at them. */
@@ -20,10 +21,11 @@ export interface Week {
 export function createOlderWeeks(client: OlderClient) {
   const { ask } = createEachSync(client)
 
-  /** A shop that has kept little, and a demo, hold every week there is. */
+  /** A shop that has kept little, a demo, and another's server hold every week there is. */
   function holds(start: string): boolean {
     const first = shiftDay(witaDay(client.now()), 1 - TIMESHEET_DAYS)
-    return client.envelope?.demo === true || !client.state.history || start > first
+    const { envelope, state } = client
+    return envelope?.demo === true || !isOwnServer(envelope) || !state.history || start > first
   }
 
   return function weekOf(start: string): Week {

@@ -58,7 +58,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
 
   const now = () => Date.parse(client.now())
   const mode = () => selfieMode(client.state, client.page.activeStore)
-  const standing = (staffId: string) => standingOf(client.state, staffId, now())
+  const standing = (staffId: string) => standingOf(client.state, staffId, now(), client.envelope)
 
   function selfieBlock(): Markup {
     const face = selfie

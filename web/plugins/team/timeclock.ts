@@ -63,7 +63,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
   function clockCard(): Markup | false {
     const member = self()
     if (!member) return false
-    const { text, tone, offers } = standingOf(client.state, member.id, now())
+    const { text, tone, offers } = standingOf(client.state, member.id, now(), client.envelope)
     const day = formatDate(now(), { weekday: 'long', day: 'numeric', month: 'long' })
     const punch = (kind: Punch) =>
       html`<button type="button" class="${kind === 'breakStart' ? 'ghost' : 'primary'}" ${clockAction('punch', { 'data-staff': member.id, 'data-punch': kind })}>${uiIcon(PUNCH_ICONS[kind])}${t(`timeclock.punch.${kind}`)}</button>`
