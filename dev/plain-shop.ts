@@ -1,55 +1,78 @@
-import type { PlainObject } from '../shared/core/validate.ts'
+import { createServer, type IncomingHttpHeaders, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
+import { isPlainObject, type PlainObject } from '../shared/core/validate.ts'
+import { PLAIN_WORDS } from './plain-words.ts'
 
 /**
  * A shop server that somebody else wrote: ours, behind a door that refuses what only ours knows, and lets out what any of them
- * tells. Its lists name what every server takes, whatever our own engine takes by now.
+ * tells.
  */
 
-const TICKET = `id name lines customerId discount storeId note diningOption createdAt updatedAt shiftId ticketId redeemedPoints ext
-  customerGroupId orderTypeId externalRef`
-const TICKET_KEPT = `${TICKET} revision updatedBy updatedDeviceId createdBy lineAuthors claim`.split(/\s+/)
+const words = (text: string): readonly string[] => text.split(/\s+/)
+const TAKEN = new Map(Object.entries(PLAIN_WORDS).map(([type, text]) => [type, words(text)]))
+const RECORD = words('id type entity data actor deviceId at approval grant catalogVersion')
+const ATTEMPT = `id kind methodId amount storeId shiftId ticketId ticketRevision saleId refundOf terminalId staffId grant deviceId`
+/** What is said in a request itself. */
+const BODIES = new Map(
+  Object.entries({
+    '/api/commands': 'commands deviceId carried',
+    '/api/devices/enroll': 'code deviceId name storeId',
+    '/api/devices/enroll-code': 'storeId',
+    '/api/display/pair': 'tillId storeId',
+    '/api/display/publish': 'tillId storeId snapshot',
+    '/api/fleet/report': 'apkVersion appVersion model android bridge capabilities binding hardware',
+    '/api/p/psp/intents': ATTEMPT,
+    '/api/payments/attempts': ATTEMPT,
+    '/api/relay/designate': 'hubDeviceId staffId grant',
+    '/api/relay/known': 'ids',
+    '/api/relay/register': 'publicKey',
+    '/api/session': 'token',
+    '/api/session/account': 'account password deviceId',
+    '/api/staff/grant': 'staffId pin deviceId',
+    '/api/staff/transfer-review': 'id staffId deviceId grant',
+  }).map(([path, text]) => [path, words(text)]),
+)
+/** Kept by ids, or by the names that a plugin gives. */
+const MAPS = words(`ext stockByStore reorder storeRoles permissions limits selfie plannedStart stockOpsReasons config
+  expectedRevisions`)
+const PATHS = new RegExp(
+  `^/api/(${words(`accounts/.+ app/(enroll|latest|signin) bootstrap commands config/export devices/enroll(-code)? digest display/.+
+    export fleet(/report)? import/menu.* media/.+ notices p/(l10n_id|psp).* payments/(attempts|exceptions).* rejections
+    relay/(designate|known|register|roster) reports sales session.* staff/(grant|transfer-review) stock/elsewhere
+    value/lookup`).join('|')})$`,
+)
+const REPORTS =
+  words(`summary breakdown sales-rows receivables prepaid commissions service-pool demand movements valuation replenish
+  to-order dormant`)
+const TICKET =
+  words(`id name lines customerId discount storeId note diningOption createdAt updatedAt shiftId ticketId redeemedPoints
+  ext customerGroupId orderTypeId externalRef revision updatedBy updatedDeviceId createdBy lineAuthors claim`)
 
-/** Of the commands that are sent in an evening. */
-const MEMBERS: Readonly<Record<string, string>> = {
-  'cash.move': 'id shiftId type amount note reasonId reason supplierId supplierName photos',
-  'sale.complete': `id lines customerId discount payments storeId shiftId ticketId number voidReason limitOverride tipStaff
-    offlineAt note diningOption redeemedPoints pricedAt ext customerGroupId orderTypeId externalRef engagementId`,
-  'sale.refund': 'id saleId lines payments reason reasonId void shiftId note refundTip',
-  'ticket.delete': 'id voidReason',
-  'ticket.merge': 'ids targetId',
-  'ticket.pay': 'id ticketId storeId methodId amount tendered reference verified payer lineShares shiftId attemptId',
-  'ticket.refundPayment': 'id paymentId methodId reason shiftId storeId',
-  'ticket.save': `${TICKET} voidReason expectedRevision`,
-  'ticket.split': 'id newId name expectedRevision lineIds lines',
-  'ticket.unseePayment': '',
+const isNamed = ({ pathname, searchParams }: URL): boolean =>
+  pathname === '/api/reports' ? REPORTS.includes(String(searchParams.get('kind'))) : PATHS.test(pathname)
+
+const unknownIn = (row: object, known: readonly string[]) => Object.keys(row).find((name) => !known.includes(name))
+
+function namesIn(value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap(namesIn)
+  if (!isPlainObject(value)) return []
+  return Object.entries(value).flatMap(([name, inner]) => [name, ...(MAPS.includes(name) ? [] : namesIn(inner))])
 }
-const PAYMENT = `methodId amount reference verified depositId code attemptId part dueAt accountId balanceSeen routes tip proof
-  issue`
-const RECORD = 'id type entity data actor deviceId at approval grant catalogVersion'
-const PUSH = 'commands deviceId carried'
-const UNNAMED = /^\/api\/(customers|timesheet|payments\/tables|devices\/profile|staff\/grant\/renew|rejections\/.)/
-
-const unknownIn = (row: object, known: string) => Object.keys(row).find((name) => !known.split(/\s+/).includes(name))
 
 function whyRefused(command: PlainObject): string | undefined {
-  const { type, data } = command as { type: string; data: PlainObject }
-  const payments = Array.isArray(data.payments) ? data.payments : []
-  return [
-    unknownIn(command, RECORD),
-    type === 'entity.upsert' && data.known !== undefined && 'known',
-    MEMBERS[type] !== undefined && unknownIn(data, MEMBERS[type]),
-    ...payments.map((row) => unknownIn(row, PAYMENT)),
-  ].find(Boolean) as string | undefined
+  const taken = TAKEN.get(String(command.type))
+  if (!taken) return String(command.type)
+  return unknownIn(command, RECORD) ?? namesIn(command.data).find((name) => !taken.includes(name))
 }
 
 type Fetch = typeof globalThis.fetch
-const told = (body: object, status = 200) => new Response(JSON.stringify(body), { status })
+const told = (body: object, { status, headers }: Partial<Response> = { status: 200 }) =>
+  new Response(JSON.stringify(body), { status: status as number, headers: new Headers(headers) })
 
 export function plainly(fetch: Fetch): Fetch {
   async function push(url: Parameters<Fetch>[0], init: RequestInit): Promise<Response> {
-    const body = JSON.parse(String(init.body)) as PlainObject & { commands: PlainObject[] }
-    const more = unknownIn(body, PUSH)
-    if (more) return told({ code: 'UNKNOWN_FIELD', error: more }, 400)
+    const body = JSON.parse(String(init.body)) as { commands: PlainObject[] }
     const refused = body.commands.flatMap((command) => {
       const message = whyRefused(command)
       return message ? [{ id: command.id, code: 'UNKNOWN_FIELD', message, status: 409 }] : []
@@ -57,24 +80,73 @@ export function plainly(fetch: Fetch): Fetch {
     const commands = body.commands.filter(({ id }) => !refused.some((row) => row.id === id))
     const answer = await fetch(url, { ...init, body: JSON.stringify({ ...body, commands }) })
     const { rejected = [], ...judged } = await answer.json()
-    return told({ ...judged, rejected: [...refused, ...rejected] }, refused.length ? 409 : answer.status)
+    return told({ ...judged, rejected: [...refused, ...rejected] }, refused.length ? { status: 409 } : answer)
   }
 
   return async (url, { headers, ...init } = {}) => {
-    const path = String(url)
-    if (UNNAMED.test(path)) return told({ code: 'NOT_FOUND', error: 'Not found' }, 404)
-    if (path === '/api/commands') return push(url, init)
-    const { 'X-Tobrena-Forms': _forms, ...usual } = (headers ?? {}) as Record<string, string>
+    const asked = new URL(String(url), 'http://shop')
+    const { pathname } = asked
+    if (pathname.startsWith('/api/') && !isNamed(asked))
+      return told({ code: 'NOT_FOUND', error: 'Not found' }, { status: 404 })
+    const taken = init.method === 'POST' && BODIES.get(pathname)
+    const more = taken && unknownIn(JSON.parse(String(init.body)), taken)
+    if (more) return told({ code: 'UNKNOWN_FIELD', error: more }, { status: 400 })
+    const usual = Object.fromEntries([...new Headers(headers)].filter(([name]) => name !== 'x-tobrena-forms'))
+    if (pathname === '/api/commands') return push(url, { ...init, headers: usual })
     const answer = await fetch(url, { ...init, headers: usual })
-    if (path === '/api/payments/exceptions' && answer.ok) {
+    if (pathname === '/api/payments/exceptions' && answer.ok) {
       const { exceptions } = await answer.json()
-      return told({ exceptions: exceptions.filter((row: PlainObject) => !row.atCounter) })
+      return told({ exceptions: exceptions.filter((row: PlainObject) => !row.atCounter) }, answer)
     }
-    if (path !== '/api/bootstrap' || !answer.ok) return answer
+    if (pathname !== '/api/bootstrap' || !answer.ok) return answer
     const { shop: _shop, state, ...body } = await answer.json()
+    if (!state) return told(body, answer)
     const tickets = state.tickets.map((ticket: PlainObject) =>
-      Object.fromEntries(Object.entries(ticket).filter(([name]) => TICKET_KEPT.includes(name))),
+      Object.fromEntries(Object.entries(ticket).filter(([name]) => TICKET.includes(name))),
     )
-    return told({ ...body, state: { ...state, tickets } })
+    return told({ ...body, state: { ...state, tickets } }, answer)
+  }
+}
+
+/** What holds for one connection, and for what goes through it as it is. */
+const OF_CONNECTION = ['connection', 'keep-alive', 'transfer-encoding', 'content-length', 'accept-encoding']
+const passedOn = (headers: IncomingHttpHeaders) =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => !OF_CONNECTION.includes(name))) as Record<
+    string,
+    string
+  >
+const NO_CONTENT = [204, 304]
+
+/** The same door for browsers, before a shop that is served. */
+export async function openDoor(shop: string) {
+  const door = plainly((path, { body, ...options } = {}) => {
+    return new Promise((resolve, reject) => {
+      request(new URL(String(path), shop), options as object, async (found) => {
+        const [status = 502, content] = [found.statusCode, await buffer(found)]
+        resolve(
+          new Response(NO_CONTENT.includes(status) ? null : content, { status, headers: passedOn(found.headers) }),
+        )
+      })
+        .on('error', reject)
+        .end(body)
+    })
+  })
+  const http = createServer({ keepAliveTimeout: 180_000 }, async (asked, answer) => {
+    try {
+      const { method = 'GET', url = '/' } = asked
+      const found = await door(url, { method, headers: passedOn(asked.headers), body: await buffer(asked) })
+      const content = Buffer.from(await found.arrayBuffer())
+      answer.writeHead(found.status, Object.fromEntries(found.headers)).end(content)
+    } catch {
+      answer.destroy()
+    }
+  })
+  await new Promise<void>((resolve) => http.listen(0, 'localhost', resolve))
+  return {
+    url: `http://localhost:${(http.address() as AddressInfo).port}/`,
+    close() {
+      http.closeAllConnections()
+      http.close()
+    },
   }
 }

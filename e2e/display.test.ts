@@ -63,8 +63,7 @@ test('a phone is paired by a code, follows a sale from the first tap to the chan
 })
 
 test('the customer pays the live code of the till, and signs for their room', async () => {
-  const connected = { method: 'POST', headers: { authorization: `Bearer ${shop.ownerKey}` }, body: '{}' }
-  await fetch(new URL('api/provider/connect', shop.url), connected)
+  await shop.ask('POST', 'api/provider/connect', {})
   await shop.order('account.open', { id: 'villa', kind: 'folio', label: 'Villa 3' })
   await shop.order('account.post', { accountId: 'villa', amount: 450_000, reference: 'night' })
   const till = await openTill()

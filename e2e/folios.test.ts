@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { receivableBalance } from '../shared/accounts/ledger.ts'
 import { useBrowser } from './browser.ts'
-import { useShop } from './shop.ts'
+import { IS_PLAIN, useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, openShift, says, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
@@ -119,7 +119,20 @@ test('on Friday the owner sees who is late, reminds them, and collects a part', 
   await says(page, /400\.000/)
   await expect.poll(() => owed('warung')).toBe(500_000)
 
-  // Half as much had come, and the reception has put most of that right a moment ago.
+  if (!IS_PLAIN) await correct(page)
+
+  // Its bookkeeper asks for the month.
+  await sheet(page).getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'Warung Made' }).click()
+  await sheet(page).getByRole('button', { name: 'Statement' }).click()
+  await sheet(page).getByLabel('Period').selectOption({ index: 1 })
+  await sheet(page)
+    .getByText(/Period: 1 \w+ \d{4} → \d\d \w+ \d{4}[\s\S]*400\.000/)
+    .waitFor()
+})
+
+/** Half as much had come, and the reception has put most of that right a moment ago. */
+async function correct(page: Page): Promise<void> {
   await confirm(page, 'Correct a settlement')
   await page.getByLabel('Amount to take back').fill('200000')
   await page.getByLabel('Reason').fill('Typed too high')
@@ -132,16 +145,7 @@ test('on Friday the owner sees who is late, reminds them, and collects a part', 
   await page.getByLabel('Amount to take back').fill('50000')
   await confirm(page, /^Take it back/)
   await expect.poll(() => owed('warung')).toBe(800_000)
-
-  // Its bookkeeper asks for the month.
-  await sheet(page).getByRole('button', { name: 'Close' }).click()
-  await page.getByRole('button', { name: 'Warung Made' }).click()
-  await sheet(page).getByRole('button', { name: 'Statement' }).click()
-  await sheet(page).getByLabel('Period').selectOption({ index: 1 })
-  await sheet(page)
-    .getByText(/Period: 1 \w+ \d{4} → \d\d \w+ \d{4}[\s\S]*400\.000/)
-    .waitFor()
-})
+}
 
 test('a regular pays their tab at the till, found by the last digits of their phone', async () => {
   const { page } = await till('Bayu', 390, 844)

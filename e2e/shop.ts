@@ -1,10 +1,14 @@
 import { afterAll, beforeAll, inject } from 'vitest'
+import { openDoor } from '../dev/plain-shop.ts'
 import { type ServedShop, serveShop } from '../dev/served-client.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { State } from '../shared/state/model.ts'
 import { hashPin } from '../web/device/pin-crypto.ts'
 
 export const PIN = '4711'
+
+/** Every story is told at a shop server that somebody else wrote: `PLAIN_SHOP=1 npx vitest run e2e/day.test.ts`. */
+export const IS_PLAIN = Boolean(process.env.PLAIN_SHOP)
 
 /** What the owner does at the shop's server, where no story needs to see it. */
 function createOffice({ url, ownerKey }: ServedShop) {
@@ -74,11 +78,16 @@ interface ShopOptions {
  */
 export function useShop({ client = inject('build'), settled = true, address }: ShopOptions = {}): Shop {
   const shop = {} as Shop
+  let door: Awaited<ReturnType<typeof openDoor>> | undefined
   beforeAll(async () => {
     const served = await serveShop(client, undefined, address)
-    Object.assign(shop, served, createOffice(served))
+    if (IS_PLAIN) door = await openDoor(served.url)
+    Object.assign(shop, served, createOffice(served), door && { url: door.url })
     if (settled) await shop.order('settings.update', { onboarding: 'skipped' })
   })
-  afterAll(() => shop.close())
+  afterAll(() => {
+    door?.close()
+    return shop.close()
+  })
   return shop
 }
