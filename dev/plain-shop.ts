@@ -2,15 +2,13 @@ import { createServer, type IncomingHttpHeaders, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { isPlainObject, type PlainObject } from '../shared/core/validate.ts'
-import { PLAIN_WORDS } from './plain-words.ts'
+import { PLAIN_WORDS, words } from './plain-words.ts'
 
 /**
  * A shop server that somebody else wrote: ours, behind a door that refuses what only ours knows, and lets out what any of them
  * tells.
  */
 
-const words = (text: string): readonly string[] => text.split(/\s+/)
-const TAKEN = new Map(Object.entries(PLAIN_WORDS).map(([type, text]) => [type, words(text)]))
 const RECORD = words('id type entity data actor deviceId at approval grant catalogVersion')
 const ATTEMPT = `id kind methodId amount storeId shiftId ticketId ticketRevision saleId refundOf terminalId staffId grant deviceId`
 /** What is said in a request itself. */
@@ -61,7 +59,7 @@ function namesIn(value: unknown): string[] {
 }
 
 function whyRefused(command: PlainObject): string | undefined {
-  const taken = TAKEN.get(String(command.type))
+  const taken = PLAIN_WORDS.get(String(command.type))
   if (!taken) return String(command.type)
   return unknownIn(command, RECORD) ?? namesIn(command.data).find((name) => !taken.includes(name))
 }

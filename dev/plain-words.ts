@@ -45,7 +45,7 @@ const ROW = `id createdAt updatedAt stock allocation amount choices compAmount c
   itemIds categoryIds selection options stationIds serviceCharge fee priceListId paymentMethodIds requires commission
   settlementCustomerId slipBanner`
 
-export const PLAIN_WORDS = {
+const COMMANDS = {
   'account.close': 'id carryTo reason reasonId storeId accountId dueAt',
   'account.open': `kind ${ACCOUNT}`,
   'account.post': 'id accountId amount reference label categoryId source storeId shiftId dueAt note',
@@ -188,7 +188,7 @@ type DeepNames<Value, Depth extends 1[] = []> = Depth['length'] extends 6
       : never
 
 type OwnOf<Type> = Type extends keyof typeof OWN_MEMBERS ? (typeof OWN_MEMBERS)[Type][number] : never
-type PlainOf<Type> = Type extends keyof typeof PLAIN_WORDS ? Words<OneLine<(typeof PLAIN_WORDS)[Type]>> : never
+type PlainOf<Type> = Type extends keyof typeof COMMANDS ? Words<OneLine<(typeof COMMANDS)[Type]>> : never
 type Without<Row, Names> = Row extends unknown ? { [Name in keyof Row as Exclude<Name, Names>]: Row[Name] } : never
 /** Stored rows have them, and nobody sends them in one. */
 type Stored = 'deleted' | 'known' | 'lastVisitAt' | 'reorderPoint'
@@ -198,6 +198,11 @@ type Unlisted = {
     PlainOf<Type> | Stored | (typeof OWN_MONEY)[number]
   >
 }
-/** Each command with the members that nobody has placed yet. */
-export const UNLISTED: { [Type in keyof Unlisted as [Unlisted[Type]] extends [never] ? never : Type]: Unlisted[Type] } =
-  {}
+/** An error here names the members that nobody has placed yet. */
+const unlisted: { [Type in keyof Unlisted as [Unlisted[Type]] extends [never] ? never : Type]: Unlisted[Type] } = {}
+
+export const words = (text: string): readonly string[] => text.split(/\s+/)
+/** By the type of a command. */
+export const PLAIN_WORDS: ReadonlyMap<string, readonly string[]> = new Map(
+  Object.entries({ ...COMMANDS, ...unlisted }).map(([type, text]) => [type, words(text)]),
+)

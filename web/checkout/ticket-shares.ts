@@ -25,7 +25,7 @@ import { payFigures } from './rehearsal.ts'
 
 export type SharesClient = Pick<
   Client,
-  'state' | 'page' | 'role' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets
+  'state' | 'envelope' | 'page' | 'role' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets
 >
 
 export interface SharesDeps {
