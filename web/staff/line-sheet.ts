@@ -266,7 +266,10 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     place.querySelector<HTMLElement>('.ghost')?.focus()
   }
 
-  const dropQuestion = () => document.querySelector('#modal-root .send-question')?.remove()
+  function dropQuestion(): void {
+    document.querySelector('#modal-root .send-question')?.remove()
+    if (sheet) sheet.confirmed = false
+  }
 
   function sendBack(): void {
     dropQuestion()

@@ -125,7 +125,8 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     const entries = stockEntries(client.state)
     const search =
       kind === 'count' ? countBar() : !fixed && html`<div class="count-bar">${lineSearch('staff-scan', camera())}</div>`
-    return html`<section class="count-lines" data-scan-capture ${attributes({ 'data-kind': kind, 'data-fixed': fixed })}>${search}
+    const heads = html`<p class="muted line-heads"><span>${t('common.item')}</span><span>${qtyLabel(kind)}</span></p>`
+    return html`<section class="count-lines" data-scan-capture ${attributes({ 'data-kind': kind, 'data-fixed': fixed })}>${search}${!fixed && heads}
       <div class="list-group">${lines.map((line) => lineRow(line, { ...list, fixed }, entries))}</div>
       ${!fixed && html`<p class="muted document-hint">${t('staff.linesHint')}</p>`}</section>`
   }

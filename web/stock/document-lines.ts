@@ -1,15 +1,16 @@
-import { findById } from '../../shared/core/validate.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { countedBy } from '../../shared/stock/last-count.ts'
 import { codeEntry } from '../../shared/stock/stock-entries.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { t } from '../i18n.ts'
+import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
 import { iconButton } from '../ui/kit.ts'
 import { LINE_SEARCH, lineSearch, showFound } from '../ui/line-search.ts'
 import { tellChanged } from '../ui/list-changed.ts'
 import { focusNextField } from '../ui/next-field.ts'
+import { lineName } from './stock-words.ts'
 
 /** The lines of a stock document: found or scanned, each once, and edited in place. */
 
@@ -172,10 +173,11 @@ export function createDocumentLines(
     }
     const quantity = partOf(line, 'quantity')
     if (quantity && !added) {
-      quantity.value = String(Number(quantity.value) + 1)
+      quantity.value = String(roundQuantity(Number(quantity.value) + 1))
       quantity.dispatchEvent(new Event('input', { bubbles: true }))
     }
     show(line)
+    client.toast(`${lineName(client.state, match)} · ${formatNumber(Number(quantity?.value))}`)
     return true
   }
 

@@ -50,7 +50,7 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
     const asked = sheets.modalName() === 'scan'
     if (sheets.modalOpen() && !asked) {
       const take = sheets.takesScan()
-      return take ? take(code, { lenient }) : refuse(t('scan.closeDialog'))
+      return take ? take(code, { lenient }) : !lenient && refuse(t('scan.closeDialog'))
     }
     if (!deps.tillShown() || (field && field.id !== 'search')) return refuse(t('scan.notHere'))
     if (deps.needsShift()) return refuse(t('scan.openShift'))
