@@ -162,16 +162,16 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
   ['a refund by a cashier', needs('cashier', 'sale.refund', { saleId: 's' }), [{ action: 'refund' }]],
   [
     'a table whose guests had paid more than it comes to now',
-    needs('cashier', 'sale.complete', { ...sale(line('tea')), ticketId: 'T' }, PAID),
+    needs('cashier', 'sale.complete', { ...sale(line('tea')), ticketId: 'T', expectedPaid: 10_000 }, PAID),
     [{ action: 'refund', amount: 5_000 }],
   ],
   [
     'a table that a slip pays once more',
-    needs('cashier', 'sale.complete', { ...PAID_TWICE, givesBack: 'Paid more than the bill' }, PAID),
+    needs('cashier', 'sale.complete', { ...PAID_TWICE, expectedPaid: 10_000 }, PAID),
     [{ action: 'refund', amount: 10_000 }],
   ],
   [
-    'the same by a till that may not have heard of their money, and hands none out',
+    'the same by a till that doesn’t say what it knew of their money: the shop refuses it',
     needs('cashier', 'sale.complete', PAID_TWICE, PAID),
     [],
   ],

@@ -117,6 +117,7 @@ it('names who gave guests back what they had paid too much, and their payments a
     sell('a', at, {
       ticketId: 't',
       payments: [],
+      expectedPaid: 50_000,
       givesBack: { reasonId: 'void-long-wait', reason: 'Menunggu terlalu lama' },
     }),
   )

@@ -106,6 +106,8 @@ describe('completing a sale', () => {
     expect(moved.reduce((all, amount) => all + amount, lastSale(after).sharesBack ?? 0)).toBe(0)
     // Whoever hands it out writes it down.
     expect(lastSale(after).sharesOwed?.[0]?.amount).toBe(owed)
+    // A till that says nothing of the shares may have heard of none: no drawer counts cash as handed out.
+    expect(refusal(() => run(start, sell({ ticketId: 't1', payments: seen(25_000) })))).toContain('OVERPAYMENT')
     const inCash = { ticketId: 't1', payments: cash(25_000), expectedPaid: 0 }
     expect(refusal(() => run(start, sell(inCash)))).toContain('TICKET_REVISION_CONFLICT')
     // A till without its network could not know, and its guests are gone: each is owed their own. It knew what it took itself.
@@ -161,7 +163,7 @@ describe('completing a sale', () => {
     )
     expect(pay({ orderTypeId: 'takeaway' })).toContain('ORDER_TYPE_PAID')
     // Somebody has read it, and says why the difference goes back.
-    const after = run(start, sell({ ticketId: 't1', payments: [], givesBack: 'Cold soup' }))
+    const after = run(start, sell({ ticketId: 't1', payments: [], expectedPaid: 25_001, givesBack: 'Cold soup' }))
     expect(lastSale(after)).toMatchObject({ sharesBack: 1, payments: [{ amount: 25_000 }] })
     expect(after.ticketPayments?.at(-1)).toMatchObject({ refundOf: 'p1', amount: 1, reason: 'Cold soup' })
   })

@@ -80,14 +80,11 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
  */
 export function paidTooMuch(state: State, data: PlainObject, at: string): number | null {
   const parts = partsOfSale(state, data as unknown as SalePayload)
-  if (!parts.length) return null
   const sale = lessShares(data as unknown as SalePayload, parts)
-  const there = moneyThere(sale.payments)
-  // A till that says nothing of the shares hands none out: they stay with the shop until somebody does.
-  if (there && sale.expectedPaid == null && !sale.givesBack) return null
-  const held = Math.min(amountOf(parts), sale.expectedPaid ?? Number.POSITIVE_INFINITY)
+  if (!parts.length || sale.expectedPaid == null) return null
+  const held = Math.min(amountOf(parts), sale.expectedPaid)
   const basket = computeBasket(state, sale, { value: true, at })
-  return sharesOver(held, valueDue(basket, redeemRows(basket)), there) || null
+  return sharesOver(held, valueDue(basket, redeemRows(basket)), moneyThere(sale.payments)) || null
 }
 
 /**
