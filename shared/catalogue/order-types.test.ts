@@ -205,7 +205,7 @@ test('a type is shown by its name, else by the text of its key', () => {
   expect(orderTypeLabel(null, t, 'None')).toBe('None')
 })
 
-test('a type on offer keeps a way to pay, and never a fee that its store’s prices can’t hold', () => {
+test('a type forgets a way to pay that is gone, and never has a fee that its store’s prices can’t hold', () => {
   const upsert = (entity: string, data: Record<string, unknown>) => command('entity.upsert', data, { entity })
   const remove = (id: string) => command('entity.delete', { id }, { entity: 'paymentMethods' })
   const meals = { id: 'meals', name: 'Staff meals', kind: 'takeaway', paymentMethodIds: ['qris', 'transfer'] }
@@ -214,11 +214,9 @@ test('a type on offer keeps a way to pay, and never a fee that its store’s pri
   const included = upsert('stores', { id: 'main', pricesInclude: 'all' })
   const fee = upsert('orderTypes', { id: 'meals', fee: { name: 'Box', amount: 500 } })
   const cases: ReadonlyArray<readonly [code: string, ...records: object[]]> = [
-    ['ORDER_TYPE_WITHOUT_PAYMENT', remove('transfer')],
-    ['ORDER_TYPE_WITHOUT_PAYMENT', upsert('paymentMethods', { id: 'transfer', active: false })],
     ['TAX_MIX_UNSUPPORTED', included, fee],
     ['TAX_MIX_UNSUPPORTED', fee, included],
-    ['passed', upsert('orderTypes', { id: 'meals', active: false }), remove('transfer')],
+    ['passed', remove('transfer')],
   ]
   for (const [code, ...records] of cases) expect(refusal(() => run(start, ...records)).split(':')[0]).toBe(code)
 })

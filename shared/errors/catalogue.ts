@@ -173,11 +173,6 @@ export const catalogue = {
     id: 'Jenis pesanan tidak dikenal.',
     fr: 'Type de commande inconnu.',
   },
-  'error.ORDER_TYPE_WITHOUT_PAYMENT': {
-    en: 'Orders of the type “{detail}” could not be paid any more. Choose another payment method for it first.',
-    id: 'Pesanan jenis “{detail}” jadi tidak bisa dibayar. Pilih dulu metode pembayaran lain untuknya.',
-    fr: 'Les commandes de type « {detail} » ne pourraient plus être payées. Choisissez d’abord un autre moyen de paiement pour elles.',
-  },
   'error.ORDER_TYPE_INACTIVE': {
     en: 'This order type is switched off.',
     id: 'Jenis pesanan ini nonaktif.',

@@ -85,22 +85,6 @@ export function seedOrderTypes(state: { orderTypes?: OrderType[] }): OrderType[]
   return state.orderTypes
 }
 
-/** A type that names its payment methods needs one that the shop takes. */
-function assertPayable(type: OrderType, methods: readonly PaymentMethod[]): void {
-  const { paymentMethodIds = [] } = type
-  if (!isActive(type) || !paymentMethodIds.length) return
-  if (methods.some((method) => isActive(method) && paymentMethodIds.includes(method.id))) return
-  fail('ORDER_TYPE_WITHOUT_PAYMENT', type.name || type.key || type.id)
-}
-
-/** Refuses to take a payment method away from the type that accepts no other. */
-export function assertMethodSpared(state: Rows, methodId: string): void {
-  const others = rowsOf<PaymentMethod>(state, 'paymentMethods').filter(({ id }) => id !== methodId)
-  for (const type of rowsOf<OrderType>(state, 'orderTypes')) {
-    if (type.paymentMethodIds?.includes(methodId)) assertPayable(type, others)
-  }
-}
-
 /** Where the prices hold service and taxes, each order with a fee on top would be refused. */
 export function assertFeesFit(types: readonly OrderType[], stores: readonly Store[]): void {
   for (const { fee, storeIds = [], ...type } of types) {
@@ -129,7 +113,6 @@ export function finalizeOrderType(
       fail('PAYMENT_METHOD_NOT_ALLOWED', `${path}.paymentMethodIds: a platform type is settled on account only`)
     }
   }
-  assertPayable(type, rowsOf<PaymentMethod>(context.state, 'paymentMethods'))
   assertFeesFit([type], rowsOf<Store>(context.state, 'stores'))
   return { ...type, name }
 }

@@ -8,7 +8,7 @@ import { CATEGORY_FIELDS, CUSTOMER_GROUP_FIELDS, DISCOUNT_FIELDS, TAX_FIELDS, ty
 import { type FieldTable, rowsOf } from '../schemas/fields.ts'
 import { ITEM_FIELDS } from '../schemas/items.ts'
 import { finalizeGroup, MODIFIER_GROUP_FIELDS } from '../schemas/modifiers.ts'
-import { assertFeesFit, assertMethodSpared, finalizeOrderType, ORDER_TYPE_FIELDS } from '../schemas/order-types.ts'
+import { assertFeesFit, finalizeOrderType, ORDER_TYPE_FIELDS } from '../schemas/order-types.ts'
 import { PAYMENT_METHOD_FIELDS, type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
 import { CUSTOMER_FIELDS, STAFF_FIELDS, SUPPLIER_FIELDS } from '../schemas/people.ts'
 import { finalizePriceList, PRICE_LIST_FIELDS } from '../schemas/price-lists.ts'
@@ -60,9 +60,7 @@ function finalizeStation(station: Station, { id, path, context }: FinalizeOption
 }
 
 /** A card or QRIS rate stored before the rule existed may stay, so that the method can still be edited. */
-function finalizePaymentMethod(method: PaymentMethod, options: FinalizeOptions<PaymentMethod>): PaymentMethod {
-  const { existing, context, id } = options
-  if (method.active === false && existing && existing.active !== false) assertMethodSpared(context.state, id)
+function finalizePaymentMethod(method: PaymentMethod, { existing }: FinalizeOptions<PaymentMethod>): PaymentMethod {
   const refuse = (detail: string) =>
     fail('INVALID_SURCHARGE', `data.surchargePercent: ${method.type} payments cannot carry a surcharge${detail}`)
   if (!method.surchargePercent) return method

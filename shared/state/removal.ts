@@ -11,7 +11,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import { hasStock, type Item } from '../schemas/items.ts'
 import type { ModifierGroup } from '../schemas/modifiers.ts'
-import { assertMethodSpared, DEFAULT_ORDER_TYPE_IDS } from '../schemas/order-types.ts'
+import { DEFAULT_ORDER_TYPE_IDS } from '../schemas/order-types.ts'
 import type { Staff } from '../schemas/people.ts'
 import type { Promotion } from '../schemas/promotions.ts'
 import { activeStationIds } from '../schemas/stations.ts'
@@ -113,10 +113,8 @@ const discountRule: RemovalRule = ({ state, id }) => {
   return isGiven ? 'open tickets use this discount (deactivate it instead)' : null
 }
 
-const paymentMethodRule: RemovalRule = ({ state, id }) => {
-  assertMethodSpared(state, id)
-  return state.paymentMethods.length <= 1 ? 'the last payment method cannot be deleted' : null
-}
+const paymentMethodRule: RemovalRule = ({ state }) =>
+  state.paymentMethods.length <= 1 ? 'the last payment method cannot be deleted' : null
 
 const modifierGroupRule: RemovalRule = ({ state, id }) =>
   [...state.items, ...state.categories].some((row) => holdsId(row.modifierGroupIds, id))
