@@ -1,5 +1,8 @@
+import type { CashMovement } from '../cash/rows.ts'
+import { rowsNaming } from '../core/row-index.ts'
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { ClientCommand } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 
 /**
  * What tills tell the shop server that comes with them, and no other: one that somebody else wrote refuses what it doesn't
@@ -47,9 +50,17 @@ function withPlainMoney({ payments, ...data }: PlainObject): PlainObject {
   return { ...data, ...(Array.isArray(payments) && { payments: payments.map((row) => without(row, OWN_MONEY)) }) }
 }
 
+const BACK = ':back:'
+/** The money that went back with a movement: where its server keeps no word of that, the movement's own id tells. */
+export const moneyBack = ({ id, moneyId = id.split(BACK)[0] ?? id }: CashMovement) => [moneyId]
+/** What left the drawers for money without a receipt. */
+export const paidOutFor = ({ cashMovements }: Pick<State, 'cashMovements'>, moneyId: string): CashMovement[] =>
+  rowsNaming(cashMovements, moneyBack, moneyId)
+
 /** The command as any server takes it. */
 export function inPlainWords({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
   const data = withPlainMoney(without(command.data, ownMembers[command.type] ?? []))
+  if (command.data.moneyId) data.id = `${command.data.moneyId}${BACK}${command.id.slice(-8)}`
   // An order takes its deposit along.
   if (isPlainObject(data.deposit)) data.deposit = withPlainMoney(data.deposit)
   return { ...command, data, ...(command.type === 'sale.complete' && catalogVersion && { catalogVersion }) }

@@ -99,7 +99,7 @@ function till(
       return state
     },
     get envelope() {
-      return { state, deviceId: 'till-1', receiptPrefix: 'A1', outbox: [] as ClientCommand[] } as Envelope
+      return { state, shop: 'cafe', deviceId: 'till-1', receiptPrefix: 'A1', outbox: [] as ClientCommand[] } as Envelope
     },
     page,
     t,

@@ -266,11 +266,13 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     client.closeModal()
   }
 
+  /** Only money that has come brings its tip along, and not to every shop server. */
+  const losesTip = (open: PaySession, row: PayRow) => (open.plainShares || !isSeen(row)) && onTopOf(open, row) > 0
+
   /** Takes what is entered as a share; the ticket waits for the others. */
   const payPart = () =>
     once(async (open) => {
-      // Money that has come brought its tip along.
-      if (sharesAtHand(open).some((row) => !isSeen(row) && onTopOf(open, row))) throw new Error(t('tip.notOnShare'))
+      if (sharesAtHand(open).some((row) => losesTip(open, row))) throw new Error(t('tip.notOnShare'))
       if (sharesAtHand(open).some((row) => isPaidAhead(rowMethod(open, row)))) throw new Error(t('ticketPay.paidAhead'))
       const { held } = open
       try {
@@ -305,7 +307,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   async function keepShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return
     await once(async (open) => {
-      if (!isSeen(row) && onTopOf(open, row)) return
+      if (losesTip(open, row)) return
       try {
         await deps.takeShares(open, [row])
         sheet.show(open)

@@ -11,6 +11,7 @@ import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../app/client.ts'
+import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { addRest, changeMethod, keepingExact, payDue } from './pay-amounts.ts'
 import {
@@ -52,7 +53,7 @@ export interface Opening {
   extras: readonly PayExtra[]
 }
 
-type SessionClient = Pick<Client, 'state' | 'page' | 'uid' | 'now'>
+type SessionClient = Pick<Client, 'state' | 'envelope' | 'page' | 'uid' | 'now'>
 
 /** What depends on whose sale it is: what it comes to, and the ways to pay it. */
 function payTerms({ state }: SessionClient, { payload, catalog, extras }: Opening, pricedAt: string) {
@@ -89,6 +90,7 @@ export function openSession(
     activeId: 0,
     externalRef: '',
     printReceipt: state.settings.autoPrint === true,
+    plainShares: !!client.envelope && !isOwnServer(client.envelope),
     extras,
   }
   // Balances and cards that are sold are paid with money.

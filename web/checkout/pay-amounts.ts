@@ -20,12 +20,14 @@ import {
  */
 
 /** Shares of other guests that go back in cash, since the money that is there paid for them too. */
-export const givenBack = ({ total, held, rows }: PaySession): number =>
-  sharesOver(
-    held,
-    total,
-    sum(rows.filter(isThere), (row) => row.amount),
-  )
+export const givenBack = ({ total, held, rows, plainShares }: PaySession): number =>
+  plainShares
+    ? 0
+    : sharesOver(
+        held,
+        total,
+        sum(rows.filter(isThere), (row) => row.amount),
+      )
 
 /** The shares on a ticket are more than it comes to by now, and nobody has said yet that the difference goes back. */
 export const sharesTooMuch = (session: PaySession): number =>

@@ -84,6 +84,8 @@ export interface PaySession {
   activeId: number
   /** Others have paid or closed this order, and the sheet says so. */
   isOver?: boolean
+  /** At a shop server that somebody else wrote, no share of a table brings a tip, or goes back with a sale. */
+  readonly plainShares: boolean
   /** Why guests of the ticket get back what they have paid too much. */
   givesBack?: ReasonSpec
   externalRef: string

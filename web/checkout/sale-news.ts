@@ -25,6 +25,8 @@ export interface NewsDeps {
 
 interface Followed {
   saleId: string
+  /** What this till gave back at once. */
+  change: number
   ticketId: string | null
   name: string
 }
@@ -59,11 +61,11 @@ export function createSaleNews(
     return due > 0 ? t('ticketPay.left', { name: ticket?.name || name, amount: client.money(due) }) : ''
   }
 
-  /** Another guest's share, which the payment here had covered. */
-  function back({ saleId, name }: Followed): string {
+  /** Another guest's share, which the payment here had covered: a server that somebody else wrote counts it as change. */
+  function back({ saleId, name, change }: Followed): string {
     const sale = rowById(client.state.sales, saleId)
-    const amount = sale?.type === 'SALE' && sale.sharesBack
-    return amount ? t('ticketPay.giveBack', { name, amount: client.money(amount) }) : ''
+    const amount = sale?.type === 'SALE' && (sale.sharesBack ?? (sale.change ?? 0) - change)
+    return amount && amount > 0 ? t('ticketPay.giveBack', { name, amount: client.money(amount) }) : ''
   }
 
   /** Each is told once. */
@@ -77,9 +79,12 @@ export function createSaleNews(
     })
   }
 
-  function follow({ id, number }: Pick<SaleRow, 'id' | 'number'>, table: { id: string | null; name: string }): void {
+  function follow(
+    { id, number, change = 0 }: Pick<SaleRow, 'id' | 'number' | 'change'>,
+    table: { id: string | null; name: string },
+  ): void {
     const name = table.name || `#${number ?? id}`
-    followed = [...followed, { saleId: id, ticketId: table.id, name }].slice(-KEEP)
+    followed = [...followed, { saleId: id, change, ticketId: table.id, name }].slice(-KEEP)
     // Its receipt is about to open.
     setTimeout(check)
   }

@@ -116,6 +116,10 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
 
   /** Whoever may not hand it out alone reads that before they look for a reason. */
   function askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void {
+    // Where none goes back with a sale, one of the shares does first.
+    if (client.envelope && !isOwnServer(client.envelope)) {
+      throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
+    }
     const title = t('payBack.cash', { amount: client.money(amount) })
     const words = client.role() === 'cashier' && notice(t('approval.title'), 'warn')
     const options = { title, notice: words, submit: title, over: true } as const

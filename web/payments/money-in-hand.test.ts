@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { inPlainWords } from '../../shared/wire/own-words.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory } from '../app/page-memory.ts'
@@ -27,7 +28,7 @@ function till(others: string[] = []) {
     setItem: (key, text) => rows.set(key, text),
   })
   const page = Object.assign(createPageMemory(), { basket: LINES })
-  const envelope = { outbox: [], rejected: [] } as unknown as Envelope & { outbox: ClientCommand[] }
+  const envelope = { shop: 'cafe', outbox: [], rejected: [] } as unknown as Envelope & { outbox: ClientCommand[] }
   let ids = 0
   const typing = { now: false }
   const windows = { own: 'w1', others: async () => others }
@@ -104,15 +105,19 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
   expect(money.open()).toEqual([])
 })
 
-test('the tip of an order that is put aside goes along with its money, to whom it was given', async () => {
-  const { money, page, open, pays, does, state } = till()
+test.each([
+  ['to whom it was given', 'cafe', [{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }]],
+  ['and pays for the table where no share has a tip', undefined, [{ amount: 30_000 }]],
+])('the tip of an order that is put aside goes along with its money, %s', async (_name, shop, shares) => {
+  const { money, page, open, pays, does, state, envelope } = till()
+  Object.assign(envelope, { shop })
   const tip: PayExtra = { name: 'tip', onTop: () => 5_000, sale: () => ({ tipStaff: [{ staffId: 'ana' }] }) }
   const row = Object.assign(pays('qris'), { reference: '4711' })
   money.seen(row, { ...open, extras: [tip] })
   does(SAVED)
   page.basket = []
   await money.leave()
-  expect(state().ticketPayments).toMatchObject([{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }])
+  expect(state().ticketPayments).toMatchObject(shares)
 })
 
 test('a payment page shows what is in hand, whatever it looked like when that came', () => {
@@ -138,7 +143,8 @@ test('what went back of it pays for nothing any more, out of a drawer or by its 
   const back = { shiftId: 'day', type: 'out', amount: 10_000, reason: 'Smaller bill', moneyId: 'money-1' }
   does(command('shift.open', { id: 'day', staffId: 'ana', startingCash: 50_000 }), command('cash.move', back))
   expect(amounts()).toEqual([[15_000], [15_000]])
-  does(command('cash.move', { ...back, amount: 15_000 }))
+  // As a server hears it that somebody else wrote.
+  does(inPlainWords(command('cash.move', { ...back, amount: 15_000 })))
   expect(amounts()).toEqual([[], []])
 
   const { id: rowId } = pays('terminal')

@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { rowById, rowsWith } from '../../shared/core/row-index.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
 import { bookedIn } from '../../shared/payments/came.ts'
@@ -12,6 +12,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isBookedElsewhere, slipLike } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
+import { paidOutFor } from '../../shared/wire/own-words.ts'
 import type { Client } from '../app/client.ts'
 import { tipWith } from '../checkout/pay-amounts.ts'
 import {
@@ -23,7 +24,7 @@ import {
   type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
-import { isDecided, type RejectedRow } from '../device/envelope.ts'
+import { isDecided, isOwnServer, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
 import type { Windows } from '../device/windows.ts'
@@ -91,7 +92,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
 
   /** Of what a cashier saw, a part may have gone back out of the drawer, or stands in the list of refusals. */
   function leftOf({ attempt: { id, amount } }: StoredAttempt): number {
-    const back = rowsWith(client.state.cashMovements, 'moneyId', id)
+    const back = paidOutFor(client.state, id)
     const listed = refused().filter(({ command }) => command.data.id === aboveBillId(id))
     return amount - sum(back, (row) => row.amount) - sum(listed, ({ command }) => Number(command.data.amount))
   }
@@ -178,17 +179,19 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const row = rowsOf(sheet).find(({ came }) => came?.id === id)
     const method = findById(client.state.paymentMethods, methodId)
     if (!row || !method) return null
-    const { onTop: heldTip, tipStaff } = sheet
+    const { onTop: heldTip = 0, tipStaff } = sheet
+    const takesTip = client.envelope && isOwnServer(client.envelope)
     return {
       id,
       ticketId,
       storeId: body.storeId ?? client.page.activeStore,
       shiftId: client.currentShift()?.id ?? null,
       methodId,
-      amount: row.amount,
+      // Where no share has a tip, all of it pays for the table.
+      amount: row.amount + (takesTip ? 0 : heldTip),
       ...proofOf(method, row),
       ...(row.part?.label && { payer: row.part.label }),
-      ...(heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
+      ...(takesTip && heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
     }
   }
 
@@ -284,7 +287,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
       // Sales of before don't name what a cashier had seen: its own record does.
       const gone = entries.filter((entry) => isSeen(entry) && entry.body.saleId === data.id && leftOf(entry) <= 0)
       const isAll = gone.length > 0 && gone.length === (data.payments as unknown[] | undefined)?.length
-      return isAll || rowsWith(client.state.cashMovements, 'moneyId', id).length > 0
+      return isAll || paidOutFor(client.state, id).length > 0
     }
     const isUsed = (row: RejectedRow) => {
       const named = listedElsewhere(row.command)

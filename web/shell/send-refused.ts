@@ -1,10 +1,11 @@
 import { approvalNeeds } from '../../shared/access/approval-needs.ts'
 import { storeView } from '../../shared/access/decision.ts'
-import { rowById, rowsWith } from '../../shared/core/row-index.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
+import { paidOutFor } from '../../shared/wire/own-words.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
@@ -196,9 +197,7 @@ export function createRefusedSender(
       word: t('payBack.word', { name: authorOf(row)?.name ?? row.command.actor, what: slip }),
       // By now it may pay for a dish that its table has ordered since.
       isOwed: () =>
-        refusal(id)?.resolution === undefined &&
-        refusal(id) !== undefined &&
-        !rowsWith(client.state.cashMovements, 'moneyId', id).length,
+        refusal(id)?.resolution === undefined && refusal(id) !== undefined && !paidOutFor(client.state, id).length,
       // This till refused it by itself.
       isOursAlone: () => refusal(id)?.status === null,
       async after() {

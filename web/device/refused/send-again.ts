@@ -1,7 +1,7 @@
 import { isDrawerOf } from '../../../shared/access/predicates.ts'
 import { roleBase, staffRole } from '../../../shared/access/roles.ts'
 import { present } from '../../../shared/core/json.ts'
-import { rowById, rowsWith } from '../../../shared/core/row-index.ts'
+import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
@@ -13,6 +13,7 @@ import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
 import { changesOf, ELSEWHERE, linesOf, OFF_CODES, ORDERS } from '../../../shared/tickets/table-work.ts'
 import { partFacts } from '../../../shared/wire/money-facts.ts'
+import { paidOutFor } from '../../../shared/wire/own-words.ts'
 import { restId } from '../../../shared/wire/refusal-row.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
@@ -134,7 +135,7 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
     (code === 'UNKNOWN_SALE' && rowById(state.sales, command.data.saleId) !== undefined) ||
     (code === 'UNKNOWN_PAYMENT' && partFacts(state, command)?.amount === row.part?.amount) ||
     (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
-  const wentBack = rowsWith(state.cashMovements, 'moneyId', row.id).length > 0
+  const wentBack = paidOutFor(state, row.id).length > 0
   return (
     isFit &&
     !wentBack &&
