@@ -2,12 +2,15 @@ import type { Transaction } from '../../server/provider.ts'
 import type { KeptAttempt } from '../../server/subjects/attempts.ts'
 import type { opened } from '../../server/testing.ts'
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
+import type { CashMovement } from '../../shared/cash/rows.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
+import type { Came, PaymentException } from '../../shared/payments/rows.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { cameBy } from '../../shared/wire/money-facts.ts'
+import { moneyBack } from '../../shared/wire/own-words.ts'
 import { isDecided, type RejectedRow } from '../../web/device/envelope.ts'
 import type { Guests, Slip } from './guests.ts'
 import type { TillPage } from './till.ts'
@@ -22,13 +25,15 @@ export interface Fault {
 }
 
 interface Kept {
+  /** The server is somebody else's. */
+  isPlain: boolean
   server: ReturnType<typeof opened>
   guests: Guests
   tills: ReadonlyArray<() => TillPage>
   ask(call: string): Promise<PlainObject>
 }
 
-export function createBooks({ server, guests, tills, ask }: Kept) {
+export function createBooks({ isPlain, server, guests, tills, ask }: Kept) {
   // ---------- whose money it is ----------
 
   /** By the id of an order, and of its dishes: they may outlive it. */
@@ -126,15 +131,22 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     // Another guest of that sale may have had the same word.
     return sum(shares, whole) + Math.min(amount, sum(paid, whole))
   }
+  /** How the money had come that went back with this cash. A server that somebody else wrote isn't told. */
+  function cameOf(row: CashMovement): readonly Came[] {
+    const [id = ''] = moneyBack(row)
+    const refused = refusalOf(id)?.command
+    const slip = guests.slips.find(({ known }) => known.includes(id))
+    return row.came ?? (refused ? cameBy(server.shop().state, refused) : slip ? [{ ...row, methodId: slip.way }] : [])
+  }
+  const byWay = (rows: readonly CashMovement[], way: string) =>
+    sum(rows.flatMap(cameOf), ({ methodId, amount }) => (methodId === way ? amount : 0))
   /** As much of it as went back in cash, at a payment page or by the refusal of one of the tills that were shown it. */
   function handedOut({ known, way }: Slip): number {
-    const back = server
-      .shop()
-      .state.cashMovements.filter(({ moneyId }) =>
-        known.includes(String(refusalOf(moneyId)?.command.data.id ?? moneyId)),
-      )
-    const came = back.flatMap((row) => row.came ?? [])
-    return sum(came, ({ methodId, amount }) => (methodId === way ? amount : 0))
+    const isIts = (id: string) => known.includes(String(refusalOf(id)?.command.data.id ?? id))
+    return byWay(
+      server.shop().state.cashMovements.filter((row) => moneyBack(row).some(isIts)),
+      way,
+    )
   }
   /** People compare the slip of a refused change with the receipts, and with what went back, before they hand out anything. */
   function isOnReceipt(refusalId: string, amount: number): boolean {
@@ -168,7 +180,8 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     }
     for (const way of ['card', 'qris', 'terminal']) {
       const expected = (shift: State['shifts'][number]) => shiftMethodExpected(state, shift, way)
-      const untold = guests.untold(way)
+      const back = state.cashMovements.filter(({ came }) => isPlain && !came)
+      const untold = guests.untold(way) + byWay(back, way)
       yield [`slips of ${way}`, guests.cameBy(way) - untold, sum(state.shifts, expected), 'all']
       // What was shown again, or used at another till, is in that one's shift.
       if (way === 'terminal' || untold || guests.isShownTwice()) continue
@@ -204,7 +217,10 @@ export function createBooks({ server, guests, tills, ask }: Kept) {
     return [
       ...sums.map(([kind, came, expected, whose]) => ({ kind, detail: `${whose}: ${came}, and not ${expected}` })),
       ...unfinished(),
-      ...(exceptions as object[]).map((row) => ({ kind: 'still listed', detail: JSON.stringify(row) })),
+      // What our server behind its door worked out of refusals, no other knows.
+      ...(exceptions as PaymentException[]).flatMap((row) =>
+        isPlain && row.atCounter ? [] : { kind: 'still listed', detail: JSON.stringify(row) },
+      ),
     ]
   }
 

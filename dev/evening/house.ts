@@ -58,7 +58,7 @@ export async function openHouse(seed: number, isPlain = false) {
   let parties = 0
   return {
     tills,
-    ...createBooks({ server, guests, tills, ask }),
+    ...createBooks({ isPlain, server, guests, tills, ask }),
     clock,
     weather,
     newLine: () => newLine(isPlain ? plainly(server.newFetch()) : server.newFetch()),
