@@ -7,7 +7,7 @@ import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
-import { slipLike, slipsOf } from '../../shared/tickets/same-slip.ts'
+import { paymentSlips, slipLike } from '../../shared/tickets/same-slip.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import {
   cameBy,
@@ -64,7 +64,7 @@ function takenWith({ state }: Shop, command: ClientCommand, cash: number | null)
     staffId,
     ticketId,
     table: tableNamed(state, { ticketId }) ?? slip?.ticketName,
-    reference: textOf(slipsOf(command).find(({ reference }) => reference)?.reference),
+    reference: textOf(paymentSlips(command).find(({ reference }) => reference)?.reference),
     like: slipLike(state, command) ?? undefined,
   }
   return { money: { came, ...present(known) } }

@@ -1,6 +1,6 @@
 import { sameJson } from '../core/json.ts'
 import { allowKeys, type PlainObject, roundQuantity } from '../core/validate.ts'
-import { isSame, sentLines } from '../tickets/changes-since.ts'
+import { givenLines, isSame } from '../tickets/changes-since.ts'
 import type { Engagement, EngagementLine } from './rows.ts'
 
 /** What a till changed on its copy of an order, laid over the order as it is now: both changes hold, and no line is lost. */
@@ -88,7 +88,7 @@ export function savedOver<Data extends { lines?: unknown; changedFrom?: unknown 
   const before = allowKeys(changedFrom, [...ORDER_MEMBERS, 'lines'], 'data.changedFrom')
   const data: PlainObject = sent
   const untouched = ORDER_MEMBERS.filter((name) => isSame(before[name], data[name]))
-  const told = sentLines<SentLine>(before.lines, 'data.changedFrom.lines')
-  const lines = linesOver(told, sentLines(sent.lines, 'data.lines'), stored.lines)
+  const told = givenLines<SentLine>(before.lines, 'data.changedFrom.lines')
+  const lines = linesOver(told, givenLines(sent.lines, 'data.lines'), stored.lines)
   return { ...sent, ...Object.fromEntries(untouched.map((name) => [name, stored[name]])), lines }
 }

@@ -105,7 +105,7 @@ function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): B
 }
 
 /** The lines of a save, or of the copy that it changed. */
-export function sentLines<Line>(value: unknown, path: string): Line[] {
+export function givenLines<Line>(value: unknown, path: string): Line[] {
   const lines = assertArray(value, path)
   const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
   if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity`)
@@ -113,7 +113,7 @@ export function sentLines<Line>(value: unknown, path: string): Line[] {
 }
 
 function linesOf(data: PlainObject, path: string, names: PlainObject = data): Lines {
-  const lines = sentLines<BasketLine>(data.lines, `${path}.lines`)
+  const lines = givenLines<BasketLine>(data.lines, `${path}.lines`)
   const isNamed = ({ id }: BasketLine) => typeof (id ?? '') === 'string'
   if (!lines.every(isNamed)) fail('INVALID_LINE', `${path}.lines: an id is text`)
   return byKey(lines, names)

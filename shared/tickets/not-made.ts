@@ -22,7 +22,7 @@ export interface NotMade extends Party {
 const HUNGRY_MS = 90 * 60_000
 
 /** What a pass doesn't hand out, others still make. */
-const isRefused = ({ status, answered, kind, lines, createdAt, closedAt = createdAt }: KitchenOrder): boolean =>
+const isTurnedDown = ({ status, answered, kind, lines, createdAt, closedAt = createdAt }: KitchenOrder): boolean =>
   status === 'cancelled' &&
   !answered &&
   kind !== 'expo' &&
@@ -64,7 +64,7 @@ export function notMade(state: State, storeId: string, at: string): NotMade[] {
 
 /** Of slips in the order in which they were written, with all that were cancelled since. */
 export function notMadeAmong(state: State, slips: readonly KitchenOrder[], at: string): NotMade[] {
-  const refused = slips.filter(isRefused)
+  const refused = slips.filter(isTurnedDown)
   if (!refused.length) return []
   const off = struckOut(slips)
   const goneSince = new Map<string, number>()

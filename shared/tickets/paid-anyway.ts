@@ -26,7 +26,7 @@ const isLike = (one: Omit<Dish, 'quantity'>, other: Omit<Dish, 'quantity'>) =>
   (one.note ?? '') === (other.note ?? '')
 
 /** What guests have paid of a line, less what was given back of it since. */
-const paidOf = (state: State, sale: SaleRow, line: SaleLine): number =>
+const stillPaid = (state: State, sale: SaleRow, line: SaleLine): number =>
   line.quantity - refundedQuantity(refundsOfLine(refundedSoFar(state, sale.id), line.id))
 
 /** How much of these dishes is still paid on a receipt, where `wanted` of each are rightly there. */
@@ -34,7 +34,7 @@ function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: reado
   const paid = off.flatMap((dish) => {
     const like = sale.lines.filter((line) => isLike(line, dish))
     const kept = sum(wanted, (line) => (isLike(line, dish) ? line.quantity : 0))
-    const quantity = Math.min(dish.quantity, sum(like, (line) => paidOf(state, sale, line)) - kept)
+    const quantity = Math.min(dish.quantity, sum(like, (line) => stillPaid(state, sale, line)) - kept)
     const [line] = like
     return line && quantity > 0
       ? { ...dish, quantity, amount: Math.round((line.total * quantity) / line.quantity) }

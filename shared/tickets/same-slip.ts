@@ -50,13 +50,13 @@ export function isLeftOver(state: State, { id, ticketId, at }: TicketPart): bool
   return receipts.length > 0 && !isCounted && !billOf(state, ticketId)
 }
 
-export const slipsOf = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): Slip[] =>
+export const paymentSlips = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): Slip[] =>
   type === 'ticket.pay' ? [data as Slip] : ((data.payments ?? []) as Slip[])
 
 /** Of its table, what came in the same way as a slip of this command: it may be that slip, typed in another way. */
 export function slipLike(state: State, command: Paying): (LikeSlip & { at: string }) | null {
   const booked = paidBeside(state, command).filter(({ type }) => type !== 'cash')
-  const pairs = slipsOf(command).flatMap(({ methodId, reference: here }) =>
+  const pairs = paymentSlips(command).flatMap(({ methodId, reference: here }) =>
     booked.filter((row) => row.methodId === methodId).map((row) => ({ here, row })),
   )
   // Other guests of that table may have held their cards to the same terminal.
@@ -69,7 +69,7 @@ export function slipLike(state: State, command: Paying): (LikeSlip & { at: strin
 /** Some cashiers type the same word, or 000000, for every card: only a long number proves that two slips are one. */
 export const isSlipNumber = (reference = ''): boolean => /(?!(\d)\1+$)\d{6}/.test(reference)
 
-const isSame = (one: Slip, other: Slip): boolean =>
+const isSameSlip = (one: Slip, other: Slip): boolean =>
   isSlipNumber(one.reference) && one.reference === other.reference && one.methodId === other.methodId
 
 /** Two guests of one till have each held their own card to it. */
@@ -78,16 +78,16 @@ const bookedElsewhere = (state: State, command: Paying): BookedSlip[] =>
 
 /** Whether another till has booked a slip of this payment, perhaps with another sum: the table owed less there. */
 export const isShownAgain = (state: State, command: Paying): boolean =>
-  bookedElsewhere(state, command).some((row) => slipsOf(command).some((slip) => isSame(row, slip)))
+  bookedElsewhere(state, command).some((row) => paymentSlips(command).some((slip) => isSameSlip(row, slip)))
 
 /** Whether each slip of a refused payment is on the books of its table all the same: then nothing is left to settle. */
 export function isBookedElsewhere(state: State, command: Paying): boolean {
-  const slips = slipsOf(command)
+  const slips = paymentSlips(command)
   if (!slips.some(({ reference }) => reference) || (command.type !== 'ticket.pay' && !paidElsewhere(state, command)))
     return false
   const booked = bookedElsewhere(state, command)
   return slips.every((slip) => {
-    const place = booked.findIndex((row) => isSame(row, slip) && row.amount === slip.amount)
+    const place = booked.findIndex((row) => isSameSlip(row, slip) && row.amount === slip.amount)
     return place >= 0 && booked.splice(place, 1).length > 0
   })
 }

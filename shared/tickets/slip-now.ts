@@ -37,7 +37,7 @@ const leftOf = (state: State, ticketId: string): LeftDish[] =>
     left.map((row) => (row.saleId ? { ticketName, ...row } : row)),
   )
 
-function guestsOf(state: State, { ticketId, refTicketId }: KitchenOrder): Guests | undefined {
+function waitingGuests(state: State, { ticketId, refTicketId }: KitchenOrder): Guests | undefined {
   const id = ticketId ?? refTicketId
   if (!id) return undefined
   const ticket = findById(state.tickets, id)
@@ -45,7 +45,7 @@ function guestsOf(state: State, { ticketId, refTicketId }: KitchenOrder): Guests
 }
 
 /** The open order of the guests who wait for a slip; none once they have paid. */
-export const ticketOfSlip = (state: State, slip: KitchenOrder): Ticket | undefined => guestsOf(state, slip)?.ticket
+export const ticketOfSlip = (state: State, slip: KitchenOrder): Ticket | undefined => waitingGuests(state, slip)?.ticket
 
 /** The guests are the same, also where a till forgot what they can't eat. */
 export const lastAllergy = (state: State, ticketId: string): Allergy | null =>
@@ -81,7 +81,7 @@ export interface Party {
 
 /** The lines of a slip by who waits for them. */
 export function waitingParties(state: State, slip: KitchenOrder): Array<Party & { line: SlipLine }> {
-  const home = guestsOf(state, slip)
+  const home = waitingGuests(state, slip)
   return waitingFor(state, slip, home).flatMap(({ line, quantity, guests }) => {
     const shares = [
       { of: home, quantity: roundQuantity(line.quantity - quantity) },
@@ -95,7 +95,7 @@ export function waitingParties(state: State, slip: KitchenOrder): Array<Party & 
 }
 
 export function slipNow(state: State, slip: KitchenOrder): KitchenOrder {
-  const home = guestsOf(state, slip)
+  const home = waitingGuests(state, slip)
   const nameOf = (guests: Guests | undefined) =>
     guests?.ticket ? servedAt(state, guests.ticket) : (guests?.paid?.ticketName ?? slip.ticketName)
   const allergyOf = (guests: Guests | undefined): Allergy | null => {

@@ -20,7 +20,7 @@ export function isKnown(off: StruckOut, line: SlipLine): boolean {
 }
 
 /** Whose dishes a slip is about: those of a table, or of a sale. */
-const guestsOf = ({ ticketId, saleId }: KitchenOrder): string | undefined => ticketId ?? saleId
+const tableOrSale = ({ ticketId, saleId }: KitchenOrder): string | undefined => ticketId ?? saleId
 
 /** A pass reads on each line who makes it. */
 type Dish = Pick<SlipLine, 'key' | 'stationId'>
@@ -32,7 +32,7 @@ const isBegun = ({ statusHistory }: KitchenOrder, at: string): boolean =>
   statusHistory.some(({ status, at: since }) => status !== 'new' && since <= at)
 
 /** The station itself had said that it doesn't make it. */
-const isRefused = ({ status, closedAt = '', answered }: KitchenOrder, at: string): boolean =>
+const wasTurnedDown = ({ status, closedAt = '', answered }: KitchenOrder, at: string): boolean =>
   status === 'cancelled' && closedAt <= at && !(answered?.again && answered.at <= at)
 
 /** Where a dish that somebody takes off stood: first what nobody makes, then what nobody had begun, the latest before others. */
@@ -40,7 +40,7 @@ function likeliest(slips: readonly KitchenOrder[], at: string): KitchenOrder[] {
   const latest = slips.toReversed()
   const open = latest.filter(({ closedAt }) => !closedAt || closedAt > at)
   return [
-    ...latest.filter((slip) => isRefused(slip, at)),
+    ...latest.filter((slip) => wasTurnedDown(slip, at)),
     ...open.filter((slip) => !isBegun(slip, at)),
     ...open.filter((slip) => isBegun(slip, at)),
   ]
@@ -86,7 +86,7 @@ export function struckOut(slips: readonly KitchenOrder[]): StruckOut {
     const { stationId, createdAt } = slip
     const { key, quantity } = line
     const found = new Set<KitchenOrder>()
-    const ways = [{ guests: guestsOf(slip) ?? '', most: -quantity }]
+    const ways = [{ guests: tableOrSale(slip) ?? '', most: -quantity }]
     const known = new Set<string>()
     let due = -quantity
     for (const { guests, most } of ways) {
@@ -106,7 +106,7 @@ export function struckOut(slips: readonly KitchenOrder[]): StruckOut {
   }
 
   for (const slip of slips) {
-    const guests = guestsOf(slip)
+    const guests = tableOrSale(slip)
     if (!guests) continue
     for (const line of slip.lines) {
       if (line.quantity >= 0) continue

@@ -172,7 +172,7 @@ const STEPS: readonly Step[] = [
  * What goes from each bill, and what stays, when a till pays from an older copy. A dish that nobody finds was paid by others:
  * the shop refuses the sale.
  */
-function dishesPaid(state: State, tickets: readonly Ticket[], command: Command) {
+function findDishes(state: State, tickets: readonly Ticket[], command: Command) {
   const search = searchFor(state, tickets, command)
   for (const step of STEPS) step(search)
   const gone = search.due.find(({ line }) => line.quantity > 0)?.line
@@ -240,7 +240,7 @@ export function tablesPaid(state: State, { type, data }: Command): { tables: str
  */
 function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
   const data = command.data as unknown as SalePayload
-  const { bills, off, unheard } = dishesPaid(state, tickets, command)
+  const { bills, off, unheard } = findDishes(state, tickets, command)
   noteGone(state, command, unheard)
   noteTakenOff(state, sale, command, off)
   for (const { ticket, kept, gone } of bills) {

@@ -3,7 +3,7 @@ import { assertArray, assertPlainObject, findById, idText, type PlainObject } fr
 import type { BasketLine } from '../../sale/rows.ts'
 import type { ClientCommand } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { sentLines } from '../../tickets/changes-since.ts'
+import { givenLines } from '../../tickets/changes-since.ts'
 import type { Ticket } from '../../tickets/rows.ts'
 import { type Data, linesOf, lineWith, withData } from '../../tickets/table-work.ts'
 import { firstId, mayBeOf } from '../../tickets/ticket-record.ts'
@@ -44,7 +44,7 @@ export function sentSince(state: State, data: PlainObject): SentLines[] {
   const { ticketId, changedFrom, hold } = data
   const copy = assertPlainObject(changedFrom, 'data.changedFrom')
   const waiting = assertArray(hold ?? [], 'data.hold').map((id) => firstId(copy, idText(id)))
-  const sent = sentLines<{ id?: unknown; quantity: number }>(copy.lines, 'data.changedFrom.lines').map(
+  const sent = givenLines<{ id?: unknown; quantity: number }>(copy.lines, 'data.changedFrom.lines').map(
     ({ id, quantity }) => ({ name: firstId(copy, idText(id)), quantity }),
   )
   const linesOf = (ticket: Ticket | undefined) =>
