@@ -239,7 +239,8 @@ export function createLocalRelay(deps: LocalRelayDeps) {
       listening = (message) => message.t === 'challenge' && resolve(message)
       setTimeout(resolve, LISTEN_MS, null)
     })
-    await native('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port })
+    // A till without any network can't even look, and leads.
+    await native('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port }).catch(() => undefined)
     const other = await heard
     listening = null
     if (!other || other.hub === deviceId()) return false

@@ -79,7 +79,10 @@ async function openRoom() {
       deviceId: () => id,
       syncer,
       now: () => shop.clock.now,
-      nativeCall: app.call,
+      nativeCall(op, payload) {
+        if (op === 'join' && app.network.off) throw new Error('No network')
+        return app.call(op, payload as PlainObject)
+      },
     })
     syncer.attachRelay(relay)
     let count = 0
