@@ -14,18 +14,21 @@ const state = shop()
 const basketCatalog = buildCatalogSnapshot(state)
 const cart = { basket: [{ id: 'l1', itemId: 'tea', quantity: 1 }], basketCatalog } as Envelope['cart'] & object
 const whole: Envelope = { version: 1, state, outbox: [], deviceId: 'till-1', cart, writeId: 'w1' }
-const changes = { ...whole, state: undefined, outbox: [command('shift.open')], writeId: 'w2' }
-const changed = { ...whole, outbox: changes.outbox, writeId: 'w2' }
+const changes = { outbox: [command('shift.open')], writeId: 'w2' }
+const changed = { ...whole, ...changes }
 
-test('a workspace that stands in one record opens, and stays whole', async () => {
+test.each([
+  ['one record', { envelope: whole, stamp: 'w1' }, whole],
+  ['one record with what changed beside it', { envelope: whole, changes, stamp: 'w2' }, changed],
+])('a workspace that stands in %s opens, and stays whole', async (_, rows, expected) => {
   const databases = createMemoryDatabases((entries) => {
-    for (const [key, value] of Object.entries({ envelope: whole, stamp: 'w1' })) entries.put(value, key)
+    for (const [key, value] of Object.entries(rows)) entries.put(value, key)
   })
   const window = () => createStorage({ bridge: createBridge({}), databases })
   const storage = window()
-  expect(await storage.load()).toEqual(whole)
-  await storage.update('w1', () => ({ ...whole, currentStaff: 'ana', writeId: 'w3' }))
-  expect(await window().load()).toEqual({ ...whole, currentStaff: 'ana', writeId: 'w3' })
+  expect(await storage.load()).toEqual(expected)
+  await storage.update(expected.writeId, () => ({ ...expected, currentStaff: 'ana', writeId: 'w3' }))
+  expect(await window().load()).toEqual({ ...expected, currentStaff: 'ana', writeId: 'w3' })
 })
 
 test('whatever changes, the pieces hold the latest, and a new row writes little', () => {
