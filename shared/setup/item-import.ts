@@ -43,6 +43,7 @@ export type ImportFault =
   | 'csv.unknownVariant'
   | 'csv.variantStock'
   | 'csv.stock'
+  | 'csv.quantity'
   | 'csv.idUsed'
   | 'csv.codeUsedAt'
   | 'csv.codeUsedOther'
@@ -235,7 +236,7 @@ export function itemImport(
   /** Dishes stand without a figure among goods that have one: they aren't counted. */
   function readOpening(cell: string, stored: Item | undefined, row: PlainObject): void {
     const quantity = quantityHint(cell)
-    if (cell && quantity === undefined) refuse('csv.stock')
+    if (cell && quantity === undefined) refuse('csv.quantity', { value: cell })
     if (stored) result.stockKept += cell ? 1 : 0
     else if (quantity === undefined) row.trackStock ??= false
     else row.stockByStore = { [storeId]: quantity }

@@ -118,6 +118,11 @@ const dated = <Row extends { at: string }>(): Column<Row> => text('reports.col.d
 const sumText = (amount: number) => (amount < 0 ? signedMoney(amount, formatMoney) : formatMoney(amount))
 const orDash = (words: string) => words || '—'
 const dayName = (day: string) => dayText(day, { year: 'numeric' })
+/** In words on the screen. A spreadsheet sorts it as it is. */
+const onDay = <Row>(label: TextKey, day: (row: Row) => string, more: More = {}): Column<Row> => ({
+  ...text(label, day, more),
+  shown: (row) => day(row) && dayName(day(row)),
+})
 /** Whatever a role may do with a manager's PIN: by its own words, else by those of its right. */
 const operation = (type: string) =>
   tIf(`approvals.op.${type}`) ?? tIf(`syncStatus.type.${type}`) ?? tIf(`permission.${type}`) ?? type
@@ -148,7 +153,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ breakdown }) => breakdown.services ?? [],
     columns: (labels) => [
       text('reports.col.service', (row) => row.name || t('reports.noService')),
-      { ...text('reports.col.date', ({ day }: ServiceRow) => day), shown: ({ day }) => dayName(day) },
+      onDay('reports.col.date', (row) => row.day),
       ...storeColumn<ServiceRow>(labels),
       count('reports.col.receipts', (row) => row.transactions),
       ...turnover<ServiceRow>(),
@@ -433,7 +438,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     columns: () => [
       text('reports.col.supplier', (row) => row.supplier),
       text('stock.report.invoice', (row) => row.invoiceNumber, named),
-      text('stock.report.due', (row) => row.dueDate && dayName(row.dueDate), named),
+      onDay('stock.report.due', (row) => row.dueDate, named),
       money('reports.col.amount', (row) => row.amount),
       money('stock.report.paid', (row) => row.paid),
       money('stock.report.balance', (row) => row.balance, main),
