@@ -11,22 +11,25 @@ import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
 import { createLeftMoney } from './left-money.ts'
 
-/** Money of refused commands. The till that took it has it in its list of refusals; its guest may stand at any other. */
+/**
+ * Money of refused commands, as all tills and the office read it in "Payments to reconcile". The till that took it has its own list
+ * of refusals, but its guest may ask for it at any other.
+ */
 
-/** Within seconds its till sends most of it again by itself: others needn't hear of that. */
+/** Most refusals go again by themselves within seconds: other tills only hear of those that are older. */
 const FOLLOWED_MS = 10_000
 
 export function createReconcilingRefusals(shop: Shop) {
   const left = createLeftMoney(shop)
   const wentOut = (id: string) => rowsWith(shop.state.cashMovements, 'moneyId', id).at(-1)
 
-  /** What somebody at another till, or in the office, said of it. */
+  /** What somebody said in that list of this money. */
   function saidOf(id: string): Pick<LoggedRefusal, 'settled' | 'settledAt'> | undefined {
     const said = left.about(id).find(({ resolved }) => resolved)?.resolved
     return said && { settled: said.resolution === 'allocated' ? 'repaid' : 'returned', settledAt: said.at }
   }
 
-  /** Its table took a part of a share, or was asked for it again: the rest has a row of its own. */
+  /** Of a refused share of 72.000, the table may have taken 41.000 later. The other 31.000 are a refusal of their own. */
   function withoutRest(row: LoggedRefusal): LoggedRefusal {
     const rest = row.type === 'ticket.pay' ? shop.refusals.get(restId(row.commandId)) : undefined
     const less = rest?.deviceId === row.deviceId ? (rest.amount ?? 0) : 0
@@ -36,7 +39,7 @@ export function createReconcilingRefusals(shop: Shop) {
     return { ...row, amount: (row.amount ?? 0) - less, cash, money: { ...row.money, came } }
   }
 
-  /** With what became of its money, also where its own till is off and never says so. */
+  /** A refusal with what became of its money, also where other tills say so and its own is off. */
   function asItStands(logged: LoggedRefusal): LoggedRefusal {
     const row = withoutRest(logged)
     if (row.settled || !row.money) return row
@@ -45,7 +48,7 @@ export function createReconcilingRefusals(shop: Shop) {
   }
   const all = () => [...shop.refusals.values()].map(asItStands)
 
-  /** Most refusals of years took no money, or were taken after all: that is asked first. */
+  /** Whether its money waits for somebody. The quick questions come first, for there may be refusals of years. */
   const isOpen = (row: LoggedRefusal): boolean =>
     row.money !== undefined &&
     !shop.accepted.has(row.commandId) &&
@@ -71,20 +74,20 @@ export function createReconcilingRefusals(shop: Shop) {
     }
   }
 
-  /** As all but its own till read it. */
+  /** The entries for a till: all but its own, which it has in its own list. */
   const waiting = (deviceId?: string): PaymentException[] =>
     [...shop.refusals.values()]
       .filter((row) => row.deviceId !== deviceId && isOpen(row))
       .map((row) => entryOf(withoutRest(row)))
 
-  /** What others said of the money of this till, which has yet to hear it. */
+  /** What others said of this till's money, and it hasn't heard yet. */
   const settledFor = (deviceId?: string) =>
     [...shop.refusals.values()].flatMap(({ commandId: id, settled, money, deviceId: own }) => {
       const how = money && own === deviceId && !settled && saidOf(id)?.settled
       return how ? { id, how } : []
     })
 
-  /** From now on it is an entry like those of providers, with who settled it and why. */
+  /** Records who settled it and why, in the same list as money of providers. */
   function resolve(id: string, ...said: [resolution: string, by: string, note: string]): boolean {
     const entry = waiting().find((row) => row.id === id)
     if (!entry?.attempt) return false
@@ -93,7 +96,7 @@ export function createReconcilingRefusals(shop: Shop) {
     return true
   }
 
-  /** Two tills may hand out the same, or the one that took it sends it again before it has heard that it went back. */
+  /** Refuses to hand out the same money twice, and to count a payment whose money went back already. */
   function assertOwed({ id, type, data, deviceId }: ClientCommand): void {
     const isOut = type === 'cash.move'
     const row = shop.refusals.get(isOut ? String(data.moneyId) : id)

@@ -34,7 +34,7 @@ function orNull<T>(read: () => T): T | null {
   }
 }
 
-/** What a refused command had taken, or given back, and how much of it in cash, as far as it can still be priced. */
+/** How much money a refused command had taken or given back, and how much of that in cash; null where nobody can tell. */
 function refusedSum(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
   const { type, data, at } = command
   const part = orNull(() => partFacts(shop.state, command))
@@ -57,7 +57,7 @@ function takenWith({ state }: Shop, command: ClientCommand, cash: number | null)
   const came = orNull(() => cameBy(state, command)) ?? []
   if (!came.length && !(Number(cash) > 0)) return {}
   const ticketId = textOf(data.ticketId)
-  // Its table is closed by now, and the kitchen knows what it was called.
+  // Its table may be closed by now: the last slip for the kitchen has its name.
   const slip = rowsWith(state.kitchenOrders, 'ticketId', ticketId).at(-1)
   const known = {
     shiftId: textOf((isPlainObject(data.deposit) ? data.deposit : data).shiftId),
@@ -70,13 +70,13 @@ function takenWith({ state }: Shop, command: ClientCommand, cash: number | null)
   return { money: { came, ...present(known) } }
 }
 
-/** More than any command that a till makes: the rest of a longer word is of no use to anybody. */
+/** Longer than any word that a till sends. */
 const LONGEST = 200
 const word = (value: unknown): string => textOf(value).slice(0, LONGEST)
 
 function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
   const { code = '', message = '', status } = refusal
-  // Whoever sent it in another till's name has that till explain no missing money.
+  // The till that signed in, not the one that the command names: nobody makes another till explain missing money.
   const deviceId = principal.deviceId ?? textOf(command.deviceId)
   if (command.id.length > LONGEST) return
   const money = refusedSum(shop, command)
@@ -98,13 +98,13 @@ function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, r
     storeId: word(command.data.storeId) || shop.devices.get(deviceId)?.storeId || MAIN_STORE,
   }
   const before = shop.refusals.get(command.id)
-  // The first refusal tells what money was taken: nothing sent later under its id may hide that.
+  // The first refusal tells what money was taken. A later command with the same id must not hide that.
   if (before && (before.deviceId !== row.deviceId || before.amount !== row.amount)) return
   shop.keep({ kind: 'refused', row })
 }
 
 export function createRefusals(shop: Shop) {
-  /** Refused since the start without a trace: the other tills of its room needn't wait for it. */
+  /** Refused since the server started, and not worth a row: other tills of the room needn't wait for these. */
   const lapsed = new Set<string>()
 
   function note(command: ClientCommand, principal: Principal, refusal: Refusal): void {

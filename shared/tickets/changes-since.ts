@@ -18,26 +18,26 @@ import type { Ticket } from './rows.ts'
 import { dishOf, firstId, mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
 
 /**
- * What a till changed on its copy of a ticket, laid over the ticket as it is now: a till without its network takes a dish
- * off while guests sit down or order elsewhere, and both must hold.
+ * A till without its network takes the cake off table 5 while another one notes a tea there, and both must hold. So what a
+ * till changed on its copy of a ticket is laid over the ticket of now.
  */
 
-/** The copy of a ticket that a save changes: what differs from it is what the till did. */
+/** A ticket as a till has it before it changes something: what its save says otherwise is what the till did. */
 export const copyOf = (ticket: Ticket): PlainObject => ({
   ...pricedTicket(ticket),
   ...(ticket.name !== undefined && { name: ticket.name }),
 })
 
-/** What a till tells of the copy that it changed. */
+/** That copy as a till sends it along with its change. */
 export const toldOf = (ticket: Ticket): PlainObject => ({
   ...copyOf(ticket),
   ...(ticket.firstIds && { firstIds: ticket.firstIds }),
 })
 
-/** Tills write some empty members that stored rows lack. */
+/** Where a stored row has nothing, tills may write an empty text or null. */
 export const isSame = (one: unknown, other: unknown): boolean => sameJson(one || null, other || null)
 
-/** Where members of members are changed each for itself: the data of a plugin, by plugin and by field. */
+/** How deep changes are told apart: two tills may each change another field of the same plugin. */
 const DEPTHS: Readonly<Record<string, number>> = { ext: 2 }
 
 function laidOver(before: unknown, after: unknown, now: unknown, depth: number): unknown {
@@ -76,10 +76,10 @@ function refuse({ id }: Ticket, { itemId }: BasketLine): never {
   )
 }
 
-/** A split or a merge put the dish of a line on another one, perhaps of another ticket, or never put it here. */
+/** Whether that dish is on another line by now, of this ticket or of another: after a split or a merge, say. */
 function standsElsewhere(state: State, { id }: Ticket, key: string, dish: BasketLine): boolean {
   const isOther = (bill: Ticket, name: string) => (bill.id !== id || name !== key) && mayBeOf(name, [key])
-  // A mere position tells nothing of other tables.
+  // Old lines without an id are called "1", "2" at every table.
   const bills = /^\d+$/.test(key) ? ticketsWith(state, id) : state.tickets
   return bills.some((bill) =>
     bill.lines.some((line) => isDish(line, dish) && line.id !== undefined && isOther(bill, firstId(bill, line.id))),
@@ -88,7 +88,7 @@ function standsElsewhere(state: State, { id }: Ticket, key: string, dish: Basket
 
 function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): BasketLine[] {
   const now = byKey(ticket.lines, ticket)
-  // Whoever saw all of it also knows what was ordered first.
+  // A till that knew all lines of now also knows their order.
   const first = [...now.keys()].every((key) => after.has(key)) ? after : now
   return [...new Set([...first.keys(), ...before.keys(), ...after.keys()])].flatMap((key) => {
     const [was, wanted, current] = [before.get(key), after.get(key), now.get(key)]
@@ -126,9 +126,9 @@ export function linesSince(state: State, ticket: Ticket, changedFrom: unknown): 
 }
 
 /**
- * What a till split off its copy of a ticket, on the bill that holds these dishes by now: under their names there, and as much
- * as is left of them. Their new bill knows them as that till does, which goes on with it: a part is no longer the line that it
- * was taken from, though nothing else is left of that.
+ * The dishes that a till split off its copy of a ticket: on which bill they stand by now, in which lines, and how many are left.
+ * `names` has what that till calls them, since it goes on with the new bill. Of two coffees `c` it moved one to `b5`: that is
+ * `b5:c`, also where the other coffee is paid by now.
  */
 export function dividedSince(state: State, data: PlainObject) {
   const copy = assertPlainObject(data.changedFrom, 'data.changedFrom')
@@ -160,14 +160,14 @@ export function dividedSince(state: State, data: PlainObject) {
   return bills[0] ? refuse(bills[0], first.dish) : fail('UNKNOWN_TICKET', 'Unknown open ticket')
 }
 
-/** A save as it holds on the ticket of now; as it stands where it does not say which copy it changed. */
+/** A save laid over the ticket of now. One that doesn't tell which copy it changed replaces that ticket as it is. */
 export function savedOver<Data extends PlainObject>(state: State, ticket: Ticket | undefined, data: Data): Data {
   const { changedFrom, ...sent } = data
   if (!ticket || changedFrom === undefined) return sent as unknown as Data
   const copy = assertPlainObject(changedFrom, 'data.changedFrom')
   const { firstIds: _names, ...before } = copy
   assertArray(sent.lines, 'data.lines', { min: 1 })
-  // An older till leaves out what it does not know.
+  // An older till leaves these out, since it doesn't know them: it changed nothing there.
   const unknown = ['ext', 'orderTypeId'].filter((key) => sent[key] === undefined)
   const known = Object.fromEntries(unknown.map((key) => [key, before[key]]))
   const lines = linesOver(state, ticket, linesOf(copy, 'data.changedFrom'), linesOf(sent, 'data', copy))

@@ -12,7 +12,7 @@ import { changeSlips } from './ticket-slips.ts'
 
 const WAITING_MS = 4 * 3_600_000
 
-/** Since when orders are of this day: who ordered just before it began is still waiting. */
+/** When this business day began. Whoever ordered in the last four hours still waits, though that was before. */
 function dayBegan(state: State, storeId: string, at: string): number {
   const began = Date.parse(endOfBusinessDay(state, storeId, at) ?? '') - DAY_MS
   return Math.min(began, Date.parse(at) - WAITING_MS)
@@ -30,13 +30,13 @@ export function fromEarlierDay(state: State, storeId: string, at: string): (slip
 
 export interface SlipsClearing {
   storeId: string
-  /** Every station where it names none. */
+  /** All stations where it is left out. */
   stationId?: string
 }
 
 /**
- * What was made that day was eaten that day. Where cooks work from paper, nobody ever ticks a slip off: without this, none of
- * their stations could be deleted, or would get an empty page back.
+ * Closes the slips of earlier days: their dishes are eaten. Cooks who work from paper never tick a slip off, and a station with
+ * open slips can't be deleted.
  */
 export function clearSlips(state: State, command: Command<SlipsClearing>): void {
   const data = allowKeys(command.data, ['storeId', 'stationId'], 'data')

@@ -14,14 +14,16 @@ import { type HeldDish, heldDishes, heldQuantities, isWaiting, shared, slipPictu
 import { changeSlips, concerning, slipsBefore, slipsOf } from './ticket-slips.ts'
 import { leftBy, sentLines } from './unsent-lines.ts'
 
-/** Dishes go from one ticket to another, and what the stations made of them goes along. */
+/**
+ * Dishes go from one ticket to another, or are paid. The slips of the stations note where they went (`left`), so that no dish is
+ * cooked twice, and the cook hears of each that somebody takes off later.
+ */
 
 type WhereTo = Omit<LeftDish, 'key' | 'quantity' | 'told'>
 
-/** How many of a dish go, at most what this slip stands for. */
+/** How many of a dish go, out of the `most` that a slip has of it. */
 type Take = (stationId: string, key: string, most: number) => number
 
-/** Nothing is cooked twice, and nothing that somebody takes back is forgotten. */
 function handOver(state: State, from: string, whereTo: WhereTo, take: Take): void {
   if (!state.kitchenOrders?.length) return
   const latest = new Map(slipsOf(state, from).map((slip) => [slip.stationId, slip]))
@@ -48,7 +50,7 @@ function handOver(state: State, from: string, whereTo: WhereTo, take: Take): voi
 
 const dueKey = (stationId: string, key: string): string => `${stationId} ${key}`
 
-/** Takes what is due of each dish, from whichever slips stand for it. */
+/** Takes so many of each dish in all, from one slip after the other. */
 function spending(due: Map<string, number>): Take {
   return (stationId, key, most) => {
     const row = dueKey(stationId, key)
@@ -60,8 +62,8 @@ function spending(due: Map<string, number>): Take {
 }
 
 /**
- * As many of each dish as `asked` says, wherever a station has them from. Stations that make it together all hand it over;
- * where each made some of it, one does after the other.
+ * As many of each dish as `asked` says. Grill and bar that make one dish together both hand it over; where the grill made one
+ * coffee and the bar another, two are taken from one after the other.
  */
 function upTo(held: readonly HeldDish[], asked: (key: string, stationId: string) => number): Take {
   const due = new Map<string, number>()
@@ -79,7 +81,7 @@ function upTo(held: readonly HeldDish[], asked: (key: string, stationId: string)
   return spending(due)
 }
 
-/** All that stations have of these lines, with the options that another one prepares. */
+/** How many of each dish these lines ask for. Options that another station prepares go with their dish. */
 function allOf(state: State, lines: readonly BasketLine[]) {
   const dishes = new Map(slipDishes(state, lines).map(({ key, quantity }) => [key, quantity]))
   return (key: string): number => dishes.get(dishOfKey(key)) ?? 0
@@ -91,9 +93,9 @@ interface Parted {
 }
 
 /**
- * The dishes that leave a ticket, as the cook knows them. A note or options may have changed since one was sent: then it is
- * one that no line left behind asks for. Where that fits a line of either side, it stays: who pays for a new dish doesn't
- * take along what was cooked for the others.
+ * How many of each dish leave a ticket, by the words that were sent to the cook. Somebody may have added "no sugar" to a coffee
+ * since: then a coffee leaves that no line left behind asks for. Where it could be either side's, it stays: guests who pay for a
+ * new dish don't take along what was cooked for the others.
  */
 function asSent(state: State, held: readonly HeldDish[], { gone, kept }: Parted): (key: string) => number {
   const sent = heldQuantities(held, ({ key }) => dishOfKey(key))
@@ -104,7 +106,7 @@ function asSent(state: State, held: readonly HeldDish[], { gone, kept }: Parted)
   const stillAsked = allOf(state, kept)
   const dishes = slipDishes(state, gone)
   const leaving = new Map(dishes.map(({ key, quantity }) => [key, quantity]))
-  /** Of each kind, what the lines left behind ask for in words that no station heard. */
+  /** Of each kind, how many the lines left behind ask for in words that were never sent. */
   const claimed = new Map<string, number>()
   for (const dish of slipDishes(state, kept)) {
     const unheard = Math.max(0, dish.quantity - (sent.get(dish.key) ?? 0))
@@ -127,7 +129,7 @@ function asSent(state: State, held: readonly HeldDish[], { gone, kept }: Parted)
   return (key) => leaving.get(dishOfKey(key)) ?? 0
 }
 
-/** What was sent of these lines: a new dish takes nothing along that others had. The last ones leave nothing behind. */
+/** Only what was sent of these lines: a new dish takes along nothing that was cooked for others. Who leaves last takes all. */
 function sentOf(state: State, source: Ticket, lines: Parted, newId?: string): Parted {
   const { gone, kept } = lines
   if (!kept.length) return lines
@@ -135,8 +137,8 @@ function sentOf(state: State, source: Ticket, lines: Parted, newId?: string): Pa
 }
 
 /**
- * Some guests pay for themselves: what was sent of their lines goes along, and what the others have no use for. Where
- * lines don't remember what they sent, those who leave were served first.
+ * Some guests get a bill of their own: what was cooked for their lines goes along, and what the others don't ask for. Where the
+ * lines don't say what was sent of them, those who leave were served first.
  */
 export function takeFromStations(state: State, source: Ticket, newId: string, lines: Parted): void {
   const held = heldDishes(state, source.id)
@@ -151,7 +153,7 @@ export function takeFromStations(state: State, source: Ticket, newId: string, li
   handOver(state, source.id, { to: newId }, upTo(held, source.lines.some(lineSent) ? remembered : going))
 }
 
-/** What was paid is eaten, or will be: no station has to cancel it. */
+/** Dishes that are paid are eaten, or will be: no station has to cancel them. */
 export function forgetPaid(state: State, ticket: Ticket, saleId: string, lines: Parted): void {
   const held = heldDishes(state, ticket.id)
   if (!held.length) return
@@ -161,13 +163,13 @@ export function forgetPaid(state: State, ticket: Ticket, saleId: string, lines: 
   handOver(state, ticket.id, whereTo, upTo(held, asSent(state, held, sentOf(state, ticket, lines))))
 }
 
-/** Tables become one: the stations made it all for the one that stays. */
+/** Tables become one: whatever was cooked for any of them is for the one that stays. */
 export function joinAtStations(state: State, targetId: string, tickets: readonly Ticket[]): void {
   for (const { id } of tickets)
     if (id !== targetId) handOver(state, id, { to: targetId }, (_station, _key, most) => most)
 }
 
-/** The slips just written say whose dishes they are now. */
+/** These stations have a new slip of that ticket, which lists the dishes that came to it too. */
 export function settleArrivals(state: State, ticketId: string, stationIds: readonly string[]): void {
   changeSlips(state, slipsBefore(state, ticketId), (slip) => {
     if (!stationIds.includes(slip.stationId) || !slip.left) return slip

@@ -13,7 +13,7 @@ export function productionData(row: { ext?: unknown } | undefined): PlainObject 
   return isPlainObject(production) ? production : {}
 }
 
-/** Nothing empty stays behind. */
+/** Members without a value are left out, and so is `ext` itself once it is empty. */
 function putProduction(row: { ext?: Ext | null }, production: PlainObject): void {
   const { production: _old, ...others } = (row.ext ?? {}) as PlainObject
   const kept = Object.entries(production).filter(([, value]) => value !== undefined)
@@ -26,8 +26,8 @@ export const setProduction = (row: { ext?: Ext | null }, values: PlainObject): v
   putProduction(row, { ...productionData(row), ...values })
 
 /**
- * A ticket as a till is about to save it, with what the kitchen was told since the till loaded it: sending changes no
- * revision, so an older copy would otherwise cook a course that waits, or forget an allergy.
+ * A ticket that a till is about to save, with what the kitchen was told since the till loaded it. Sending changes no revision,
+ * so the till's older copy would otherwise forget an allergy, or which courses wait.
  */
 export function withKitchenData<Data extends Pick<Ticket, 'ext' | 'lines'>>(stored: Ticket, data: Data): Data {
   const known = new Map(stored.lines.map((line, index) => [ticketLineKey(line, index), line]))
@@ -48,13 +48,13 @@ export function setTicketAllergy(ticket: Ticket, allergy: Allergy | null): void 
   setProduction(ticket, { allergens: allergens.length ? allergens : undefined, allergyNote: note || undefined })
 }
 
-/** What was written down at each of these tables, once, and as much of it as there is room for. */
+/** The notes of several tables in one: each once, and cut where there is no more room. */
 export function joinNotes(notes: ReadonlyArray<string | undefined>, max = Number.POSITIVE_INFINITY): string {
   const note = [...new Set(notes.map((text) => text?.trim()).filter(Boolean))].join(' · ')
   return note.length <= max ? note : `${note.slice(0, max - 1)}…`
 }
 
-/** Several parties at one table or on one slip: whatever any of them can't eat. */
+/** All that any of these guests can't eat, where they share a table or a slip. */
 export function together(allergies: ReadonlyArray<Allergy | null>): Allergy | null {
   const told = allergies.filter((allergy) => allergy !== null)
   if (told.length < 2) return told[0] ?? null
@@ -86,7 +86,7 @@ export function lineSent(line: { ext?: unknown }): SentCounter | null {
   return isPlainObject(sent) && Array.isArray(sent.parts) ? (sent as unknown as SentCounter) : null
 }
 
-/** One line became two: what was sent of it stays with the first as far as it goes, and the rest with the other. */
+/** One line became two. Of 3 coffees 2 were sent: if 1 stays, it counts as sent, and so does 1 of the 2 that moved. */
 export function shareSent(kept: BasketLine, moved: BasketLine): void {
   const sent = lineSent(kept)
   if (!sent?.quantity) return

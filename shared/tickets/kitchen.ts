@@ -59,7 +59,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   assertChosen(shop, ticket.lines, delta)
   const sameHead =
     previous?.note === note && previous.diningOption === diningOption && previous.ticketName === ticketName
-  // What it made for another table is this one's now: that, too, is news.
+  // Nothing else changed, but dishes that it made for another table are this one's now: the cook hears of that.
   if (previous && !delta.length && sameHead && !movedFrom) {
     fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to this station without changes')
   }

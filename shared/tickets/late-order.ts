@@ -10,9 +10,9 @@ import type { Ticket } from './rows.ts'
 import { changesOf, type Data, linesOf, lineWith, ORDERS, ticketsHolding, withData } from './table-work.ts'
 import { builtOn } from './ticket-record.ts'
 
-/** What a till did at a table that the shop went on with meanwhile, as it fits the tables of now. */
+/** A till did something at a table, and the shop refused it, having gone on with that table: how it fits the tables of now. */
 
-/** Whose the dishes of a table are. */
+/** What an order says of its guests: their table, and how they eat. */
 export const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Partial<Ticket>) => ({
   name,
   ...(ext && { ext }),
@@ -20,7 +20,7 @@ export const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Partial<
   ...(orderTypeId && { orderTypeId }),
 })
 
-/** Dishes for a ticket, whoever sits there. */
+/** An order of some dishes for a ticket that says nothing of its guests. */
 export const roundOf = ({ id, storeId }: { id?: unknown; storeId?: unknown }, lines: readonly BasketLine[]): Data => ({
   id,
   ...(storeId !== undefined && { storeId }),
@@ -28,8 +28,8 @@ export const roundOf = ({ id, storeId }: { id?: unknown; storeId?: unknown }, li
 })
 
 /**
- * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
- * payment. An earlier round may have opened it, and its guests have moved or grown in number since.
+ * Guests had another tea after their table was paid: that is the table's next order, as at a till that knew of the payment. An
+ * earlier tea may have opened that order already.
  */
 function asNextOrder(state: State, command: ClientCommand): ClientCommand {
   const { tickets } = state
@@ -37,11 +37,11 @@ function asNextOrder(state: State, command: ClientCommand): ClientCommand {
   const id = nextOrder(data.id)
   const { added, removed } = changesOf(command)
   const open = findById(tickets, id)
-  // What it changed of an earlier round is changed there.
+  // That order is open: a save that takes off none but its dishes becomes a save of it.
   if (type === 'ticket.save' && open && removed.every((line) => lineWith(open.lines, line.id))) {
     return withData(command, { id, ticketId: id })
   }
-  // Dishes that were taken off stand at the table that these guests joined: somebody has to look there.
+  // It took off dishes that stand on another table by now, which these guests joined: people have to look there.
   if (ticketsHolding(state, data.id, removed).length) return command
   if (!added.length) return command
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
@@ -53,21 +53,21 @@ function asNextOrder(state: State, command: ClientCommand): ClientCommand {
 }
 
 /**
- * The order that was to open a table joins what a later round has opened: laid over it, that round would be lost. It also
- * tells whose dishes these are, unless somebody has since.
+ * The first order of a table was refused, and a second one opened that table. Saved over it, the first would wipe out the second,
+ * so its dishes are added. It still names the table and its guests, unless somebody has done that since.
  */
 function withLaterRounds(state: State, command: ClientCommand): ClientCommand {
   const { type, data } = command
   const opens = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
   const open = opens && findById(state.tickets, data.id)
   const lines = linesOf(data)
-  // Until the next pull the till still shows it as it was before the refusal.
+  // Such a dish is there only because this till still shows the table as before the refusal, until its next pull.
   if (!open || open.lines.some((line) => lineWith(lines, line.id))) return command
   if (open.name) return { ...command, type: 'ticket.lines.add', data: roundOf(open, lines) }
   return {
     ...command,
     type: 'ticket.save',
-    // Sent once more to a server that was put back, it finds the table otherwise: only these dishes are added.
+    // With that copy, only these dishes are added, also where a server that was put back has the table otherwise.
     data: {
       ...data,
       lines: [...lines, ...open.lines],
@@ -77,15 +77,15 @@ function withLaterRounds(state: State, command: ClientCommand): ClientCommand {
   }
 }
 
-/** An order that the shop refused, as far as it has gone on with that table since. */
+/** A refused order as it fits now: for the next order of a table that was paid, or beside later orders. */
 export function orderAsItFits(state: State, command: ClientCommand, code: string): ClientCommand {
   if (code === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return asNextOrder(state, command)
   return withLaterRounds(state, command)
 }
 
 /**
- * The dishes of an order that alone keep the shop from taking it, as one that was switched off meanwhile; none where it is
- * refused for something else.
+ * The dishes for which alone an order is refused, such as a cake that was switched off meanwhile: without them the shop takes
+ * the rest. None where it is refused for something else.
  */
 export function dishesRefused(command: ClientCommand, isTaken: (command: ClientCommand) => boolean): BasketLine[] {
   if (!ORDERS.includes(command.type) || isTaken(command)) return []
@@ -95,7 +95,7 @@ export function dishesRefused(command: ClientCommand, isTaken: (command: ClientC
   return refused.length < added.length || known.length ? refused : []
 }
 
-/** Guests who move or join others do so whatever was ordered since; where others sit by now, each keep their bill. */
+/** Guests move or join others, whatever was ordered since. Where others sit at that table by now, each party keeps its bill. */
 export function moveAsItFits({ tickets }: State, command: ClientCommand, code: string): ClientCommand {
   const { id, targetId, expectedRevision, expectedRevisions, expectedVersion } = command.data
   const marksOf = (ticketId: unknown) => builtOn(findById(tickets, ticketId) ?? {})
@@ -108,7 +108,7 @@ export function moveAsItFits({ tickets }: State, command: ClientCommand, code: s
   })
 }
 
-/** Whether all of these dishes stood on a ticket as somebody deleted it. */
+/** Whether somebody deleted that ticket while all of these dishes stood on it. */
 export function wasDeletedWith({ voids = [] }: State, ticketId: unknown, dishes: readonly BasketLine[]): boolean {
   const gone = voids.findLast((row) => row.kind === 'ticket' && row.ticketId === ticketId)
   const countOf = (lines: ReadonlyArray<{ itemId: string; quantity: number }>, itemId: string) =>

@@ -12,7 +12,7 @@ import { unitSalePrice } from '../stock/units.ts'
 const optionsPrice = (state: State, item: Item, ids: readonly string[] = []): number =>
   sum(ids, (id) => findItemOption(state, item, id)?.option.price)
 
-/** What the choices of a set menu cost more. */
+/** What the dishes that a guest chose cost on top of their set menu. */
 const choicesPrice = (state: State, menu: Item, line: BasketLine): number =>
   sum(lineChoices(menu, line), (pick) => {
     const dish = rowById(state.items, pick.itemId)
@@ -21,11 +21,11 @@ const choicesPrice = (state: State, menu: Item, line: BasketLine): number =>
     return ((choice?.supplement ?? 0) + options) * (pick.quantity || 1)
   })
 
-/** What a till tells of the lines that it pays, and what one of each cost there. */
+/** The lines of a table that a till is about to pay, as it tells them: how many, and what one of each costs there. */
 export const paidCopy = (state: State, lines: readonly BasketLine[]) =>
   lines.map((line) => ({ id: line.id, quantity: line.quantity, worth: unitPrice(state, line) }))
 
-/** A lost dish is worth what the catalogue or the operator asked for it; discounts and taxes play no part. */
+/** What one of a line costs: the price of the catalogue, or the typed one, with its options, before discounts and taxes. */
 export function unitPrice(state: State, line: BasketLine): number {
   const item = rowById(state.items, line.itemId)
   if (!item) return 0

@@ -29,7 +29,7 @@ function firstOf(source: readonly BasketLine[], key: string, quantity: number): 
   })
 }
 
-/** Set menus as the stations know them. */
+/** The single dishes of these set menus: stations know no others. */
 const menuDishes = (state: State, menus: readonly BasketLine[]): VoidDish[] =>
   expandMenuLines(state, menus).map((dish) => {
     return { itemId: dish.itemId, variantId: dish.variantId ?? null, quantity: dish.quantity }
@@ -49,7 +49,7 @@ function voidLine(state: State, line: BasketLine, quantity: number, amount: numb
   }
 }
 
-/** One void line for each dish that is counted, made from the first lines that have it. */
+/** A void line for each dish of `counts`, with the prices of the first lines that have it. */
 export function voidLines(
   state: State,
   source: readonly BasketLine[],
@@ -68,7 +68,7 @@ export function voidLines(
 /** All that a ticket holds, a row for each dish. */
 export const dishLines = (state: State, { lines }: Ticket): VoidLine[] => voidLines(state, lines, dishQuantities(lines))
 
-/** The set menus on these lines; `null` stands for what is ordered by itself. */
+/** The set menus on these lines, after a `null` that stands for all dishes without a menu. */
 function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null> {
   const menus = lines.flatMap((line) => {
     const item = rowById(state.items, line.itemId)
@@ -77,11 +77,11 @@ function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null>
   return [null, ...new Set(menus)]
 }
 
-/** What leaves a line, or goes with it. */
+/** The lines that go, or get fewer: of 3 coffees that become 1, that is a line of 2. */
 export const goingLines = (lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] =>
   linesWithout(lines, (line) => next.find(({ id }) => id && id === line.id)?.quantity ?? 0)
 
-/** Of each dish, what the stations hold and the next lines don't. What was gone before is on record, or went elsewhere. */
+/** How many of each dish the stations have made and the next lines lack. What the lines of before lacked is no loss of now. */
 function lostDishes(held: readonly HeldDish[], stored: readonly BasketLine[], next: readonly BasketLine[]): Quantities {
   const [before, after] = [dishQuantities(stored), dishQuantities(next)]
   const lost: Quantities = new Map()
@@ -93,10 +93,9 @@ function lostDishes(held: readonly HeldDish[], stored: readonly BasketLine[], ne
 }
 
 /**
- * What is lost of each dish, and its worth. One dish may stand there at several prices, as a steak plain and with lobster. So
- * the loss is counted price by price: of all that cost at least 100.000, then of those that cost at least 150.000, and each
- * price adds what it is above the one before. A dish that stays and costs less loses money alone: its station has nothing to
- * cancel.
+ * How many of each dish are lost, and what they are worth, also where one dish stands there at two prices. Say a steak at 100.000
+ * and one with lobster at 150.000 were sent, and only the plain one is left. One steak of at least 100.000 is gone: that is
+ * 100.000. One of at least 150.000 is gone: that is 50.000 more. Where the lobster alone goes, those 50.000 are lost and no steak.
  */
 function lostWorth(
   state: State,
@@ -110,7 +109,7 @@ function lostWorth(
     const [before, after] = [stored.filter(isIt), next.filter(isIt)]
     const [first] = before
     if (!first) return []
-    // A slip knows the options of a dish, but no price that somebody typed: that may be any on the ticket.
+    // The slip of a dish whose price was typed doesn't tell that price: it may be any that stands on the ticket.
     const isTyped = before.some(({ price }) => price != null)
     const lostFrom = (least: number) => {
       const isDear = (line: BasketLine | SlipLine) => unitPrice(state, line) >= least
@@ -127,8 +126,8 @@ function lostWorth(
 }
 
 /**
- * A set menu that leaves is lost once any of its dishes was sent: others may be served without any slip. Where its guests
- * only chose another dish, the one that was sent is lost.
+ * A set menu that goes is lost whole once one of its dishes was sent, for others may be served without any slip. Where its guests
+ * only choose another dish, the one that was sent is lost.
  */
 function lostOfMenu(
   state: State,
@@ -155,18 +154,18 @@ function lostOfMenu(
   })
   return [
     ...voidLines(state, begun, dishQuantities(begun)),
-    // What is left of them was exchanged for another dish, or lost its options.
+    // Of the menus that stay, a dish was exchanged for another, or lost its options.
     ...lostWorth(state, held, dishes(stored), dishes([...next, ...begun])),
   ]
 }
 
-/** What the stations hold of a ticket and its next lines no longer do. */
+/** What a ticket loses with these next lines: dishes that a station has got, and the money of those that get cheaper. */
 export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
   const held = heldDishes(state, ticket.id)
   if (!held.length) return []
   const sent = sentLines(state, ticket)
   const menus = menusOf(state, ticket.lines)
-  // The same dish may have been sent as part of a set menu, and added since for itself.
+  // A coffee that was sent with a set menu is none of those that were ordered by themselves.
   const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null
   return menus.flatMap((menu) => {
     const own = held.filter(({ line }) => menuOf(line) === menu)
@@ -175,8 +174,8 @@ export function kitchenVoids(state: State, ticket: Ticket, next: readonly Basket
 }
 
 /**
- * What is paid from an older copy of a ticket, and all that this lacks: it stays open. Only what its till made cheaper costs
- * less: what others made dearer since was never asked of its guests.
+ * A ticket as it goes on after a sale from an older copy: the lines that are paid, and those that the sale lacks, which stay open.
+ * A paid dish counts as cheaper only where the till of that sale made it so, and not where others made it dearer since.
  */
 export function paidAndOpen(state: State, ticket: Ticket, sale: SalePayload): BasketLine[] {
   const { changedFrom, voidReason } = sale

@@ -39,7 +39,7 @@ function assertMergeable(state: State, tickets: readonly Ticket[], target: Ticke
   if (tickets.some(isOthers)) {
     fail('TICKET_MISMATCH', 'Tickets must belong to the same store and customer')
   }
-  // Two ways of naming one order type are no difference.
+  // One ticket may name its order type by id, another by the way of eating.
   if (tickets.some((ticket) => orderTypeMismatch(state, ticket, target)))
     fail('TICKET_MISMATCH', 'Tickets must have the same order type')
   if (tickets.some(discounted)) fail('DISCOUNTED_TICKET_MERGE', 'Remove ticket discounts before merging')

@@ -18,10 +18,10 @@ export interface NotMade extends Party {
   lines: SlipLine[]
 }
 
-/** Who cancels an order later than this clears the board: its guests have eaten. Those who have paid have left by then. */
+/** Guests wait no longer: a station that cancels an older order only clears its board, and who has paid has left by then. */
 const HUNGRY_MS = 90 * 60_000
 
-/** What a pass doesn't hand out, others still make. */
+/** Whether a station said that it doesn't make an order, and nobody has dealt with that. A pass only hands out what others make. */
 const isTurnedDown = ({ status, answered, kind, lines, createdAt, closedAt = createdAt }: KitchenOrder): boolean =>
   status === 'cancelled' &&
   !answered &&
@@ -29,7 +29,7 @@ const isTurnedDown = ({ status, answered, kind, lines, createdAt, closedAt = cre
   lines.some(({ quantity }) => quantity > 0) &&
   Date.parse(closedAt) - Date.parse(createdAt) < HUNGRY_MS
 
-/** Its station knows all that a slip says. */
+/** Whether a slip only takes off what its station had cancelled itself. */
 export function isKnownThere(state: State, slip: KitchenOrder): boolean {
   if (!slip.ticketId || !slip.lines.length) return false
   const off = struckOut([...ticketSlips(state, slip.ticketId), slip])
@@ -56,19 +56,18 @@ function givenBack(state: State, saleId: string, itemId: string): number {
   return sum(sale.lines, (line) => inOne(line) * refundedQuantity(refundsOfLine(refunds, line.id)))
 }
 
-/** Those of a shop. */
 export function notMade(state: State, storeId: string, at: string): NotMade[] {
   const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   return notMadeAmong(state, here, at)
 }
 
-/** Of slips in the order in which they were written, with all that were cancelled since. */
+/** The same for some slips, in the order in which they were written. */
 export function notMadeAmong(state: State, slips: readonly KitchenOrder[], at: string): NotMade[] {
   const refused = slips.filter(isTurnedDown)
   if (!refused.length) return []
   const off = struckOut(slips)
   const goneSince = new Map<string, number>()
-  /** Takes what its guests no longer wait for from what a slip still stands for, once. */
+  /** How many of a dish its guests still wait for. What they took off, or got their money back for, is subtracted once. */
   function stillWaited({ guests, hasPaid }: Party, stationId: string, { key, itemId, quantity }: SlipLine): number {
     const dish = hasPaid ? `${guests} ${itemId}` : `${guests} ${stationId} ${key}`
     const gone =

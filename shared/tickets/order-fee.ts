@@ -5,7 +5,7 @@ import type { Ticket } from './rows.ts'
 
 /** An order that is divided pays its fee once: every other bill names the one that carries it. */
 
-/** What a bill split off another says of the fee. */
+/** The bill that carries the fee, as a new bill names it that was split off `source`. */
 export function feeOfSplit(state: State, source: Ticket): Pick<Ticket, 'feeWith'> {
   if (source.feeWith) return { feeWith: source.feeWith }
   return findById(state.orderTypes, source.orderTypeId)?.fee ? { feeWith: source.id } : {}
@@ -25,7 +25,7 @@ export function closeUnpaid(state: State, ticket: Ticket): void {
   passFeeOn(state, ticket)
 }
 
-/** Bills joined again carry the fee if one of them did; those that counted on one that is gone count on the whole. */
+/** Bills that are joined again carry the fee if one of them did. Other bills that named one of these now name the whole. */
 export function joinFees(state: State, whole: Ticket, joined: readonly Ticket[]): void {
   const carried = joined.some(({ feeWith }) => !feeWith)
   if (carried) delete whole.feeWith

@@ -10,8 +10,8 @@ import type { Ticket } from './rows.ts'
 const SEEDED_TYPE = 'dine_in'
 
 /**
- * The type of a new order that tells only how it is eaten. One that a till took before it heard of the shop's types goes on
- * without: its guests pay what they were told.
+ * The type of a new order that only says how it is eaten. An order from before the shop's types were changed gets none: its
+ * guests pay what they were told.
  */
 export function openedAs({ orderTypes = [] }: State, data: PlainObject, at: string): Pick<Ticket, 'orderTypeId'> {
   if (data.orderTypeId !== undefined || orderTypes.some(({ updatedAt = '' }) => updatedAt > at)) return {}
@@ -26,6 +26,6 @@ export function ticketOrderType(state: State, ticket: Ticket): string {
   return type ? type.id : SEEDED_TYPE
 }
 
-/** Only tickets of which one names a type can differ in it. */
+/** Whether two tickets have different types; never where neither names one. */
 export const orderTypeMismatch = (state: State, one: Ticket, other: Ticket): boolean =>
   Boolean(one.orderTypeId || other.orderTypeId) && ticketOrderType(state, one) !== ticketOrderType(state, other)

@@ -9,8 +9,8 @@ import { changesOf, ORDERS } from './table-work.ts'
 import { ancestors, firstId, leaveTrace, mayBeOf } from './ticket-record.ts'
 
 /**
- * Dishes that a table paid or sent back before the shop heard of their order: that was refused for its signature, say, while
- * the tills of the room went on with it. It may still come, and must bring none of them again.
+ * Guests paid for a cake, or sent it back, before the shop heard of its order, which was refused for its signature, say. That order
+ * may still come, and must not bring the cake again.
  */
 
 type Dish = Pick<BasketLine, 'id' | 'quantity'>
@@ -20,7 +20,7 @@ export interface OrderUnderWay {
   lines: Dish[]
 }
 
-/** The orders on their way to the shop that a ticket holds dishes of. */
+/** The orders on their way to the shop whose dishes stand on this ticket. */
 export function ordersUnderWay(ticket: Ticket, commands: readonly ClientCommand[]): OrderUnderWay[] {
   const names = ticket.lines.map(({ id = '' }) => firstId(ticket, id))
   const tables: readonly unknown[] = ancestors([ticket])
@@ -34,13 +34,13 @@ export function ordersUnderWay(ticket: Ticket, commands: readonly ClientCommand[
   })
 }
 
-/** What stands on the bills of guests who pay apart from a ticket, by its first names. */
+/** The dishes on bills that were split off this ticket, by the first names of their lines. */
 export const dishesApart = ({ id }: Ticket, tickets: readonly Ticket[]): Dish[] =>
   tickets
     .filter((bill) => bill.id !== id && bill.cameFrom?.includes(id))
     .flatMap((bill) => bill.lines.map((line) => ({ id: firstId(bill, idText(line.id)), quantity: line.quantity })))
 
-/** How much of a dish, by its first name, a till had on its copy that never came to the shop, as its order calls it. */
+/** Gives for a line's first name how many of its dishes were ordered, as a till says, by orders that the shop never got. */
 export function neverHeard({ audit }: Pick<State, 'audit'>, copy: unknown): (name: string) => Dish & { id: string } {
   const orders = objectsIn(isPlainObject(copy) && copy.orders)
   const lines = orders.flatMap(({ id, lines }) => (Array.isArray(lines) && !rowById(audit, id) ? lines : []))
@@ -58,15 +58,15 @@ export function noteGone(state: State, command: Command, dishes: readonly Dish[]
   for (const { id = '', quantity } of dishes) leaveTrace(state, command, `gone:${id}`, id, { gone: quantity })
 }
 
-/** What its order may call a dish: a part that was divided off is named after its bills, and the order knows only the whole. */
+/** What the order of a dish may call its line. Of `b5:c`, a part on the bill `b5`, that is also `c`. */
 function orderedAs(name: string): string[] {
   const parts = name.split(':')
   const names = parts.map((_, index) => parts.slice(index).join(':'))
-  // A mere position tells nothing of the table.
+  // Every table may have a line "3" or "line3": that names no dish.
   return names.filter((each) => each === name || !/^(line)?\d+$/.test(each))
 }
 
-/** Notes what a till took off its copy and no ticket holds: a server put back from a copy may get its order after this. */
+/** Notes what a till took off that no ticket has: a server that was put back from a copy may get the order of it later. */
 export function noteTakenBack(state: State, command: Command): void {
   const { removed } = changesOf(command as ClientCommand)
   const there = (name: string) =>
@@ -81,11 +81,11 @@ export function noteTakenBack(state: State, command: Command): void {
   noteGone(state, command, gone)
 }
 
-/** What of an order is still to come. */
+/** The lines of an order without what was paid or sent back before it came. */
 export function stillToCome<Line extends Dish>({ audit }: Pick<State, 'audit'>, lines: readonly Line[]): Line[] {
   return lines.flatMap((line) => {
     const gone = line.id ? sum(rowsWith(audit, 'refId', line.id), ({ data }) => Number(data?.gone) || 0) : 0
-    // What is no quantity is judged with the rest of the line.
+    // A quantity that is no number is refused later, with the rest of the line.
     if (gone <= 0 || !Number.isFinite(line.quantity)) return line
     const quantity = roundQuantity(line.quantity - gone)
     return quantity > 0 ? { ...line, quantity } : []

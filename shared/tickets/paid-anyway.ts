@@ -25,11 +25,11 @@ const isLike = (one: Omit<Dish, 'quantity'>, other: Omit<Dish, 'quantity'>) =>
   (one.variantId ?? null) === (other.variantId ?? null) &&
   (one.note ?? '') === (other.note ?? '')
 
-/** What guests have paid of a line, less what was given back of it since. */
+/** How many of a receipt's line are paid: those that were refunded since don't count. */
 const stillPaid = (state: State, sale: SaleRow, line: SaleLine): number =>
   line.quantity - refundedQuantity(refundsOfLine(refundedSoFar(state, sale.id), line.id))
 
-/** How much of these dishes is still paid on a receipt, where `wanted` of each are rightly there. */
+/** Which dishes taken off a table are paid on this receipt. Of 2 coffees on it, 1 that is still `wanted` is there rightly. */
 function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: readonly Dish[] = []): PaidAnyway | null {
   const paid = off.flatMap((dish) => {
     const like = sale.lines.filter((line) => isLike(line, dish))
@@ -56,7 +56,7 @@ export function* receiptsOf({ audit, sales }: State, ticketId: unknown, since: n
   }
 }
 
-/** The receipt of these dishes of a table; none once its drawer was counted, since its guests are gone. */
+/** The receipt of a table with these dishes. Once its drawer is counted the guests are gone, and it counts no more. */
 function receiptOf(
   state: State,
   table: { id: unknown; at: string; but?: unknown },
@@ -72,7 +72,7 @@ function receiptOf(
   return null
 }
 
-/** A dish that was taken off here, and the receipt that it is on. */
+/** Dishes that a command takes off though their guests have paid them, and the receipt. */
 export function paidAnyway(state: State, command: ClientCommand): PaidAnyway | null {
   const { type, data, at } = command
   const { removed } = changesOf(command)
@@ -80,7 +80,7 @@ export function paidAnyway(state: State, command: ClientCommand): PaidAnyway | n
   return receiptOf(state, { id: data.id, at }, removed, linesOf(data))
 }
 
-/** The other receipt of guests whose payment was refused: all that it was for is paid there. */
+/** The other receipt on which all dishes of a refused sale are paid. */
 export function paidElsewhere(
   state: State,
   { type, data, at }: Pick<ClientCommand, 'type' | 'data' | 'at'>,
@@ -92,7 +92,7 @@ export function paidElsewhere(
   return paid && quantity(paid.dishes) >= quantity(dishes) ? paid.sale : null
 }
 
-/** What another till had taken off before these guests paid it. */
+/** Dishes of a receipt that another till had taken off before the guests paid. */
 export function takenOffBefore(state: State, saleId: string): PaidAnyway | null {
   const sale = rowById(state.sales, saleId)
   const note = isSale(sale) && rowsWith(state.audit, 'refId', saleId).findLast(({ data }) => data?.takenOff)

@@ -58,7 +58,7 @@ const MAX_REFERENCE = 120
 const MAX_PAYER = 40
 const MAX_REASON = 300
 
-/** What a ticket still owes; without an instant, now. */
+/** What a ticket costs, what is paid of it, and what it still owes. */
 export function ticketDue(state: State, ticketId: string, at = new Date().toISOString()) {
   const ticket = findById(state.tickets, ticketId)
   if (!ticket) return null
@@ -67,10 +67,10 @@ export function ticketDue(state: State, ticketId: string, at = new Date().toISOS
   return { total, paid, due: Math.max(0, total - paid), parts: ticketParts(state, ticketId) }
 }
 
-/** The id of what a share is above its table's bill. */
+/** A guest paid 72.000 for a table that owes 41.000: the other 31.000 have an id of their own. */
 export const aboveBillId = (shareId: string): string => `${shareId}:over`
 
-/** What a share is above its table's bill, as a payment of its own. The tip stays with what the table owes. */
+/** Those 31.000 as a share of their own. The tip stays with the 41.000. */
 export function aboveBill<Share extends { id: string; heldTip?: unknown; tipStaff?: unknown }>(
   share: Share,
   amount: number,
@@ -79,7 +79,7 @@ export function aboveBill<Share extends { id: string; heldTip?: unknown; tipStaf
   return { ...rest, id: aboveBillId(share.id), amount }
 }
 
-/** Parts share their ids with receipts, so that money is never written down twice. */
+/** No share has the id of a receipt, nor of another share: the same money sent twice is refused. */
 function newPaymentId(state: State, command: Command): string {
   const id = assertId(command.data.id ?? command.id, 'data.id')
   if (rowById(state.ticketPayments, id) || rowById(state.sales, id)) {
@@ -114,7 +114,7 @@ function trail(state: State, command: Command, storeId: string) {
   return { ...ofDrawer(shift, command), ...traceOf(command) }
 }
 
-/** What the till noted of a part: its reference, that somebody saw the money, its proof, and who paid. */
+/** What the till noted of a share: its slip's number, that somebody saw the money, its proof, and who paid. */
 function partNotes(method: PaymentMethod, data: PlainObject) {
   const { reference, verified } = data
   const given = reference !== undefined && {
@@ -143,23 +143,23 @@ export interface TicketPaying {
   storeId?: string
   methodId: string
   amount: number
-  /** It was all that the till knew of the ticket, so that small coins were missing: others may have ordered since. */
+  /** It paid all that this till knew of the ticket, so the sum was rounded to coins. Others may have ordered since. */
   clears?: boolean
   tendered?: number
   reference?: string
   verified?: boolean
   payer?: string | null
   lineShares?: Array<{ lineId: string; quantity: number }>
-  /** Those dishes were unpaid as far as the till knew. */
+  /** `lineShares` names dishes that were unpaid as far as the till knew: what others paid since is left out, not refused. */
   asSeen?: boolean
   shiftId?: string | null
   attemptId?: string
-  /** Came with the money: the sale that closes the ticket takes it as its tip. */
+  /** A tip that came with the money: the sale that closes the ticket takes it over. */
   heldTip?: number
   tipStaff?: SalePayload['tipStaff']
 }
 
-/** A transfer or a card that paid a tip too can't be taken apart; one in cash is given with the bill. */
+/** A card that paid a tip too can't be charged anew, so the share keeps it. A tip in cash is given with the last payment. */
 function partTip(
   state: State,
   { heldTip, tipStaff }: PlainObject,
@@ -188,7 +188,7 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
   const due = Math.max(0, total - ticketPaid(state, ticket.id))
   if (amount > due) fail('TICKET_OVERPAID', `${amount} exceeds the ${due} still due on ticket "${ticket.id}"`)
 
-  // Small coins are only missing when the ticket is cleared: the shares before that are paid as they are.
+  // Only the share that pays the rest of a ticket is rounded to coins.
   const clears = amount === due || (data.clears !== undefined && assertBoolean(data.clears, 'data.clears'))
   const rounding = clears ? cashRoundingFor(amount, [method], storeCashRounding(state, storeId)) : 0
   const collected = amount + rounding
@@ -262,14 +262,14 @@ export interface PartReturn {
 export type PartUndoing = Pick<PartReturn, 'paymentId' | 'reason' | 'shiftId' | 'storeId'>
 
 /**
- * `ticket.unseePayment`: a cashier had ticked money that never came, was another table's, or is on its receipt by the same slip:
- * nothing goes back for it.
+ * `ticket.unseePayment`: a cashier had ticked money that never came, or that counts at another table or on a receipt already. The
+ * share is taken out, and no money goes back.
  */
 export function unseeTicketPayment(state: State, command: Command<PartUndoing>): TicketPartRefund {
   const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
   const part = returnedPart(state, data.paymentId, (share) => isLeftOver(state, share))
   if (!isOnWord(part)) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
-  // The slips of that shift lack it, whoever finds out.
+  // It is missing in the shift that counted it, whoever finds out.
   const isUncounted = isDrawerOpen(state, part, command.at)
   const shift = shiftGivingBack(state, part, isUncounted, data.shiftId, command.deviceId)
   return append(state, {
@@ -285,7 +285,7 @@ export function unseeTicketPayment(state: State, command: Command<PartUndoing>):
   })
 }
 
-/** `ticket.refundPayment`: gives a part back whole, while its ticket is open. */
+/** `ticket.refundPayment`: gives a whole share back, while its ticket is open. */
 export function refundTicketPayment(state: State, command: Command<PartReturn>): TicketPartRefund {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const id = newPaymentId(state, command)

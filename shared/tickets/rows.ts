@@ -40,28 +40,28 @@ export interface Ticket {
   createdBy?: string
   lineAuthors?: Record<string, string | null>
   claim?: TicketClaim
-  /** The last share that is on a receipt already: a sale paid for what the ticket held then. */
+  /** The last share that is on a receipt already: those up to it pay nothing of what is still open. */
   settledPart?: string
-  /** The same of each table that joined it. */
+  /** The same for each table that joined this one. */
   settledJoined?: string[]
   /** The tickets whose dishes it took in, by a split or a merge: a late till still pays them. */
   cameFrom?: string[]
-  /** The tables that joined it whole: a share that their guests paid at a till that missed it counts here. */
+  /** Tables that joined it whole. A share for one of them, from a till that hadn't heard of that, counts here. */
   joined?: string[]
-  /** What a merge renamed, by the name of now: tills that missed the merge know each line by its first one. */
+  /** What each line was called before a merge renamed it: a till that missed the merge still calls it so. */
   firstIds?: Record<string, string>
-  /** How much of each line was taken off, by its first name: guests may have paid it at a till that had not heard of that. */
+  /** How much of each line was taken off, by its first name: at another till its guests may have paid it all the same. */
   takenOff?: Record<string, number>
   /** The bill of the same order that carries its fee. */
   feeWith?: string
-  /** How much of its lines came since this slip. */
+  /** Lines that came after this slip, and how much of each: no station has got them. */
   unsent?: { slipId: string; lines: Array<{ id: string; quantity: number }> }
 }
 
 type Money = 'methodId' | 'name' | 'type' | 'amount' | 'surchargeRate' | 'surcharge' | 'rounding' | 'tip'
 type Proof = 'tendered' | 'reference' | 'verified' | 'attemptId' | 'provider' | 'proofRequired'
 
-/** What came or went back. A tip with it is one of the sale that closes the ticket. */
+/** Money that came, or went back. Its tip counts with the sale that closes the ticket. */
 interface PartBase extends DrawerTrace, Pick<PaymentRow, Money> {
   id: string
   ticketId: string
@@ -77,7 +77,7 @@ export interface TicketPart extends PartBase, Pick<PaymentRow, Proof> {
   tipStaff?: TipShare[]
 }
 
-/** A part given back, at most once: whole while its table is open, with the bill as much of it as was too much. */
+/** A share that went back, once at most: whole while its table is open, or the surplus alone as the bill was paid. */
 export interface TicketPartRefund extends PartBase {
   kind: 'refund'
   refundOf: string
@@ -121,7 +121,7 @@ export interface VoidRow extends Trace {
 }
 
 export const SLIP_STATUSES = ['new', 'preparing', 'ready', 'served', 'cancelled'] as const
-/** A dish that went on; who paid before they ate is still served where they sat then, if that isn't where the slip says. */
+/** A dish that a slip asked for, and that went `to` another ticket, or was paid with a sale: where it is served then. */
 export interface LeftDish {
   key: string
   quantity: number
@@ -149,18 +149,18 @@ export interface SlipLine {
   note: string
   /** The stations that prepare it together, where it goes to several. */
   stationIds?: string[]
-  /** Whose dish it is, in what a pass receives. */
+  /** On the slip of a pass: the station that makes the dish. */
   stationId?: string
   stationName?: string
-  /** What of the guests' allergy is in it. */
+  /** What is in it that its guests can't eat. */
   allergens?: Allergen[]
-  /** Options that another station prepares: the dish they belong to. */
+  /** On a line of options that another station prepares: the dish that they belong to. */
   optionOf?: string
   /** How much of it is for guests who sit elsewhere by now. */
   elsewhere?: { quantity: number; ticketName: string }
 }
 
-/** What a slip is about where stations are set up; a plain one lists dishes. */
+/** What a slip is about, where the shop has set up stations. */
 export type SlipKind = 'items' | 'update' | 'cancel' | 'move' | 'message' | 'expo'
 
 export const PRINT_TRANSPORTS = ['tcp', 'bluetooth', 'usb', 'system', 'relay', 'screen'] as const
@@ -174,10 +174,10 @@ export interface PrintAttempt {
   error?: string
 }
 
-/** What changed for one preparation station since its previous slip, and all that it now holds. */
+/** A slip for the kitchen: what changed for one station since its last one (`lines`), and all that it has now (`snapshot`). */
 export interface KitchenOrder {
   id: string
-  /** None on a sale at the counter and on a message. */
+  /** Null for a sale at the counter, and for a message. */
   ticketId: string | null
   ticketName: string
   stationId: string
@@ -196,9 +196,9 @@ export interface KitchenOrder {
   metadataOnly: boolean
   statusHistory: Array<{ status: SlipStatus; at: string; actor: string }>
   closedAt?: string
-  /** Somebody dealt with what its station doesn't make: it is made after all, by a slip of its own, or its guests know. */
+  /** Its station cancelled it, and somebody dealt with that: a new slip asks for it `again`, or its guests were told. */
   answered?: { at: string; actor: string; again?: true }
-  /** Its cooks were told by mouth, if at all, and may have served it by the time they read it. */
+  /** It came late, since its till had no network: somebody may have told the cooks, and they have served it already. */
   unheard?: true
   kind?: SlipKind
   /** The station's name when it was written. */
@@ -206,15 +206,15 @@ export interface KitchenOrder {
   /** Where the guests sat before. */
   previousTicketName?: string
   reason?: string
-  /** Null where somebody took back what an earlier slip says. */
+  /** Null where the allergy of an earlier slip was a mistake. */
   allergy?: Allergy | null
   /** What the floor tells the kitchen. */
   text?: string
-  /** Every slip of one send. */
+  /** The same on all slips that were sent at once. */
   sendId?: string
   /** The ticket under which its dishes were sent before a split or a merge. */
   movedFrom?: string
-  /** What of the snapshot went on: to another ticket, which a slip of that one may have `told` since, or with a sale. */
+  /** What of the snapshot went to another ticket, or was paid. `told`: a slip of that other ticket lists it by now. */
   left?: LeftDish[]
   reasonId?: string | null
   copies?: number

@@ -9,24 +9,24 @@ import type { State } from '../state/model.ts'
 import { paidElsewhere, receiptsOf } from './paid-anyway.ts'
 import type { TicketPart } from './rows.ts'
 
-/** A guest shows their slip again where the first till has no battery left: the money of one slip may be told of twice. */
+/** A card's slip may be typed twice: the first till has no battery left, and its guest shows the slip at another one. */
 
 type Paying = Pick<ClientCommand, 'id' | 'type' | 'data' | 'at'> & Partial<Pick<ClientCommand, 'deviceId'>>
 type Slip = Partial<Pick<PaymentInput, 'methodId' | 'amount' | 'reference'>>
 
-/** A payment that is on the books, with its receipt once there is one. */
+/** A payment that counts, as a share of its table or on the receipt with this number. */
 interface BookedSlip extends PaymentRow {
   at: string
   deviceId: string
   number?: string
 }
 
-/** A till that was off may come back the next day. */
+/** How long a till may have been off, and come back with money of before: until the next day. */
 export const TILL_IS_BACK = 36 * 60 * 60_000
 
-/** What was paid for the table of a command, in shares and on receipts, beside what that command itself had booked. */
+/** All that was paid for the table of a command, in shares and on receipts, without what that command itself has paid. */
 function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {
-  // What was above the bill has the id of its share, with an end of its own (`aboveBillId`).
+  // The surplus of a share `s` is called `s:over` (`aboveBillId`).
   const isOwn = (name?: string) => `${data.id ?? id}:`.startsWith(`${name}:`)
   const shares = ticketParts(state, billOf(state, data.ticketId)?.id).filter((part) => !isOwn(part.id))
   const receipts = [...receiptsOf(state, data.ticketId, Date.parse(at) - TILL_IS_BACK)].filter(
@@ -43,7 +43,7 @@ function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {
   return [...shares, ...paid]
 }
 
-/** A till that had not heard of this share has closed its table without it. */
+/** Whether a till has closed the table of a share without it, since it hadn't heard of that share. */
 export function isLeftOver(state: State, { id, ticketId, at }: TicketPart): boolean {
   const receipts = [...receiptsOf(state, ticketId, Date.parse(at) - TILL_IS_BACK)]
   const isCounted = receipts.some(({ payments }) => payments.some((row) => row.ticketPaymentId === id))
@@ -53,34 +53,37 @@ export function isLeftOver(state: State, { id, ticketId, at }: TicketPart): bool
 export const paymentSlips = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): Slip[] =>
   type === 'ticket.pay' ? [data as Slip] : ((data.payments ?? []) as Slip[])
 
-/** Of its table, what came in the same way as a slip of this command: it may be that slip, typed in another way. */
+/**
+ * Another payment of that table by the same way to pay: it may be the slip of this command, typed otherwise. Only people can tell,
+ * and read both numbers.
+ */
 export function slipLike(state: State, command: Paying): (LikeSlip & { at: string }) | null {
   const booked = paidBeside(state, command).filter(({ type }) => type !== 'cash')
   const pairs = paymentSlips(command).flatMap(({ methodId, reference: here }) =>
     booked.filter((row) => row.methodId === methodId).map((row) => ({ here, row })),
   )
-  // Other guests of that table may have held their cards to the same terminal.
+  // Where several guests paid by card, the one with the same number comes first.
   const like = pairs.find(({ here, row }) => here === row.reference) ?? pairs[0]
   if (!like) return null
   const { at, methodId, reference: there, number } = like.row
   return { at, ...present({ here: like.here, there, number, booked: { methodId, amount: moved(like.row) } }) }
 }
 
-/** Some cashiers type the same word, or 000000, for every card: only a long number proves that two slips are one. */
+/** Whether it is a number of six digits or more. Some cashiers type "BCA" or 000000 for every card, which proves nothing. */
 export const isSlipNumber = (reference = ''): boolean => /(?!(\d)\1+$)\d{6}/.test(reference)
 
 const isSameSlip = (one: Slip, other: Slip): boolean =>
   isSlipNumber(one.reference) && one.reference === other.reference && one.methodId === other.methodId
 
-/** Two guests of one till have each held their own card to it. */
+/** Without payments of the same till: those are two guests, each with a card of their own. */
 const bookedElsewhere = (state: State, command: Paying): BookedSlip[] =>
   paidBeside(state, command).filter(({ deviceId }) => deviceId !== command.deviceId)
 
-/** Whether another till has booked a slip of this payment, perhaps with another sum: the table owed less there. */
+/** Whether another till has the same slip, perhaps with another sum, since the table owed less there. */
 export const isShownAgain = (state: State, command: Paying): boolean =>
   bookedElsewhere(state, command).some((row) => paymentSlips(command).some((slip) => isSameSlip(row, slip)))
 
-/** Whether each slip of a refused payment is on the books of its table all the same: then nothing is left to settle. */
+/** Whether all slips of a refused payment count for its table already, by another till: then nobody is owed anything. */
 export function isBookedElsewhere(state: State, command: Paying): boolean {
   const slips = paymentSlips(command)
   if (!slips.some(({ reference }) => reference) || (command.type !== 'ticket.pay' && !paidElsewhere(state, command)))

@@ -27,7 +27,7 @@ export function seat(ticket: Seated, change: { tableId?: string; covers?: number
   ticket.ext = { ...ticket.ext, restaurant } as Ext
 }
 
-/** The new bill of a split is for the same table, whose guests stay counted on the first one. */
+/** A bill that was split off counts no guests: all of that table stay counted on the first bill. */
 export function countNoGuests(ticket: Seated): void {
   if (coversOf(ticket)) seat(ticket, { covers: 0 })
 }

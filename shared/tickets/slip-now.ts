@@ -8,12 +8,12 @@ import type { KitchenOrder, LeftDish, SlipLine, Ticket } from './rows.ts'
 import { latestSlip } from './slips.ts'
 import { slipPicture } from './station-picture.ts'
 
-/** A slip as it is to be read now: guests change tables and join others, and think of an allergy once the soup is on. */
+/** A slip with the tables and allergies of now: guests move, join others, and tell of an allergy once the soup is on. */
 
-/** Who waits for a dish: the open order of the guests, or what it was when they paid. */
+/** Who waits for a dish: guests with an open order, or guests who have paid, as the slip noted them then. */
 type Guests = { ticket: Ticket; paid?: undefined } | { ticket?: undefined; paid: LeftDish }
 
-/** Follows what left a ticket through those that took it over. */
+/** Who has by now what left a ticket: it may have gone from table 5 to 6, and on to 7. */
 function follow(state: State, left: readonly LeftDish[], isIt: (row: LeftDish) => boolean): Guests | undefined {
   const known = new Set<string>()
   let rows = left.filter(isIt).reverse()
@@ -31,7 +31,7 @@ function follow(state: State, left: readonly LeftDish[], isIt: (row: LeftDish) =
   return paid && { paid }
 }
 
-/** Guests who paid where a slip says they sat: an earlier slip of theirs may bear the table that they had moved from. */
+/** What left a ticket. Guests who have paid are served at the table of that slip, if they named no other one. */
 const leftOf = (state: State, ticketId: string): LeftDish[] =>
   rowsWith(state.kitchenOrders, 'ticketId', ticketId).flatMap(({ left = [], ticketName }) =>
     left.map((row) => (row.saleId ? { ticketName, ...row } : row)),
@@ -47,18 +47,18 @@ function waitingGuests(state: State, { ticketId, refTicketId }: KitchenOrder): G
 /** The open order of the guests who wait for a slip; none once they have paid. */
 export const ticketOfSlip = (state: State, slip: KitchenOrder): Ticket | undefined => waitingGuests(state, slip)?.ticket
 
-/** The guests are the same, also where a till forgot what they can't eat. */
+/** The allergy on the latest slip that names one: a till may have saved the ticket without it. */
 export const lastAllergy = (state: State, ticketId: string): Allergy | null =>
   rowsWith(state.kitchenOrders, 'ticketId', ticketId).findLast((slip) => slip.allergy !== undefined)?.allergy ?? null
 
 interface Waiting {
   line: SlipLine
-  /** How much of it isn't for those who kept the ticket. */
+  /** How much of it went to other `guests`. The rest is for those who kept the ticket. */
   quantity: number
   guests: Guests | undefined
 }
 
-/** For whom each dish of a slip is by now. Where some of a kind left, those who stayed get theirs first. */
+/** For whom each dish of a slip is by now. Of 2 coffees on it, 1 may have gone to another table: the first is for who stayed. */
 function waitingFor(state: State, slip: KitchenOrder, home: Guests | undefined): Waiting[] {
   const { ticketId, stationId, lines } = slip
   const latest = ticketId ? latestSlip(state, ticketId, stationId) : null

@@ -31,7 +31,7 @@ export interface SlipContent
   > {
   previous: KitchenOrder | null
 }
-/** English sorts by the root order. Without a language of its own the collator would follow the device's. */
+/** Tills of any language must sort alike. */
 const collation = new Intl.Collator('en')
 
 type Sold = Pick<BasketLine, 'itemId' | 'unitId'>
@@ -61,7 +61,7 @@ function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: Sl
   if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   const variants = item?.variants ?? []
   const variant = findById(variants, variantId)
-  // A set menu names no size of a dish that comes in sizes only since.
+  // A set menu names no size where its dish got sizes later.
   if (variant ? variant.active === false : variants.length && !menuOfNote(state, note)) {
     fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
@@ -69,7 +69,7 @@ function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: Sl
   if (item) resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { unknown })
 }
 
-/** The dishes that a station has yet to make: another note, on one that it made, asks for no new one. */
+/** Dishes that these changes ask a station to make. A coffee that only gets another note is no new one. */
 function newDishes(changes: readonly SlipLine[]): SlipLine[] {
   const isSame = (one: SlipLine, other: SlipLine) =>
     dishKey(one) === dishKey(other) && String(one.modifierIds) === String(other.modifierIds)
@@ -78,8 +78,8 @@ function newDishes(changes: readonly SlipLine[]): SlipLine[] {
 }
 
 /**
- * What a station is asked to prepare has to be on sale; what it prepared before was. Of an order that comes late, the cook
- * says what has run out meanwhile, and makes the rest.
+ * New dishes must be on sale. An order that comes late goes to the kitchen all the same: the cook says what has run out, and makes
+ * the rest.
  */
 export function assertPrepared(state: State, changes: readonly SlipLine[]): void {
   if (isAsOrdered(state)) return
@@ -90,7 +90,7 @@ export function assertPrepared(state: State, changes: readonly SlipLine[]): void
 export const soldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
   newDishes(changes).filter((line) => unlessRefused(() => assertPrepared(state, [line])) === null)
 
-/** The choices of each new dish have to be made; those made before were chosen by the menu of then. */
+/** Each new dish needs its choices, such as how well done. Those that were sent before followed the menu of then. */
 export function assertChosen(state: State, lines: readonly BasketLine[], changes: readonly SlipLine[]): void {
   const due = new Set(newDishes(changes).map(({ key }) => dishOfKey(key)))
   const isDue = (line: BasketLine) => slipDishes(state, [line]).some(({ key }) => due.has(key))
@@ -122,14 +122,14 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   }
 }
 
-/** The lines of a ticket as a preparation station holds them: set menus by component, equal lines as one. */
+/** The lines of a ticket as a station reads them: set menus dish by dish, and equal lines as one. */
 export function freezeTicketLines(state: State, lines: unknown, { min = 1 }: { min?: number } = {}): SlipLine[] {
   const ordered = assertArray(lines, 'ticket.lines', { min }) as BasketLine[]
   const frozen = expandMenuLines(state, ordered).map((line) => freezeLine(state, line))
   return eachOnce(frozen).sort((one, other) => collation.compare(one.key, other.key))
 }
 
-/** Lines with the same key are one for the cook. */
+/** Joins lines with the same key into one. */
 export function eachOnce<Line extends Pick<SlipLine, 'key' | 'quantity'>>(lines: readonly Line[]): Line[] {
   const held = new Map<string, Line>()
   for (const line of lines) {
@@ -139,14 +139,14 @@ export function eachOnce<Line extends Pick<SlipLine, 'key' | 'quantity'>>(lines:
   return [...held.values()]
 }
 
-/** The dish that a line of a slip belongs to: options prepared elsewhere have its key and one of their own behind it. */
+/** The key of a line's dish. Options that another station prepares have that key too, with one of their own behind it. */
 export const dishOfKey = (key: string): string => key.slice(0, key.lastIndexOf(']') + 1)
 /** Which options of its dish a line of a slip is about; empty for the dish itself. */
 export const optionsOfKey = (key: string): string => key.slice(dishOfKey(key).length)
 
 type Dish = Pick<BasketLine, 'itemId' | 'variantId' | 'unitId'>
 
-/** Options, price and note never make it another dish. */
+/** The same dish has the same key, whatever its options, price and note. */
 export const dishKey = ({ itemId, variantId, unitId }: Dish): string =>
   `${itemId}|${variantId ?? ''}${unitId ? `|${unitId}` : ''}`
 
@@ -172,7 +172,7 @@ export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish
   return eachOnce(dishes)
 }
 
-/** What takes a station from what it held to what it holds now: cancelled quantities are negative. */
+/** What changed for a station: of 3 coffees that were 2, that is 1, and of a cake that is gone, -1. */
 export function slipDelta(before: readonly SlipLine[] | null | undefined, snapshot: readonly SlipLine[]): SlipLine[] {
   const held = new Map(before?.map((line) => [line.key, line]))
   const now = new Map(snapshot.map((line) => [line.key, line]))
@@ -183,7 +183,7 @@ export function slipDelta(before: readonly SlipLine[] | null | undefined, snapsh
   })
 }
 
-/** What every new slip says of itself; it follows the station's last one of the same ticket. */
+/** A new slip, counted on from the station's last one of the same ticket. */
 export function newSlip(
   state: State,
   { at, actor, deviceId, unheard }: Command,
@@ -208,12 +208,12 @@ export function newSlip(
   }
 }
 
-/** The last slip of a ticket at a station, whatever became of it: its snapshot is what the station holds. */
+/** The last slip of a ticket at a station, also where it was cancelled: its snapshot is all that the station has. */
 export function latestSlip(state: State, ticketId: string, stationId: string): KitchenOrder | null {
   return slipsOf(state, ticketId).findLast((slip) => slip.stationId === stationId) ?? null
 }
 
-/** A table or a room eats in; a ticket without a name takes away. */
+/** How an order is eaten where it doesn't say: with a name it is for a table, and without one to take away. */
 export function ticketDiningOption(ticket: Pick<Ticket, 'diningOption' | 'name'>): string {
   const option = ticket.diningOption || (ticket.name?.trim() ? 'dine_in' : 'takeaway')
   return assertString(option, 'ticket.diningOption', { max: 40 })

@@ -56,11 +56,11 @@ const SPLIT_KEYS = [
 interface SplitLines {
   moved: BasketLine[]
   kept: BasketLine[]
-  /** Quantities were named: both tickets must price. */
+  /** A line may have been divided: both tickets must have a price then. */
   partial: boolean
 }
 
-/** An amount off a ticket or a line can't go with both halves; a percentage can. A saved one is named by its id alone. */
+/** Whether a discount is an amount, which can't stay on both halves of what is divided. A percentage can. */
 export function fixedDiscount(state: State, discount: unknown): boolean {
   if (typeof discount === 'number') return discount > 0
   if (!isPlainObject(discount)) return false
@@ -86,7 +86,7 @@ function namedQuantities(ticket: Ticket, value: unknown): Map<string, number> {
     const path = `data.lines[${index}]`
     const row = allowKeys(entry, ['lineId', 'quantity'], path)
     const key = idText(row.lineId)
-    // A line that was split before has a longer id than a command may invent.
+    // Only an unknown id is checked: a line that was split before has a longer one than commands may choose.
     if (!known.has(key)) assertId(key, `${path}.lineId`)
     if (wanted.has(key)) fail('INVALID_SPLIT', `${path}.lineId is listed twice`)
     wanted.set(key, assertQuantity(row.quantity, `${path}.quantity`))
@@ -168,7 +168,7 @@ export function splitTicket(state: State, command: Command<TicketSplit>): void {
   }
 
   const { moved, kept, partial } = splitLines(state, source, late ? { newId, lines: late.lines } : data)
-  // Others took off or paid what the till had left there.
+  // The till had left some dishes there, and others took these off or paid them since: nothing stays.
   const isAll = late !== null && !kept.length
   if (!kept.length && !isAll) fail('INVALID_SPLIT', 'Leave something on the ticket')
   const payload = pricedTicket(source)

@@ -14,13 +14,11 @@ import { slipPicture, ticketSlips } from './station-picture.ts'
 import { struckOut } from './struck-out.ts'
 import { slipNamed, slipsAround } from './ticket-slips.ts'
 
-/** A station cancels dishes that its guests wait for, and they may order them again. */
+/** A station cancels dishes that it can't make, and their guests may order them again. */
 
 const KEPT = ['stationName', 'saleId', 'source', 'copies', 'printMode', 'allergy'] as const
 
-/**
- * Dishes of a slip on one of their own. What the station holds of the table stays as it was, so that nothing counts twice.
- */
+/** A slip of its own for some dishes of another one. All that the station has of that table (`snapshot`) stays as it was. */
 function nextSlip(state: State, command: Command, slip: KitchenOrder, lines: SlipLine[]): KitchenOrder {
   const { ticketId, stationId, storeId, note, diningOption } = slip
   const previous = ticketId ? latestSlip(state, ticketId, stationId) : slip
@@ -45,7 +43,7 @@ export interface DishesCancelled {
 
 const MAX_KEY = 1000
 
-/** A station makes some of an order, and says which dishes it doesn't: they stand on a slip of their own, which is cancelled. */
+/** A station says which dishes of a slip it doesn't make: they go to a slip of their own, which is cancelled. */
 export function cancelDishes(state: State, command: Command<DishesCancelled>): void {
   const data = allowKeys(command.data, ['id', 'keys'], 'data')
   const slip = slipNamed(state, data.id)
@@ -63,19 +61,19 @@ export function cancelDishes(state: State, command: Command<DishesCancelled>): v
   }
   const lines = slip.lines.flatMap((line) => {
     if (line.quantity < 0 || !keys.includes(line.key)) return line
-    // What its guests sent back before stays struck out on the slip.
+    // What its guests had taken off before stays on the slip, struck out.
     return off.of(line) > 0 ? { ...line, quantity: off.of(line) } : []
   })
   const { deviceId, actor, createdAt } = slip
-  // Whoever sent the order hears of it.
+  // It bears the name of who sent the order, so that they hear of it.
   const own = { ...nextSlip(state, command, slip, cancelled), deviceId, actor, createdAt }
   state.kitchenOrders.push(closeSlip(own, command))
   replaceRow(state.kitchenOrders, slip, { ...slip, lines })
 }
 
 /**
- * What a station cancelled and somebody takes off its order is gone there, too: else the next such dish would be taken for the
- * one that it doesn't make.
+ * A station had cancelled a soup, and now somebody takes it off the order: its station is told. Otherwise the next soup would be
+ * taken for the one that it doesn't make.
  */
 export function takeOffCancelled(state: State, command: Command, ticket: Ticket, lines: readonly BasketLine[]): void {
   const cancelled = notMadeAmong(state, ticketSlips(state, ticket.id), command.at).filter(

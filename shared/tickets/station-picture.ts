@@ -7,9 +7,9 @@ import type { KitchenOrder, SlipLine } from './rows.ts'
 import { dishKey, dishOfKey, eachOnce, latestSlip, optionsOfKey, slipDishes } from './slips.ts'
 import { slipsBefore, slipsOf } from './ticket-slips.ts'
 
-/** What each station holds of a ticket, also after its dishes went on to another one. */
+/** All dishes of a ticket that each station has got: to make, or made. Dishes may have gone to another ticket since. */
 
-/** What a slip still stands for, without what went on to other tickets. */
+/** The dishes of a slip that are still for its ticket: without those that went to others, or were paid. */
 export const slipPicture = ({ snapshot, left = [] }: KitchenOrder): SlipLine[] =>
   linesWithout(snapshot ?? [], ({ key }) => sum(left, (row) => (row.key === key ? row.quantity : 0)))
 
@@ -18,7 +18,7 @@ interface Arrival {
   line: SlipLine
 }
 
-/** Dishes that were made under another ticket. The next slip of their new one tells the station so. */
+/** Dishes that came to this ticket after their station had got them for another one, and of which no slip tells it yet. */
 function arrivals(state: State, ticketId: string, stationId: string): Arrival[] {
   return slipsBefore(state, ticketId).flatMap((slip) => {
     if (slip.stationId !== stationId || !slip.left) return []
@@ -35,12 +35,12 @@ export interface StationPicture {
   from: string | null
 }
 
-/** All that a station has made, or is making, for the guests of a ticket; each dish once. */
+/** All that a station has got for the guests of a ticket, equal dishes as one line. */
 export function stationPicture(state: State, ticketId: string, stationId: string): StationPicture {
   const slip = latestSlip(state, ticketId, stationId)
   const arrived = arrivals(state, ticketId, stationId)
   const lines = eachOnce([...(slip ? slipPicture(slip) : []), ...arrived.map(({ line }) => line)])
-  // What was split off and came back never left, for its station.
+  // A dish that was split off and came back was this ticket's all along.
   const from = arrived.find((row) => row.slip.ticketId !== ticketId)?.slip.ticketId ?? null
   return { lines, from }
 }
@@ -49,7 +49,7 @@ export function stationPicture(state: State, ticketId: string, stationId: string
 export const concerns = (slip: KitchenOrder, ticketId: string): boolean =>
   slip.ticketId === ticketId || slip.left?.some(({ to }) => to === ticketId) === true
 
-/** The slips of a ticket, and of those from which its dishes came: months of other tickets' slips are put aside. */
+/** The slips of a ticket, and of all tickets from which its dishes came. */
 export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
   const tickets = new Set([ticketId])
   // A set hands out what is added while it is read.
@@ -63,10 +63,10 @@ export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
 export const sharesSlips = (state: State, ticketId: string, stationId: string): boolean =>
   ticketSlips(state, ticketId).some((slip) => slip.stationId === stationId && slip.left?.length)
 
-/** Nobody leaves an order so long on the screen: where it still stands there, its station works from paper. */
+/** An order that was never touched for so long stands at a station that works from paper: it has begun it. */
 const ON_PAPER_MS = 30 * 60_000
 
-/** Whether nobody has begun a slip as its ticket last changed. A paper that is out is in somebody's hands. */
+/** Whether nobody had begun a slip when its ticket last changed. A printed one counts as begun. */
 export function isWaiting(state: State, { status, printStatus, ticketId, createdAt }: KitchenOrder): boolean {
   if (status !== 'new' || printStatus === 'printed') return false
   const changedAt = findById(state.tickets, ticketId)?.updatedAt ?? createdAt
@@ -74,8 +74,8 @@ export function isWaiting(state: State, { status, printStatus, ticketId, created
 }
 
 /**
- * How much of each dish of a ticket nobody at a station has begun. What is cancelled was not begun if possible, and
- * guests who leave were served first.
+ * How many of each dish of a ticket a station hasn't begun. Of 2 coffees, 1 begun: the one that somebody takes off is the other,
+ * and the one that leaves with guests is the begun one.
  */
 function notBegun(state: State, slips: readonly KitchenOrder[], ticketId: string): (key: string) => number {
   const books = new Map<string, { begun: number; waiting: number }>()
@@ -111,9 +111,9 @@ function notBegun(state: State, slips: readonly KitchenOrder[], ticketId: string
 export interface HeldDish {
   stationId: string
   line: SlipLine
-  /** How much of it nobody has begun. */
+  /** How many of it nobody has begun. */
   waiting: number
-  /** The stations that make it together; null where somebody chose a station by hand, and may have told others too. */
+  /** The stations that make it together; null where somebody sent it to one station by hand, and perhaps to others. */
   together: readonly string[] | null
 }
 
@@ -123,7 +123,7 @@ export function heldDishes(state: State, ticketId: string): HeldDish[] {
   return [...new Set(kitchenOrders.map((slip) => slip.stationId))].flatMap((stationId) => {
     const slips = kitchenOrders.filter((slip) => slip.stationId === stationId)
     const waiting = notBegun(state, slips, ticketId)
-    // Only a send to all stations at once knows who else got the dish.
+    // Only slips that went to all stations at once tell who else got the dish.
     const isRouted = slips.at(-1)?.sendId !== undefined
     return stationPicture(state, ticketId, stationId).lines.map((line) => ({
       stationId,
@@ -169,10 +169,7 @@ function quantities(held: readonly HeldDish[], nameOf: NameOf): Map<string, numb
   )
 }
 
-/**
- * What the stations hold of a ticket, each dish counted once: also where several make it together, or one of them only its
- * options.
- */
+/** How many of each dish the stations have got. One counts once, also where the grill makes it and the bar its options. */
 export function heldQuantities(held: readonly HeldDish[], nameOf: NameOf): Map<string, number> {
   const dishes = new Map<string, number>()
   const groupOf = ({ line }: HeldDish) => (line.optionOf ? optionsOfKey(line.key) : '')
@@ -185,12 +182,12 @@ export function heldQuantities(held: readonly HeldDish[], nameOf: NameOf): Map<s
   return dishes
 }
 
-/** Whether a station has had such a dish: its choices were made then, by the menu of then. */
+/** Whether a station has got such a dish for this ticket. */
 export function wasSent(state: State, ticketId: string, line: BasketLine): boolean {
   const sent = heldDishes(state, ticketId).map((dish) => dishOfKey(dish.line.key))
   return slipDishes(state, [line]).some(({ key }) => sent.includes(key))
 }
 
-/** What the stations hold of a ticket, by item, variant and unit. */
+/** How many of each dish the stations have got for a ticket. */
 export const sentQuantities = (state: State, ticketId: string): Map<string, number> =>
   heldQuantities(heldDishes(state, ticketId), dishKey)

@@ -2,14 +2,14 @@ import { roundQuantity } from '../core/validate.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
 
 /**
- * What was cancelled since, told where its station reads it: on the slip that ordered the dish, also where its guests joined
- * another table or paid meanwhile.
+ * A dish that is taken off gets a slip with a negative quantity. Cooks want to see it struck out on the slip that ordered it: this
+ * finds that one, also where its guests joined another table or paid meanwhile.
  */
 
 export interface StruckOut {
   /** How much of a line was cancelled later. */
   of(line: SlipLine): number
-  /** The slips that ordered what a line cancels; none where some of it stands on no slip that was still open. */
+  /** The slips on which a negative line is struck out; none where they don't have all of it. */
   struckOn(line: SlipLine): readonly KitchenOrder[]
 }
 
@@ -22,7 +22,7 @@ export function isKnown(off: StruckOut, line: SlipLine): boolean {
 /** Whose dishes a slip is about: those of a table, or of a sale. */
 const tableOrSale = ({ ticketId, saleId }: KitchenOrder): string | undefined => ticketId ?? saleId
 
-/** A pass reads on each line who makes it. */
+/** On the slip of a pass, each line names the station that makes it. */
 type Dish = Pick<SlipLine, 'key' | 'stationId'>
 
 const onPass = ({ sendId }: KitchenOrder, pass: string, { key, stationId }: Dish): string =>
@@ -35,7 +35,7 @@ const isBegun = ({ statusHistory }: KitchenOrder, at: string): boolean =>
 const wasTurnedDown = ({ status, closedAt = '', answered }: KitchenOrder, at: string): boolean =>
   status === 'cancelled' && closedAt <= at && !(answered?.again && answered.at <= at)
 
-/** Where a dish that somebody takes off stood: first what nobody makes, then what nobody had begun, the latest before others. */
+/** Slips from which a dish is struck out, in this order: those that their station had cancelled, those not begun, the others. */
 function likeliest(slips: readonly KitchenOrder[], at: string): KitchenOrder[] {
   const latest = slips.toReversed()
   const open = latest.filter(({ closedAt }) => !closedAt || closedAt > at)
@@ -46,9 +46,9 @@ function likeliest(slips: readonly KitchenOrder[], at: string): KitchenOrder[] {
   ]
 }
 
-/** Takes the slips of a shop in the order in which they were written. */
+/** The slips must be in the order in which they were written. */
 export function struckOut(slips: readonly KitchenOrder[]): StruckOut {
-  // Mostly nobody cancels anything, and the kitchen asks at each drawing.
+  // Mostly nothing is cancelled, and kitchen screens ask all the time.
   if (!slips.some(({ lines }) => lines.some(({ quantity }) => quantity < 0))) return { of: () => 0, struckOn: () => [] }
   const off = new Map<SlipLine, number>()
   const places = new Map<SlipLine, readonly KitchenOrder[]>()
@@ -65,7 +65,7 @@ export function struckOut(slips: readonly KitchenOrder[]): StruckOut {
   }
   const of = (line: SlipLine) => off.get(line) ?? 0
 
-  /** Strikes out at most so much of a dish that a station makes, and answers how much it found. */
+  /** Strikes out up to `most` of a dish on these slips, and tells how many it found. */
   function strike(from: readonly KitchenOrder[], dish: Dish, most: number, found: Set<KitchenOrder>): number {
     let due = most
     for (const slip of from) {
@@ -81,7 +81,7 @@ export function struckOut(slips: readonly KitchenOrder[]): StruckOut {
     return roundQuantity(most - due)
   }
 
-  /** Looks among what these guests ordered, then where they had it from: on the station's own board, or on a pass. */
+  /** Looks on the slips of these guests, then on those of the tickets from which their dishes came. */
   function cancel(slip: KitchenOrder, line: SlipLine, board: string): void {
     const { stationId, createdAt } = slip
     const { key, quantity } = line
@@ -110,7 +110,7 @@ export function struckOut(slips: readonly KitchenOrder[]): StruckOut {
     if (!guests) continue
     for (const line of slip.lines) {
       if (line.quantity >= 0) continue
-      // What a pass is told of a cancellation is struck out there by the slip of the station itself.
+      // A pass is told too, but there the slip of the station itself strikes the dish out.
       if (line.stationId) places.set(line, onPasses.get(onPass(slip, slip.stationId, line)) ?? [])
       else for (const board of [slip.stationId, ...passes]) cancel(slip, line, board)
     }

@@ -8,21 +8,21 @@ import type { Ticket } from './rows.ts'
 import { wasOpen } from './ticket-guards.ts'
 import { firstId, mayBeOf } from './ticket-record.ts'
 
-/** What a command does at a table: the ticket that it is about, and the dishes. */
+/** What a command does at a table: which ticket it is about, and which dishes. */
 
 export const SENDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
 export const PAYS: readonly string[] = ['sale.complete', 'ticket.pay']
 export const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
-/** The dishes of a table went to another, or were paid. */
+/** Refusals of work on dishes that went to another table, or were paid. */
 export const ELSEWHERE: readonly string[] = ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT', 'UNKNOWN_TICKET']
 
-/** A dish that was taken off the menu while its guests ordered it. */
+/** Refusals of a dish that was switched off while its guests ordered it. */
 export const OFF_CODES: readonly string[] = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE']
 
 export type Data = ClientCommand['data']
 
-/** The ticket that a command orders for. */
+/** The ticket that gets dishes by a command, or whose dishes it sends to the kitchen. */
 export function orderedFor(command: ClientCommand): unknown {
   if (SENDS.includes(command.type)) return command.data.ticketId
   return command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
@@ -39,20 +39,17 @@ export const withData = (command: ClientCommand, data: object): ClientCommand =>
   data: { ...command.data, ...data },
 })
 
-/**
- * The open tickets that hold some of these dishes by now, those of their own table first: after a split or a merge, or where
- * the shop refused one that this till had made.
- */
+/** The open tickets on which some of these dishes stand by now, whatever was split or joined since. Their own table comes first. */
 export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): Ticket[] =>
   [...new Set([...ticketsWith(state, ticketId), ...state.tickets])].filter((bill) =>
     bill.lines.some((line) => dishes.some(isThis(bill, line))),
   )
 
-/** Whether a dish of a command is on this line, whatever a split or a merge has called it since. */
+/** Tells whether a dish is the one on this line, though a split or a merge may have renamed that. */
 export const isThis = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
   dish.itemId === line.itemId && mayBeOf(firstId(bill, line.id ?? ''), [dish.id ?? ''])
 
-/** Dishes of a bill that never came to be, as the bill called them that they were to leave: another till may have divided it. */
+/** Dishes of a bill whose split was refused, by the names that they had before it: `b5:c` is `c` again. */
 export function undivided(state: State, billId: unknown, dishes: readonly BasketLine[]): BasketLine[] {
   const own = `${billId}:`
   if (wasOpen(state, String(billId))) return [...dishes]
@@ -62,22 +59,22 @@ export function undivided(state: State, billId: unknown, dishes: readonly Basket
 export interface Changes {
   added: BasketLine[]
   removed: BasketLine[]
-  /** The dishes that were taken off or made otherwise, say without peanuts. */
+  /** Dishes that were taken off, or changed, say to one without peanuts. */
   touched: BasketLine[]
 }
 
-/** Lines of a command by the names that they had before any merge that its till knew. */
+/** Lines of a command by their first names, which they had before any merge. */
 export const firstNamed = ({ changedFrom }: Data, lines: readonly BasketLine[]): BasketLine[] =>
   lines.map((line) => (line.id ? { ...line, id: firstId((changedFrom ?? {}) as Data, line.id) } : line))
 
-/** What guests paid of the copy that their till had. What was added as they paid never stood on the table. */
+/** The dishes that guests paid, by first names, without those that were added as they paid: these never stood on the table. */
 export function paidOf(data: Data): BasketLine[] {
   const known = linesOf((data.changedFrom ?? data) as Data)
   const paid = linesOf(data).filter((line) => lineWith(known, line.id))
   return firstNamed(data, paid)
 }
 
-/** The dishes of a split, by their first names; none where its till doesn't tell them. */
+/** The dishes that a split moves, by first names; none where its till doesn't tell its copy. */
 export const movedBy = (data: Data): BasketLine[] => {
   const ids = Array.isArray(data.lineIds)
     ? data.lineIds
@@ -86,7 +83,7 @@ export const movedBy = (data: Data): BasketLine[] => {
   return firstNamed(data, moved)
 }
 
-/** What a save ordered, and what it changed of the copy that it was built on, each by its first name. */
+/** What an order adds to the copy that its till had, and what it takes off or changes there, by first names. */
 export function changesOf({ data }: ClientCommand): Changes {
   const before = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
   const after = firstNamed(data, linesOf(data))
@@ -99,5 +96,5 @@ export function changesOf({ data }: ClientCommand): Changes {
   }
 }
 
-/** The row that a command makes, if it makes one. */
+/** The id of the row that a command makes. */
 export const rowMade = ({ type, data }: ClientCommand): unknown => (type === 'ticket.split' ? data.newId : data.id)

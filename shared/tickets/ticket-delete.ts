@@ -14,7 +14,7 @@ import { assertExpectedRevision, assertNoParts } from './ticket-guards.ts'
 import { keptFirstIds, storeTicket, takenOffWith, ticketLineKey, ticketStamp } from './ticket-record.ts'
 import { ticketDeleteVoid } from './voids.ts'
 
-/** Closes a ticket whose dishes went elsewhere, but for those that stay. */
+/** Closes a ticket, or keeps it open for the dishes that stay. */
 function closeTicket(state: State, ticket: Ticket, stays: BasketLine[], command: Command): void {
   if (!stays.length) {
     closeUnpaid(state, ticket)
@@ -41,7 +41,7 @@ export function deleteTicket(state: State, command: Command<TicketDeletion>): vo
   const since = changedFrom === undefined ? [] : linesSince(state, ticket, changedFrom)
   if (changedFrom === undefined) {
     assertNotClaimed(ticket, command)
-    // Who deletes it has seen all that it holds.
+    // Without a copy to compare, they must have seen all that stands on it.
     assertExpectedRevision(ticket, data.expectedRevision, data.expectedVersion)
   }
   assertNoParts(state, ticket)
@@ -52,8 +52,8 @@ export function deleteTicket(state: State, command: Command<TicketDeletion>): vo
 }
 
 /**
- * Its guests come another day for what stood on it: that is an order now. What a station has got meanwhile is eaten today, and
- * stays on the table until somebody pays it or says why not.
+ * Guests come another day for the dishes of a ticket: these leave it for an order. What a station has got already is eaten today,
+ * and stays until somebody pays for it or says why not.
  */
 export function orderTicket(state: State, storeId: string, command: Command): void {
   const { ticketId, ticketCopy } = command.data

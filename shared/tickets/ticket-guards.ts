@@ -11,8 +11,8 @@ import { ticketTotal } from './ticket-record.ts'
 /** What keeps a till from changing a ticket that another till, the guests or their money have moved on. */
 
 /**
- * A ticket that was open once and is gone was paid, merged away or deleted: a late till must not bring it back. One born
- * of a split is known by the money paid on it, which would otherwise count again.
+ * Whether a ticket was open once. If it is gone by now, it was paid, joined to another or deleted, and a late till must not bring it
+ * back. One that a split made counts only if money was paid on it, which would otherwise count again.
  */
 export function wasSaved(state: State, ticketId: string): boolean {
   if (rowsWith(state.ticketPayments, 'ticketId', ticketId).length) return true
@@ -25,8 +25,8 @@ export function wasSaved(state: State, ticketId: string): boolean {
 }
 
 /**
- * Whether there ever was such a ticket, also one born of a split. That one opens again for dishes which its guests ordered
- * at a till that had not heard of their payment: what they ate is paid, and what is new must not be lost.
+ * The same, also for any that a split made. Its guests may order at a till that hasn't heard of their payment: that opens such a
+ * ticket again, for new dishes alone.
  */
 export function wasOpen(state: State, ticketId: string): boolean {
   return (
@@ -42,15 +42,15 @@ export function assertNeverClosed(state: State, ticketId: string): void {
 
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 
-/** Whether the ticket is the very one that a till built on; true where the till, or an older ticket, can't tell. */
+/** Whether a till had this very version of the ticket; true where the till or an older ticket has none. */
 export function isVersion(ticket: Ticket, expected: unknown): boolean {
   return typeof expected !== 'string' || ticket.version === undefined || ticket.version === expected
 }
 
 /**
- * A whole save replaces the ticket, so it names the revision it was built on, and the version, since two histories may
- * count the same revisions. A till that sends none passes where its save cannot be stale: on the first revision, or
- * after a change of its own, and never when it was made before the last change.
+ * A save replaces the whole ticket, so it must have known the latest state of it. It names the revision that it changed, and the
+ * version, since two tills may each have made a revision 3. Without them it passes if it can't be outdated: on revision 1, or after
+ * a change by the same till, and only if it was made after the last change.
  */
 export function assertTicketRevision(
   ticket: Ticket,
@@ -94,13 +94,13 @@ export function assertNotBilled(state: State, ticket: Ticket): void {
   fail('TICKET_BILLED', `Ticket "${ticket.name || ticket.id}" has a bill given: release the bill first`)
 }
 
-/** Money held on a ticket never loses it. */
+/** A ticket with shares can't be deleted or joined to another: their money would be lost. */
 export function assertNoParts(state: State, ticket: Ticket): void {
   const held = ticketPaid(state, ticket.id)
   if (held > 0) fail('TICKET_HAS_PAYMENTS', `Ticket "${ticket.id}" holds ${held} already paid: refund that part first`)
 }
 
-/** What a ticket is about to hold must be worth at least what was already paid on it. */
+/** A ticket can't be changed to cost less than was already paid on it. */
 export function assertCoversParts(state: State, ticket: Ticket, payload: object, command: Command): void {
   const held = ticketPaid(state, ticket.id)
   if (held <= 0) return

@@ -31,7 +31,7 @@ import { MAX_TICKET_NAME } from './ticket-save.ts'
 import { unsentAmong } from './unsent-lines.ts'
 
 const MAX_ADDED_LINES = 200
-/** What the adding till believes of the ticket; on an open ticket it must still be true. */
+/** What a till says of the ticket that it adds to: on an open one, that must still be so. */
 const SHARED_FIELDS = ['storeId', 'name', 'customerId', 'diningOption', 'note', 'ext', 'orderTypeId'] as const
 
 function comparable(field: (typeof SHARED_FIELDS)[number], value: unknown): string {
@@ -49,7 +49,7 @@ function assertSameTicket(ticket: Ticket, data: PlainObject): void {
   }
 }
 
-/** The added lines under ids that come from the command, so that two tills never add the same one. */
+/** The added lines, named after their command where they have no id: two tills never use the same one. */
 function addedLines(entries: readonly unknown[], ticketId: string, lines: readonly BasketLine[], command: Command) {
   const taken = new Set(lines.map(ticketLineKey))
   return entries.map((entry, index) => {
@@ -88,7 +88,7 @@ export interface AddedLines extends Partial<Pick<Ticket, (typeof SHARED_FIELDS)[
   shiftId?: string | null
 }
 
-/** `ticket.lines.add`: only appends, so it needs no revision and passes any claim. */
+/** `ticket.lines.add`: it only adds, so it needs no revision, and a colleague may have taken the ticket. */
 export function addTicketLines(state: State, command: Command<AddedLines>): void {
   const data = allowKeys(command.data, ['id', 'lines', 'shiftId', ...SHARED_FIELDS], 'data')
   const id = assertId(data.id, 'data.id')

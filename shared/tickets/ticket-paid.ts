@@ -36,7 +36,7 @@ import { ticketLineVoid } from './voids.ts'
  * `shared/tickets/late-tills.md`.
  */
 
-/** Who paid had the whole amount off. A percentage also holds for those who are still to pay. */
+/** Without its discount, if that is an amount: the guests who paid had all of it. A percentage stays for the others. */
 function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state: State, row: Row): Row {
   const { discount, ...rest } = row
   const type = isPlainObject(discount) && (findById(state.discounts, discount.id) ?? discount).type
@@ -47,7 +47,7 @@ function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state
 interface Known {
   line: BasketLine
   name: string
-  /** What the guests had, whatever its price and note. */
+  /** Item, variant and unit. */
   dish: string
   detail: string
 }
@@ -197,7 +197,7 @@ function findDishes(state: State, tickets: readonly Ticket[], command: Command) 
 const withoutGiven = (state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket =>
   lessFixedDiscount(state, ticket)
 
-/** Shares that guests had paid before are on this receipt now: they pay nothing of what is still open. */
+/** The shares that guests had paid before are on this receipt now, and pay nothing of what is still open. */
 function settleShares(state: State, data: SalePayload): void {
   const known = settledWith(data)
   for (const bill of state.tickets) {
@@ -219,7 +219,7 @@ function goOn(state: State, ticket: Ticket, lines: BasketLine[], command: Comman
   })
 }
 
-/** Its guests may want that money back: whoever opens the receipt reads it. */
+/** Guests paid for dishes that somebody had taken off, and may want that money back: their receipt says so. */
 function noteTakenOff(state: State, sale: SaleRow, command: Command, off: BasketLine[]): void {
   const takenOff = off.map(({ itemId, variantId = null, note = '', quantity }) => {
     return { itemId, variantId, note, quantity }
@@ -227,7 +227,7 @@ function noteTakenOff(state: State, sale: SaleRow, command: Command, off: Basket
   if (off.length) leaveTrace(state, command, 'off', sale.id, { takenOff })
 }
 
-/** The tables whose dishes a sale may hold. A till that took one off without its network finds the receipt by them. */
+/** The tables whose dishes a sale may have. By them, a till that took such a dish off finds the receipt. */
 export function tablesPaid(state: State, { type, data }: Command): { tables: string[] } | null {
   if (type !== 'sale.complete' || typeof data.ticketId !== 'string') return null
   const ticket = billOf(state, data.ticketId)
@@ -235,8 +235,8 @@ export function tablesPaid(state: State, { type, data }: Command): { tables: str
 }
 
 /**
- * Guests pay what their till had on the table, on whatever bill it stands by now. What was ordered since stays open, and
- * money that others gave for that stays with it.
+ * Guests pay the dishes that their till had on the table, on whatever bill these stand by now. What was ordered since stays open,
+ * with the shares that others paid for it.
  */
 function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
   const data = command.data as unknown as SalePayload
@@ -254,18 +254,18 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
 }
 
 /**
- * The tickets on which dishes of a sale may stand: those of its table, and any to which one came that its till had there. Two
- * tables may have been joined at that till alone.
+ * The tickets on which dishes of a sale may stand: those of its table, and any other with a line that its till had there. That till
+ * may have joined two tables, and no other till has heard of it.
  */
 function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
   const own = ticketsWith(state, sale.ticketId)
-  // A mere position tells nothing of other tables.
+  // Old lines without an id are called "1", "2" at every table.
   const named = namesSeen(sale).filter((name) => !/^\d*$/.test(name))
   const holds = (ticket: Ticket) => ticket.lines.some(({ id }) => id && mayBeOf(firstId(ticket, id), named))
   return [...own, ...state.tickets.filter((ticket) => !own.includes(ticket) && named.length && holds(ticket))]
 }
 
-/** A paid ticket is gone, and what the stations had received and the sale lacks is recorded as lost. */
+/** Closes the ticket that a sale pays. Dishes that a station had got, and the sale lacks, are recorded as voided. */
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
   const data = command.data as unknown as SalePayload
   const { ticketId, lines, voidReason, expectedVersion, changedFrom } = data
@@ -273,7 +273,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     if (changedFrom?.deleted && wasDeletedWith(state, changedFrom.deleted, lines)) {
       noteTakenOff(state, sale, command, lines)
     }
-    // Its table never came to be: the order that was to open it may still come.
+    // The order that was to open their table never came to the shop. It may still do, without the dishes that are paid here.
     const never = neverHeard(state, changedFrom)
     const gone = (changedFrom?.lines ?? []).flatMap((line) => {
       const ordered = never(firstId(changedFrom ?? {}, line.id ?? ''))
@@ -283,7 +283,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     noteGone(state, command, gone)
     return
   }
-  // Whoever knows that some guests pay apart doesn't pay for them: only a till that could not know tells what it knew.
+  // Only a till that tells its copy may have missed a split, and find its dishes on other bills.
   const isIt = ({ id, storeId = MAIN_STORE }: Ticket) =>
     storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)
   const find = () => ticketsOfSale(state, data).filter(isIt)
@@ -297,7 +297,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     payWhatItKnew(state, sale, command, find())
     return
   }
-  // One of its dishes was switched off, and its order came without that: the guests have paid it all the same.
+  // A dish was switched off, so its order came without it. The guests have paid it: it must not come later.
   const copy = copyOfLines(data)
   const isHere = (id: string) => ticket.lines.some((line, index) => ticketLineKey(line, index) === id)
   const missing = lines.flatMap(({ id, quantity }) =>
@@ -305,7 +305,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   )
   noteGone(state, command, missing)
   ticketLineVoid(state, command, ticket, lines, voidReason)
-  // What was voided is still to be cancelled there.
+  // Dishes that the sale lacks are still to be cancelled at the stations.
   forgetPaid(state, ticket, sale.id, { gone: lines, kept: [] })
   state.tickets = state.tickets.filter((row) => row !== ticket)
 }

@@ -61,7 +61,7 @@ export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_
   return Object.fromEntries(Object.entries(ticket).filter(([key]) => !UNPRICED_KEYS.includes(key))) as unknown as Ticket
 }
 
-/** The total of what a ticket holds or is about to; every rule of a sale may refuse it. */
+/** What a ticket costs with this content. Any rule of a sale may refuse it. */
 export function ticketTotal(state: State, payload: object, at: string): number {
   return computeBasket(shopAt(state, at), payload, { allowedKeys: ticketKeys, at }).total
 }
@@ -69,8 +69,8 @@ export function ticketTotal(state: State, payload: object, at: string): number {
 type Marked = Pick<Ticket, 'revision' | 'version'>
 
 /**
- * The marks of an accepted change; a ticket without a revision counts as 0. Its version follows from all that went into
- * it: tills that saw other dishes than these hold another version, though they may count the same revision.
+ * The marks of a change. `revision` counts the changes, and `version` is a fingerprint of all of them: two tills that each made a
+ * third change have the same revision, and different versions.
  */
 export function ticketStamp(ticket: Marked | null, command: Command, from: ReadonlyArray<Marked | null> = [ticket]) {
   const past = from.map((row) => row?.version ?? `r${row?.revision ?? 0}`)
@@ -83,13 +83,13 @@ export function ticketStamp(ticket: Marked | null, command: Command, from: Reado
   }
 }
 
-/** What a command that changes a ticket says of the copy that its till knew. */
+/** The marks that a command names of the ticket that it changes. */
 export const builtOn = ({ revision = 0, version }: Marked) => ({
   expectedRevision: revision,
   ...(version && { expectedVersion: version }),
 })
 
-/** Whether a till that says this built on the ticket as it stands. */
+/** Whether a command with these marks changes the ticket of now, and no older one. */
 export function isBuiltOn(ticket: Marked, { expectedRevision, expectedVersion }: PlainObject): boolean {
   const { revision = 0, version = expectedVersion } = ticket
   return (expectedRevision ?? revision) === revision && (expectedVersion ?? version) === version
@@ -116,13 +116,10 @@ export const keptFirstIds = (ticket: Ticket | undefined, lines: readonly BasketL
     ? { firstIds: Object.fromEntries(lines.flatMap(({ id }) => (id ? [[id, firstId(ticket, id)]] : []))) }
     : {}
 
-/** What the guests had, whatever it costs and however they wanted it. */
+/** The same dish has the same text, whatever its price, options and note. */
 export const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
 
-/**
- * What was taken off a ticket, once only these lines stay. A dish that only went to another line, say with a note,
- * wasn't.
- */
+/** Adds to `takenOff` what a ticket loses with these lines. A dish that only went to another line, say with a note, stays. */
 export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketLine[]): Pick<Ticket, 'takenOff'> {
   const countOf = (rows: readonly BasketLine[], dish: string) =>
     sum(rows, (row) => (dishOf(row) === dish ? row.quantity : 0))
@@ -144,7 +141,7 @@ export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketL
 export const mayBeOf = (lineId: string, ids: readonly string[]): boolean =>
   ids.some((id) => id === lineId || lineId.endsWith(`:${id}`) || id.endsWith(`:${lineId}`))
 
-/** A trace beside that of the command itself, found by what it is about. */
+/** Writes down one thing more that a command did, to be found by `refId`. */
 export function leaveTrace(state: State, command: Command, name: string, refId: string, data?: PlainObject): void {
   const { id, type } = command
   state.audit.push({ id: `${id}:${name}`, type, entity: null, ...traceOf(command), refId, ...(data && { data }) })

@@ -32,7 +32,7 @@ import { ticketLineVoid } from './voids.ts'
 
 export const MAX_TICKET_NAME = 120
 
-/** A till that does not know these fields sends a ticket without them, and must not wipe them. */
+/** An older till sends a ticket without these fields, since it doesn't know them: they stay as they were. */
 function carriedFields(ticket: Ticket, data: PlainObject): PlainObject {
   return {
     ...(data.ext === undefined && ticket.ext !== undefined && { ext: ticket.ext }),
@@ -41,8 +41,8 @@ function carriedFields(ticket: Ticket, data: PlainObject): PlainObject {
 }
 
 /**
- * Sending changes no revision: a save made before the last one, on a phone without its network, knows neither the
- * courses that wait since nor the allergies.
+ * A phone without its network saved a ticket before another till sent it to the kitchen. Sending changes no revision, so the save
+ * passes; the courses and allergies that were sent stay.
  */
 function sinceToldToKitchen<Data>(state: State, ticket: Ticket, data: Data & Pick<Ticket, 'lines'>, { at }: Command) {
   const isBefore = slipsOf(state, ticket.id).some((slip) => slip.createdAt > at)
@@ -86,8 +86,8 @@ export interface TicketSaving extends Omit<TicketData, 'id' | 'lines'> {
 }
 
 /**
- * `ticket.save`: opens a ticket, or replaces it whole. A save that holds the copy it changed needs no revision, and no
- * claim that its till could not know of stands in its way: only what it changed is changed.
+ * `ticket.save`: opens a ticket, or replaces it whole. One that tells the copy that it changed (`changedFrom`) only changes what is
+ * different there. So it needs no revision, and a colleague may have taken the ticket meanwhile.
  */
 export function saveTicket(state: State, command: Command<TicketSaving>): void {
   const { voidReason, expectedRevision, expectedVersion, ...sent } = allowKeys(
@@ -97,13 +97,13 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   )
   const id = assertId(sent.id || command.id, 'data.id')
   const ticket = findById(state.tickets, id)
-  // What an operator may do to a ticket is judged by the id given, so a save without one only opens a new ticket.
+  // Rights are judged by `data.id`: without one, a save may only open a new ticket.
   if (ticket && !sent.id) fail('TICKET_EXISTS', 'New ticket id already exists')
   const changes = ticket && sent.changedFrom !== undefined
   if (!changes) assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
   const data = savedOver(state, ticket, sent)
   if (changes) noteTakenBack(state, command as unknown as Command)
-  // One till took off some of its dishes, and another the rest.
+  // One till took off some of its dishes, and this one the rest.
   if (changes && !(data.lines as BasketLine[]).length) {
     assertNoParts(state, ticket)
     ticketLineVoid(state, command, ticket, [], voidReason)

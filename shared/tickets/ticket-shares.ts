@@ -24,8 +24,8 @@ export function dishesPaid(state: State, ticket: Ticket): Map<string, number> {
 }
 
 /**
- * Which lines a share of the bill pays for. It never changes an amount, but no line is paid for twice. Of what its till saw
- * as unpaid, others may have paid or taken off some since: that is left out, for the money is there all the same.
+ * The dishes that a share pays for, each once at most. They never change its amount. With `asSeen`, dishes that others paid or took
+ * off since are left out instead of refused, for the money is there all the same.
  */
 export function partShares(
   state: State,
@@ -60,7 +60,7 @@ export function partShares(
   })
 }
 
-/** The priced lines of a basket by the names that they have on its ticket. Value that is sold with them is none of them. */
+/** What each priced line of a basket is called on its ticket. Credit that is sold with them is no dish of it. */
 export function namesOfLines(
   basket: readonly BasketLine[],
   lines: readonly Pick<SaleLine, 'id' | 'itemId'>[],

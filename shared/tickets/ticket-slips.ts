@@ -12,7 +12,7 @@ type Slips = Pick<State, 'kitchenOrders'>
 export const slipsOf = ({ kitchenOrders }: Slips, ticketId: string): KitchenOrder[] =>
   rowsWith(kitchenOrders, 'ticketId', ticketId)
 
-/** Slips of other tickets, or of an earlier time, whose dishes went on to this one. */
+/** Slips whose dishes went on to this ticket. */
 export const slipsBefore = ({ kitchenOrders }: Slips, ticketId: string): KitchenOrder[] =>
   rowsNaming(kitchenOrders, wentTo, ticketId)
 

@@ -9,9 +9,9 @@ import { dishKey, dishQuantities } from './slips.ts'
 import { concerning } from './ticket-slips.ts'
 
 /**
- * What no station has got may leave its ticket as it came. Slips know no price, so the ticket remembers which lines are new
- * since the last one; all others count as sent, for what they cost now. When a dish that was sent goes from its line, another
- * line with that dish stands for it, and is new no more.
+ * A dish that no station has got may leave its ticket, and nobody is asked why. Slips know no prices, so the ticket remembers which
+ * lines are new since its last slip (`unsent`), and all others count as sent. A cashier can't get around that by adding a second
+ * steak and taking off the sent one: the new steak then counts as the one that was sent.
  */
 
 type Unsent = Pick<Ticket, 'unsent'>
@@ -27,23 +27,23 @@ export const quantityIn = (lines: readonly Counted[], { id }: Counted): number =
 const without = (lines: readonly BasketLine[], others: readonly Counted[]): BasketLine[] =>
   linesWithout(lines, (line) => quantityIn(others, line))
 
-/** Lines of a ticket, as far as they were sent. Where nothing is remembered, all may have been. */
+/** How many of each line were sent. Where the ticket remembers nothing, all may have been. */
 export function sentLines(state: State, { id, unsent, lines }: Ticket, among: readonly BasketLine[] = lines) {
   if (!concerning(state, id).length) return []
   return unsent && unsent.slipId === lastOrder(state, id) ? without(among, unsent.lines) : among
 }
 
-/** Lines of a ticket, as far as they are new. */
+/** How many of each line are new. */
 export const newLines = (state: State, ticket: Ticket): BasketLine[] => without(ticket.lines, sentLines(state, ticket))
 
-/** Remembers these lines as new; no need to where no station has heard of the ticket. */
+/** The ticket's memory of these new lines; none where no station has heard of the ticket at all. */
 export function withUnsent(state: State, ticketId: string, added: readonly Counted[]): Unsent {
   const lines = added.flatMap(({ id, quantity }) => (id && quantity > 0 ? { id, quantity } : []))
   if (!lines.length || !concerning(state, ticketId).length) return {}
   return { unsent: { slipId: lastOrder(state, ticketId), lines } }
 }
 
-/** A ticket as those remember it who leave it for the bill `newId`: what is new stays behind, as far as there is room. */
+/** What the bill `newId` remembers that is split off a ticket. Of 2 coffees, 1 sent: where 1 goes, the new one stays behind. */
 export function leftBy(ticket: Ticket, kept: readonly BasketLine[], newId = ''): Ticket {
   const { unsent } = ticket
   if (!unsent) return ticket
@@ -53,8 +53,8 @@ export function leftBy(ticket: Ticket, kept: readonly BasketLine[], newId = ''):
 }
 
 /**
- * What is new once a ticket has these lines. A line that was sent stays so, unless it gets cheaper. For what went from its
- * line, the dearest others of that dish stand.
+ * What is new once a ticket has these lines. A sent line stays sent, unless it gets cheaper. For a sent dish that goes, the dearest
+ * other line with that dish counts as sent.
  */
 export function unsentAmong(state: State, ticket: Ticket, next: readonly BasketLine[]): Unsent {
   const sent = sentLines(state, ticket)
@@ -68,7 +68,7 @@ export function unsentAmong(state: State, ticket: Ticket, next: readonly BasketL
     added.sort((one, other) => worth(other) - worth(one)),
     (line) => {
       const due = gone.get(dishKey(line)) ?? 0
-      // The guests of a set menu may choose other dishes of it, of which its price says nothing: each may stand for it.
+      // Two set menus of one price may have other dishes: each new one may be the one that was sent.
       if (!isMenu(rowById(state.items, line.itemId))) gone.set(dishKey(line), Math.max(0, due - line.quantity))
       return due
     },

@@ -46,7 +46,7 @@ function voidReason(state: State, spec: unknown): FrozenReason {
   return parseReason(state, spec, 'void', path) ?? fail('REASON_REQUIRED', `${path}: a void reason is required`)
 }
 
-/** Records the lines lost after the stations had received them; nothing when there are none. */
+/** Records the dishes that a ticket loses with the `next` lines, though a station had got them. */
 export function ticketLineVoid(
   state: State,
   command: Command,

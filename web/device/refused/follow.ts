@@ -15,9 +15,9 @@ import { followsItself, isLateRound, requeued, withKnownCatalogue } from './send
  *    (`shared/wire/money-facts.ts`), its table, the sale of its guests (`paid-orders.ts`), and what the stations were told
  *    (`tell-stations-again.ts`).
  * 2. The next pull takes what it did out of this till's state. From there on the steps of `follow` below, after each sync:
- * 3. What was sold at prices that the shop knows by now goes again.
- * 4. What the shop has gone on from leaves the list (`past-refusals.ts`).
- * 5. What was done at a table follows that table, twice at most: `send-again.ts` puts it back into the queue, changed by
+ * 3. Sales at prices that the shop didn't know, and knows by now, go again.
+ * 4. What would change nothing any more leaves the list (`past-refusals.ts`).
+ * 5. What was done at a table goes again, twice at most: `send-again.ts` puts it back into the queue, changed by
  *    `refused-tables.ts` so that it fits the tables of now.
  * 6. The rest waits for people: some of it for a PIN (`sign-again.ts`), its money for somebody to give it back or take it
  *    again (`refused-money.ts`).
@@ -26,9 +26,9 @@ import { followsItself, isLateRound, requeued, withKnownCatalogue } from './send
 export interface FollowDeps {
   getEnvelope(): Envelope | null
   persist(change: (latest: Envelope) => Envelope): Promise<unknown>
-  /** A command in the state, or the state as it was where it no longer applies. */
+  /** The state with this command, or the same state where the command can't be applied. */
   reapplied(envelope: Envelope, state: State, command: ClientCommand): State
-  /** The list of refusals is another. */
+  /** Called once the list of refusals has changed. */
   changed(): void
   toast(message: string): void
   now(): string
@@ -45,7 +45,7 @@ export function createFollowing(deps: FollowDeps) {
     changed()
   }
 
-  /** Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. */
+  /** Sends again what was sold at the prices of the catalogue of now. */
   async function followCatalogue(): Promise<boolean> {
     const envelope = getEnvelope() as Envelope
     const whyWaits = createWhyWaits(envelope, now())
@@ -58,7 +58,7 @@ export function createFollowing(deps: FollowDeps) {
     return rows.length > 0
   }
 
-  /** What the shop has gone on from leaves the list by itself, so that money stands out there. */
+  /** What would change nothing any more leaves the list, so that people see the money there. */
   async function forgetPast(): Promise<void> {
     const envelope = getEnvelope() as Envelope
     const whyWaits = createWhyWaits(envelope, now())
@@ -76,7 +76,7 @@ export function createFollowing(deps: FollowDeps) {
     const late = new Map(
       rows.filter(isLateRound).map(({ table, command }) => [table, joinedTo(envelope.state, command.data.id)?.name]),
     )
-    // Its guests may have gone, and what they had since is to be paid.
+    // The guests of a paid table had more since. They may have gone, so people must hear that this is to be paid.
     const paid = [...late].flatMap(([table, whole]) => (table && !whole ? table : []))
     if (paid.length) toast(t('sync.nextOrder', { tables: paid.join(', ') }))
     for (const [table, whole] of late) if (table && whole) toast(t('sync.joinedOrder', { table, whole }))
@@ -85,7 +85,7 @@ export function createFollowing(deps: FollowDeps) {
 
   return {
     requeue,
-    /** Whether something waits to be sent again. Tables stay as they are while a server that lost them gets them back. */
+    /** Tells whether something waits to be sent again. While a server gets back tables that it lost, none is judged. */
     async follow(knowsTables: () => boolean): Promise<boolean> {
       const byPrice = await followCatalogue()
       if (!knowsTables()) return byPrice

@@ -5,7 +5,7 @@ import { slipLike } from '../../../shared/tickets/same-slip.ts'
 import type { RejectedRow } from '../envelope.ts'
 import { cameHere } from './refused-money.ts'
 
-/** What a like slip doesn't count: where both are one, only this is still its guest's. */
+/** A refused slip of 72.000 may be the one that counts elsewhere with 41.000. If it is, its guest gets the other 31.000 back. */
 export function restOf(came: readonly Came[], { booked }: LikeSlip = {}): Came[] {
   if (!booked) return []
   const rest = came.map((row) =>

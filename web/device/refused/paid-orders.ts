@@ -3,8 +3,8 @@ import { changesOf, isAmong, linesOf, ORDERS, orderedFor, withData } from '../..
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
 /**
- * The shop refused an order, and its guests have paid. Sent again after their sale, it would open a table that nobody
- * sits at. An example: `shared/tickets/late-tills.md`.
+ * The shop refused an order, and its guests have paid it all the same. If it came after their sale, it would open a table at which
+ * nobody sits. An example: `shared/tickets/late-tills.md`.
  */
 
 /** Whether guests paid all dishes of an order with a sale of their table, or the bill that a split made for them. */
@@ -15,7 +15,7 @@ const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
 const paysOrder = (sale: ClientCommand, order: ClientCommand): boolean =>
   ORDERS.includes(order.type) &&
   sale.data.ticketId === order.data.id &&
-  // What it took off is still to be taken off.
+  // An order that also takes dishes off still has to do that.
   !changesOf(order).removed.length &&
   linesOf(order.data).every((line) => isAmong(linesOf(sale.data), line))
 
@@ -23,21 +23,18 @@ const paysOrder = (sale: ClientCommand, order: ClientCommand): boolean =>
 export const saleOf = ({ outbox }: Envelope, order: ClientCommand): string | undefined =>
   outbox.find((sale) => paysFor(sale, order))?.id
 
-/** The refusals with a new sale: it may hold dishes of an order that was refused while they stood at the till. */
+/** Notes at each refused order whether this new sale pays it. */
 export const withSale = (rows: readonly RejectedRow[], sale: ClientCommand): RejectedRow[] =>
   rows.map((row) => (paysFor(sale, row.command) ? { ...row, paidBy: sale.id } : row))
 
-/** The sale went without the order that the shop had refused: its guests have paid, and that isn't sent again. */
+/** A sale goes again without its table, whose order was refused: notes that it pays that order, which then stays away. */
 export function withPaidOrder(rows: readonly RejectedRow[], { data }: ClientCommand, sent: ClientCommand) {
   const isAsMade = sent.data.ticketId === data.ticketId && sent.data.expectedVersion === data.expectedVersion
   if (sent.type !== 'sale.complete' || !data.ticketId || isAsMade) return [...rows]
   return rows.map((row) => (orderedFor(row.command) === data.ticketId ? { ...row, paidBy: sent.id } : row))
 }
 
-/**
- * The shop refused the sale without its table too: it names the table again, for the order may be taken before it next
- * time.
- */
+/** Refused once more, such a sale names its table again: next time, the order may have come before it. */
 export function withOrder({ rejected = [] }: Envelope, command: ClientCommand): ClientCommand {
   const order = rejected.find((row) => row.paidBy === command.id)?.command
   return order ? withData(command, { ticketId: orderedFor(order) }) : command

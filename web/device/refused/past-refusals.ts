@@ -32,28 +32,28 @@ import { moneyTaken, resolveMoney } from './refused-money.ts'
  * example: `shared/tickets/late-tills.md`.
  */
 
-/** Somebody else sent the dishes, or they left the ticket. */
+/** Refusals of a slip for the kitchen whose dishes somebody else has sent, or taken off. */
 const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
-/** Somebody else has divided that bill, or its dishes are gone. */
+/** Refusals of a split that somebody else has made, or whose dishes are gone. */
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
-/** Whether guests paid for a bill, or for what they had on it before it joined another. */
+/** Whether a command pays a bill, or dishes that stood on it before it joined another. */
 export const paysOf = ({ type, data }: ClientCommand, billId: unknown): boolean =>
   PAYS.includes(type) && (data.ticketId === billId || paidOf(data).some(({ id }) => `:${id}`.includes(`:${billId}:`)))
 
-/** Whether a ticket may still come to be by a command, or get dishes. */
+/** Whether a command may open a ticket, or bring dishes to it. */
 const bringsDishes = (command: ClientCommand): boolean =>
   command.type === 'ticket.split' || (ORDERS.includes(command.type) && changesOf(command).added.length > 0)
 
-/** The shop as it stands, with all else that waits to be sent or was refused. */
+/** The shop of now, and all other commands that wait to be sent or were refused. */
 interface Now {
   envelope: Envelope
   waiting: readonly ClientCommand[]
-  /** Whether a ticket may still come to be by what waits, or get dishes. */
+  /** Whether one of those may open this ticket, or bring dishes to it. */
   isNamed(ticketId: unknown): boolean
   isOpen(ticketId: unknown): boolean
-  /** Whether its dishes stand on any ticket. */
+  /** Whether its dishes stand on any ticket, or may still come. */
   isAnywhere(ticketId: unknown): boolean
-  /** Whether an order that waits may bring some of these dishes, whatever ticket that becomes. */
+  /** Whether one of those may bring some of these dishes, to whatever ticket. */
   areComing(dishes: readonly BasketLine[]): boolean
 }
 
@@ -79,7 +79,7 @@ type Judge = (row: RejectedRow, now: Now) => boolean
 const isSlipPast: Judge = ({ command: { id, data }, code }, { envelope, isNamed, isOpen, isAnywhere, areComing }) => {
   const { state, rejected = [] } = envelope
   const { ticketId } = data
-  // Its order tells the stations again.
+  // Its order was refused too: once that goes again, it tells the stations itself.
   if (SENT.includes(code) && rejected.some(({ told }) => told && findById(told, id))) return true
   // Its dishes may still come, perhaps as the next order of that table.
   const told = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
@@ -88,7 +88,7 @@ const isSlipPast: Judge = ({ command: { id, data }, code }, { envelope, isNamed,
   return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
 }
 
-/** Another cook, or a waiter, had taken the slip as far, or further. */
+/** Somebody else had set the slip to that status, or a later one. */
 const isStepPast: Judge = ({ command: { data }, code }, { envelope: { state } }) => {
   if (code !== 'KITCHEN_TRANSITION_INVALID') return false
   const slip = rowById(state.kitchenOrders, data.id)
@@ -96,7 +96,7 @@ const isStepPast: Judge = ({ command: { data }, code }, { envelope: { state } })
   return !slip || Boolean(slip.closedAt) || step(slip.status) >= step(data.status)
 }
 
-/** The guests sit there, or somebody has shown them to another table since. */
+/** Whether the guests sit at that table by now, or somebody has moved them once more. */
 function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boolean {
   const seat = findById(state.tickets, data.id)?.ext as { restaurant?: { tableId?: string } } | undefined
   const since = state.audit.some((row) => row.refId === data.id && row.type === type && row.at > at)
@@ -109,9 +109,9 @@ const isJoinPast: Judge = ({ command: { data } }, { isOpen }) =>
   ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
 
 const isSplitPast: Judge = ({ command: { data }, code, paidBy }, { envelope, waiting, isNamed, isOpen }) => {
-  // The guests may have paid the bill that it was to make: their sale learns from this split where their dishes are.
+  // The sale of the bill that it was to make may still wait: it learns from this split where its dishes are.
   if (waiting.some((other) => paysOf(other, data.newId))) return false
-  // Of a bill that was divided once more, others may still pay a part.
+  // That sale counts by now, and no other split was to take dishes off the bill.
   if (paidBy && !waiting.some(({ id, data: other }) => id === paidBy || other.id === data.newId)) return true
   const moved = movedBy(data)
   const isThere = ticketsHolding(envelope.state, data.id, moved).length > 0 && !ELSEWHERE.includes(code)
@@ -119,7 +119,7 @@ const isSplitPast: Judge = ({ command: { data }, code, paidBy }, { envelope, wai
   return isGone || !isOpen(data.id) || APART.includes(code)
 }
 
-/** Guests paid or sent back all dishes of this order before the shop heard of it. */
+/** The guests have paid or sent back all dishes of this order, though the shop never got it. */
 const isOrderPast: Judge = ({ command }, { envelope }) => {
   const { added, removed } = changesOf(command)
   return added.length > 0 && !removed.length && !stillToCome(envelope.state, added).length
@@ -128,7 +128,7 @@ const isOrderPast: Judge = ({ command }, { envelope }) => {
 const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, isAnywhere, areComing }) => {
   const { data } = command
   if (!ELSEWHERE.includes(code) && isAnywhere(data.id)) return false
-  // The dishes that it changed are paid, or somebody has changed them where they went.
+  // The dishes that it changed may be paid, or on another bill.
   const { added, touched } = changesOf(command)
   const isHeld = data.changedFrom
     ? ticketsHolding(state, data.id, undivided(state, data.id, touched)).length > 0
@@ -136,28 +136,28 @@ const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, 
   return !added.length && !isNamed(data.id) && !isHeld && !areComing(touched) && !paidAnyway(state, command)
 }
 
-/** Money is over once the office knows what became of it, and it counts elsewhere. What went back stays as its own proof. */
+/** Money leaves the list once it counts elsewhere and the office knows that. Money that went back stays, as the proof of it. */
 const isMoneyPast: Judge = (row, { envelope: { state } }) => {
   const { command, part, resolution } = row
   if (!resolution?.told) return false
   if (moneyTaken(row)) return resolution.how === 'repaid' && isBookedElsewhere(state, command)
-  // A provider took all of it: that has rows of its own, which say what became of it.
+  // A provider took all of it: "Payments to reconcile" says what becomes of that.
   return part !== undefined || paidElsewhere(state, command) !== null
 }
 
-/** The shares of its table had paid for all, and another till closed it first. */
+/** It had no money to take, since shares had paid its table, and another till closed that first. */
 const isSalePast: Judge = ({ command, sale }, { envelope: { state } }) =>
   sale !== undefined && paidElsewhere(state, command) !== null
 
-/** What was sold in it counts in the shift that is open. */
+/** Another shift was open already, and all sales of this one count there. */
 const isOpeningPast: Judge = ({ command: { data }, code }, { waiting }) =>
   code === 'SHIFT_ALREADY_OPEN' && !waiting.some((row) => row.data.shiftId === data.id)
 
-/** Somebody else counted the same. */
+/** Somebody else has closed that shift with the same count. */
 const isClosingPast: Judge = ({ command: { data }, code }, { envelope: { state } }) =>
   code === 'SHIFT_CLOSED' && findById(state.shifts, data.id)?.actualCash === data.actualCash
 
-/** Each kind of refusal has its judge. Where money came or went with a command, `money` judges it alone. */
+/** Whether a refusal is past, by its command. Where money came or went with it, only `money` is asked. */
 const JUDGES: Readonly<Record<string, Judge>> = {
   money: isMoneyPast,
   'production.send': isSlipPast,
@@ -181,7 +181,7 @@ function isPast(envelope: Envelope, row: RejectedRow): boolean {
   const { command, paidBy } = row
   const now = nowWithout(envelope, command)
   const kind = moneyTaken(row) || listedElsewhere(command).length ? 'money' : command.type
-  // Its guests have paid: it is over once their sale is neither waiting nor refused.
+  // Guests have paid this order: it is past once their sale counts.
   if (paidBy && kind !== 'money' && kind !== 'ticket.split') return !findById(now.waiting, paidBy)
   return JUDGES[kind]?.(row, now) ?? false
 }
@@ -191,11 +191,11 @@ export function pastRefusals(envelope: Envelope | null): string[] {
   return envelope ? rows.filter((row) => isPast(envelope, row)).map(({ id }) => id) : []
 }
 
-/** By which ways money came, or went back. */
+/** The payment methods by which money came, or went back. */
 const waysOf = ({ part, command }: RejectedRow): unknown[] =>
   part ? [part.methodId] : ((command.data.payments ?? []) as PaymentInput[]).map(({ methodId }) => methodId)
 
-/** The refund by which this till gave all of it back in the same way, before it knew that the shop would refuse both. */
+/** The refused refund by which this till gave back all of a refused payment, in the same way as it had come. */
 function undoneBy(rows: readonly RejectedRow[], row: RejectedRow): RejectedRow | undefined {
   const { id, data } = row.command
   return rows.find(
@@ -208,15 +208,15 @@ function undoneBy(rows: readonly RejectedRow[], row: RejectedRow): RejectedRow |
 }
 
 /**
- * Money for which nobody need look: its guest showed the slip at another till too, which has booked it, or has all of it back. No
- * other till gives it to them once more.
+ * Settles refused money that nobody is owed: its guest showed the same slip at another till, where it counts, or got all of it back
+ * here. No other till then gives it back once more.
  */
 export function withMoneySettled(envelope: Envelope, at: string): Envelope {
   const rows = envelope.rejected ?? []
   const settled = rows.flatMap((row): Array<[id: string, how: MoneyResolution['how']]> => {
     if (row.resolution || !moneyTaken(row)) return []
     if (isBookedElsewhere(envelope.state, row.command)) return [[row.id, 'repaid']]
-    // A sale that may still count closes its table, whatever went back of it.
+    // A refused sale may still count, and close its table: that one isn't settled yet.
     const isOver = row.part !== undefined || paidElsewhere(envelope.state, row.command) !== null
     const back = isOver && undoneBy(rows, row)
     return back ? [row, back].map(({ id }) => [id, 'returned']) : []

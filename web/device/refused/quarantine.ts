@@ -24,7 +24,7 @@ const withoutIds = (ids: readonly string[] | undefined, gone: ReadonlySet<string
 export function settled(envelope: Envelope, ids: Iterable<string>): Envelope {
   const gone = new Set(ids)
   if (!gone.size) return envelope
-  // What the server applied and this device could not show comes with the whole state only.
+  // Commands that only the server could apply: this device sees what they did once it pulls the whole state.
   const unseen = [...(envelope.serverApplied ?? []), ...(envelope.conflicts ?? []).map(({ id }) => id)]
   const numbers = envelope.outbox.flatMap((command) => (gone.has(command.id) ? (saleNumber(command) ?? []) : []))
   return {
@@ -48,7 +48,7 @@ function factsOf(envelope: Envelope, command: ClientCommand): Omit<SentAgain, 'i
   }
 }
 
-/** The money that these took, noted before they leave this device's state: the server may refuse them later. */
+/** Notes the money that these commands took, while this device's state still tells it: the server may refuse them later. */
 export function withMoneyOf(envelope: Envelope, gone: readonly { id: string }[]): Pick<Envelope, 'sentAgain'> {
   const { outbox, sentAgain = [] } = envelope
   const money = gone.flatMap(({ id }): SentAgain[] => {
@@ -90,7 +90,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
       envelope,
       refusals.map((refusal) => refusal.id),
     ),
-    // What the refused commands did here must go: the next pull brings the whole state.
+    // What the refused commands did here must go, so the next pull brings the whole state.
     pullTag: null,
     rejected: [...others, ...rows].map((row) => withOpening(row, openings)),
   }
@@ -119,7 +119,7 @@ export function pendingForServer(envelope: Envelope | null): number {
   return (real.outbox?.length ?? 0) + openRefusals(real)
 }
 
-/** What still waits here would never arrive at another server, nor in the name of another member. */
+/** Refuses to change the server or the account while something waits here: it would never arrive. */
 export function refuseLoss(
   envelope: Envelope | null,
   key: 'enroll.serverOutbox' | 'consoleLogin.otherPending' = 'enroll.serverOutbox',

@@ -6,8 +6,8 @@ import { cameBy, DRAWER_ONLY, firstText, listedElsewhere, withCash } from '../..
 import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
 /**
- * Money of refused commands: it is in the drawer although no receipt counts it. An example:
- * `shared/tickets/late-tills.md`.
+ * Money of refused commands. A guest paid 50.000 and the shop refused the sale: the drawer has them, and no receipt counts them.
+ * An example: `shared/tickets/late-tills.md`.
  */
 
 export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
@@ -31,11 +31,11 @@ export function moneyTaken({ sale, part, command, resolution }: RejectedRow) {
   }
 }
 
-/** Way by way, with what of it lies in the drawer. */
+/** How much of it came by each payment method, cash too. */
 export const cameHere = (state: State, row: RejectedRow) =>
   withCash(state, cameBy(state, row.command), moneyTaken(row)?.cash ?? 0)
 
-/** Records what became of the money; the row stays as the proof of it. */
+/** Records what became of the money. Its row stays, as the proof of that. */
 export function resolveMoney(
   rows: readonly RejectedRow[],
   id: string,
@@ -47,7 +47,7 @@ export function resolveMoney(
   return rows.map((row) => (row.id === id ? { ...row, resolution: { how, actor: actor ?? null, at } } : row))
 }
 
-/** Money that is there once more, or that nothing else counts after all: it is open again until this does. */
+/** Takes back what was recorded: the money is there after all, and somebody has to deal with it. */
 export const reopenMoney = (rows: readonly RejectedRow[], ids: readonly string[]): RejectedRow[] =>
   rows.map(({ resolution, ...row }) => (ids.includes(row.id) || !resolution ? row : { ...row, resolution }))
 
@@ -71,13 +71,13 @@ interface Where {
   storeId?: string | null
 }
 
-/** It gave money back: a refund, a share of a table, or a deposit that went home with its guest. */
+/** Whether it gave money back: for a receipt, a share of a table or a deposit. */
 const isRefund = (row: RejectedRow): boolean =>
   !isDrawerOnly(row) && (row.command.type === 'sale.refund' || (row.part?.amount ?? row.sale?.total ?? 0) < 0)
 const isTaking = (row: RejectedRow): boolean =>
   !isDrawerOnly(row) && !isRefund(row) && (row.command.type === 'sale.complete' || Boolean(row.part ?? row.sale))
 
-/** Those that nobody has settled yet, of one shift, one shop or all. */
+/** The refusals whose money nobody has settled yet, of one shift, one shop or all. */
 function openRows(
   isMeant: (row: RejectedRow) => boolean,
   rows: readonly RejectedRow[] = [],
@@ -89,7 +89,7 @@ function openRows(
     if (shiftId) return firstText(facts?.shiftId, data.shiftId) === shiftId
     return !storeId || (firstText(facts?.storeId, data.storeId) ?? MAIN_STORE) === storeId
   }
-  /** A provider took all of it. */
+  /** A provider took all of its money: that is in "Payments to reconcile". */
   const isListed = (row: RejectedRow) => listedElsewhere(row.command).length > 0 && !moneyTaken(row)
   return rows.filter((row) => !row.resolution && isMeant(row) && wanted(row) && !isListed(row))
 }
@@ -112,14 +112,14 @@ export const pendingRefusals = (
   price?: (command: ClientCommand) => Price | null,
 ) => pending(isTaking, rows, where, price)
 
-/** What of it came beside cash: the slips show it, and no drawer. */
+/** What of it came otherwise than in cash: it is on the bank's slips, and in no drawer. */
 export const pendingAtBank = (state: State, rows?: readonly RejectedRow[], where?: Where) =>
   openRows(isTaking, rows, where).flatMap(({ id, command, table }) =>
     cameBy(state, command).map((came) => ({ id, name: came.methodId, ...came, ...(table && { table }) })),
   )
 
-/** The same of money that left the drawer, below zero: no receipt counts that it was given back. */
+/** The same for refused refunds, below zero: that money has left the drawer, and no receipt says so. */
 export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) => pending(isRefund, rows, where)
 
-/** Cash that was moved, and what corrections of a payment make of the drawer: below zero where it holds less. */
+/** The same for cash put in or taken out, and for corrected payments: below zero where the drawer has less than the books. */
 export const pendingMoves = (rows?: readonly RejectedRow[], where?: Where) => pending(isDrawerOnly, rows, where)

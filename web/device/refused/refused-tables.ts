@@ -34,7 +34,7 @@ import { canSignAgain, mayCome } from './sign-again.ts'
  * `shared/tickets/late-tills.md`.
  */
 
-/** Orders that are sent again, each with the slips that were refused for want of it. */
+/** These refusals, with the kitchen slips of their orders: they were refused since their order was. */
 export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
   const orders = rows.filter(({ id, command }) => ids.includes(id) && ORDERS.includes(command.type))
   const tickets = orders.map(({ command }) => orderedFor(command))
@@ -43,7 +43,7 @@ export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]):
   return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
 }
 
-/** Dishes for a table that was paid meanwhile. The next pull removes the table here, so they note its name and guests. */
+/** An order for a table that was paid meanwhile notes the table's name and guests, since the next pull removes that table here. */
 export function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
   const isRound = command.type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
   const table = isRound && findById(state.tickets, command.data.id)
@@ -53,22 +53,21 @@ export function withTable({ state }: Envelope, command: ClientCommand, code: str
 const isGone = (envelope: Envelope, id: unknown, rows: ReadonlyArray<{ id: string }>) =>
   typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
 
-/** Whatever names a customer who was deleted meanwhile goes without. */
+/** A customer who was deleted meanwhile is named no more. */
 function withKnownCustomer(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { customerId, customerGroupId: _, ...data } = command.data
   return isGone(envelope, customerId, envelope.state.customers) ? { ...command, data } : command
 }
 
 /**
- * The ticket on which a sale finds its dishes. The shop may have refused the split that made its bill: they are still on
- * others. None where no bill holds them, since the shop refused the order, say for a dish that was switched off, or
- * somebody deleted it. Its guests have paid all the same.
+ * The ticket on which a sale finds its dishes. If the split that made its bill was refused, they still stand on another one. None
+ * where they stand nowhere: their order was refused, say for a dish that was switched off, or somebody deleted the ticket.
  */
 function billPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLine[]): unknown {
   const { state } = envelope
   if (!isGone(envelope, ticketId, state.tickets)) return ticketId
   const [holder] = ticketsHolding(state, ticketId, paid)
-  // Guests who came to the same table later may have had the same, and sent it back.
+  // The table was deleted with these dishes on it.
   if (!holder && wasDeletedWith(state, ticketId, paid)) return undefined
   if (holder && !ticketsWith(state, ticketId).includes(holder)) return holder.id
   if (wasOpen(state, ticketId as string)) return ticketId
@@ -77,14 +76,14 @@ function billPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLi
 }
 
 /**
- * Guests paid all that stands on their table, and dishes that the shop had refused to note there: the sale closes it. What
- * somebody took off meanwhile is no such dish; it may stand on another bill.
+ * The table of a sale, where it paid all that stands there, and beside that only dishes whose order was refused: it closes that
+ * table. A dish that somebody took off is none of these; it may stand on another bill.
  */
 function closesTable({ state, outbox, rejected = [] }: Envelope, { data }: ClientCommand): Ticket | undefined {
   const open = findById(state.tickets, data.ticketId)
   const lines = linesOf(data)
   if (!open?.version || !open.lines.every((line) => isAmong(lines, line))) return undefined
-  // They may be on their way once more, just before this.
+  // Such an order may have gone back into the queue just before.
   const orders = [...rejected.map(({ command }) => command), ...outbox].filter(
     (command) => orderedFor(command) === data.ticketId,
   )
@@ -97,8 +96,8 @@ const splitMaking = ({ rejected = [] }: Envelope, billId: unknown) =>
   rejected.find(({ command }) => isSplit(command) && command.data.newId === billId)?.command
 
 /**
- * What guests paid by the names that it had before any split that the shop refused: it is still on other bills. One of these may
- * have been refused to another till of the room.
+ * A sale with the names that its dishes had before any refused split: of `b5:c`, that is `c`, which still stands on another bill.
+ * Another till of the room may have made that split.
  */
 function asUndivided(envelope: Envelope, { ticketId, ...data }: Data): Data {
   const copy = data.changedFrom as Data | undefined
@@ -116,7 +115,7 @@ function asUndivided(envelope: Envelope, { ticketId, ...data }: Data): Data {
   return { ...data, changedFrom: { ...copy, firstIds: Object.fromEntries(names) } }
 }
 
-/** A version that no ticket has: the sale then takes its own dishes, and not the whole bill. */
+/** No ticket has this version: a sale that names it pays its own dishes, and not the whole bill. */
 const NO_VERSION = 'another-ticket'
 
 function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
@@ -124,7 +123,7 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
   const data = asUndivided(envelope, command.data)
   const paid = billPaid(envelope, ticketId, paidOf(data))
   if (paid !== ticketId) {
-    // Both halves of a divided bill have the same version: who paid the one has not seen, nor paid, all of the other.
+    // Both halves of a divided bill may have the same version, and only one of them was paid.
     const version = findById(envelope.state.tickets, paid)?.version
     const isHalf = version !== undefined && version === data.expectedVersion
     const deleted = paid === undefined &&
@@ -146,8 +145,8 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
 }
 
 /**
- * A share of a bill that the shop refused to make counts on the one that holds its dishes. Where others paid shares there too, the
- * sale of these guests would take theirs.
+ * A share of a bill whose split was refused counts on the bill where its dishes still stand, unless others have paid shares there:
+ * the sale of these guests would take those too.
  */
 function shareAsItFits(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { state, outbox, sentAgain = [] } = envelope
@@ -161,8 +160,8 @@ function shareAsItFits(envelope: Envelope, command: ClientCommand): ClientComman
 }
 
 /**
- * Somebody took dishes off a table while others put them on new bills: they are taken off each of these. Those that were paid
- * meanwhile stay paid.
+ * Somebody took dishes off a table while others put them on new bills: gives a command for each of these bills that takes them off
+ * there. Dishes that were paid meanwhile stay paid.
  */
 export function offTheirBills(
   { state, rejected = [] }: Envelope,
@@ -171,7 +170,7 @@ export function offTheirBills(
 ): ClientCommand[] {
   const { id, voidReason } = command.data
   if (!['ticket.save', 'ticket.delete'].includes(command.type) || !ELSEWHERE.includes(code)) return []
-  // They were to leave a bill of their own, which may still come to be.
+  // They stood on a bill whose split was refused too, and may still be made.
   if (rejected.some((row) => row.command.type === 'ticket.split' && row.command.data.newId === id)) return []
   const { added, removed, touched } = changesOf(command)
   if (added.length || removed.length < touched.length) return []
@@ -195,7 +194,7 @@ export function offTheirBills(
     const marks = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
     const sent = { ...command, id: index ? `${command.id}-${index}-${bill.version}` : command.id }
     const copy = toldOf(bill)
-    // Whoever changes an order need not have the right to delete tables: what they left on theirs keeps it a change.
+    // Not everybody may delete tables. Where their own order has dishes left, the command stays a change that names these.
     const isLeft = (dish: BasketLine) => !bill.lines.some((line) => isThis(bill, line)(dish))
     const rest = lines.length ? [] : firstNamed(command.data, linesOf(command.data)).filter(isLeft)
     if (!lines.length && !rest.length) return { ...sent, type: 'ticket.delete', data: { ...marks, changedFrom: copy } }
@@ -210,7 +209,7 @@ export function offTheirBills(
 
 const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge']
 
-/** What was done at a table, as far as the shop has gone on with that table since. */
+/** A refused command, changed so that it fits the tables of now. */
 export function asItFits(envelope: Envelope, given: ClientCommand, { code }: Pick<RejectedRow, 'code'>): ClientCommand {
   const command = withKnownCustomer(envelope, given)
   const { type } = command

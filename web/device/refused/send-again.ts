@@ -26,13 +26,12 @@ import { toldAgain } from './tell-stations-again.ts'
  * `shared/tickets/late-tills.md`.
  */
 
-/** Changes a refused command, where that is needed, so that the shop can take it now. */
+/** Gives a refused command so that the shop can take it now: the same one, or a changed copy. */
 type Step = (envelope: Envelope, command: ClientCommand, row: RejectedRow, now: string) => ClientCommand
 
 /**
- * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
- * money is there all the same, and counts in the shift that is open now; what was to void a sale that is counted gives it
- * back instead.
+ * Its shift was closed at another till while this one was offline, or was never opened at the shop. The money is there all the
+ * same, and counts in the shift that is open now. A sale of a closed shift can't be voided any more, so it is refunded instead.
  */
 function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { state } = envelope
@@ -42,7 +41,7 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   const shiftId = voids === true ? sale?.shiftId : data.shiftId
   if (typeof shiftId !== 'string') return command
   const shift = findById(shifts, shiftId)
-  // One that waits to be sent is open here, unless another was opened in its place.
+  // A shift whose opening waits for a PIN comes with that, so nothing is changed.
   if (shift ? shift.status === 'open' : isUnsigned(envelope, shiftId)) return command
   const shop = data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE
   const { actor, deviceId } = command
@@ -57,8 +56,8 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
 }
 
 /**
- * The shop refused a change of its catalogue, and knows no version with it: it would refuse for ever what was sold since.
- * A sale that comes to the same without that change goes with the catalogue of now.
+ * This till had changed a price, the shop refused that, and now refuses all sales with that catalogue. A sale that costs the same
+ * with the catalogue of now goes with that one.
  */
 export const withKnownCatalogue: Step = ({ state, catalogVersion }, command, { code, sale }) => {
   if (code !== 'CATALOG_VERSION_UNKNOWN' || !catalogVersion || command.catalogVersion === catalogVersion) return command
@@ -70,11 +69,11 @@ export const withKnownCatalogue: Step = ({ state, catalogVersion }, command, { c
   }
 }
 
-/** A colleague held the table for some minutes; once these are over, it is free. */
+/** A colleague had taken the table for some minutes: it is judged at the time of now, when the table is free. */
 const afterClaim: Step = (_envelope, command, { code }, now) =>
   code === 'TICKET_CLAIMED' ? { ...command, at: now } : command
 
-/** Each step builds on what those before it made of the command. */
+/** Each step gets what those before it made of the command. */
 const STEPS: readonly Step[] = [withKnownCatalogue, asItFits, afterClaim, inOpenShift]
 
 /** One dish was switched off: the rest of the order goes, and that dish stays on the list. */
@@ -86,7 +85,7 @@ function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: C
   }
 }
 
-/** What a share is above the bill stays on the list, and its table gets what it owes. */
+/** A share of 72.000 for a table that owes 41.000: these go, and the other 31.000 stay on the list. */
 function withinBill(envelope: Envelope, share: ClientCommand, now: string) {
   const { id, data } = share
   const over = Number(data.amount) - (ticketDue(envelope.state, String(data.ticketId), now)?.due ?? 0)
@@ -97,10 +96,10 @@ function withinBill(envelope: Envelope, share: ClientCommand, now: string) {
   }
 }
 
-/** The next order of a table may be paid by now as well: what follows a second time in vain needs somebody. */
+/** How often a command goes again by itself. Refused once more, it waits for people. */
 const FOLLOW_TRIES = 2
 
-/** Others went on with the table: what was done there follows, as far as it still fits. */
+/** Refusals since others went on with the table: the command goes again, as far as it still fits. */
 const FOLLOWS: readonly string[] = [
   ...ELSEWHERE,
   'TICKET_CLAIMED',
@@ -117,7 +116,7 @@ function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): bool
   )
 }
 
-/** Its till gave the whole share back, and its table owes less than that by now: sent again, a part would count that nobody paid. */
+/** Its till gave the whole share back, and the table owes less than that by now: sent again, it would pay a part with no money. */
 function isGivenBack({ state, rejected = [] }: Envelope, { command: { id, data } }: RejectedRow): boolean {
   const isBack = rejected.some(({ command }) => command.data.paymentId === (data.id ?? id))
   return isBack && (ticketDue(state, String(data.ticketId))?.due ?? 0) < Number(data.amount)
@@ -127,13 +126,13 @@ function isGivenBack({ state, rejected = [] }: Envelope, { command: { id, data }
 export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   const { state } = envelope
   const { code, command } = row
-  // Of an order, all dishes follow but the one that was switched off.
   const isFit =
     FOLLOWS.includes(code) ||
     isOfNextShift(envelope, row) ||
-    // Its sale was refused too, and counts by now: so does the money that went back. Of a share, only where all of it counts.
+    // A refund whose sale, or whose whole share, had been refused too, and counts by now.
     (code === 'UNKNOWN_SALE' && rowById(state.sales, command.data.saleId) !== undefined) ||
     (code === 'UNKNOWN_PAYMENT' && partFacts(state, command)?.amount === row.part?.amount) ||
+    // One dish was switched off: the others go.
     (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
   const wentBack = paidOutFor(state, row.id).length > 0
   return (
@@ -146,7 +145,7 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   )
 }
 
-/** Dishes for a table that was paid meanwhile. */
+/** Whether it is an order for a table that was paid meanwhile. */
 export const isLateRound = ({ code, command }: RejectedRow): boolean =>
   code === 'TICKET_CLOSED' && ORDERS.includes(command.type) && changesOf(command).added.length > 0
 
@@ -162,7 +161,7 @@ export function requeued(
   const row = envelope.rejected?.find((entry) => entry.id === id)
   if (!row) return envelope
   const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
-  // Nobody knows yet whether the sale of its guests counts.
+  // The sale that pays this order is still in the queue: only if that is refused may the order have to go.
   if (envelope.outbox.some((entry) => entry.id === row.paidBy)) return envelope
   const asked = { ...row.command, ...patch }
   const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
@@ -170,14 +169,14 @@ export function requeued(
   const off = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
   const { sent: command, held } = off.length ? divided(whole, off) : withinBill(envelope, whole, now)
   const { sale, table, resolution } = row
-  // Of a share that is divided, each half has money of its own.
+  // A share that is divided leaves two refusals, each with its own money.
   const partOf = (share: ClientCommand) => row.part && ((held && partFacts(envelope.state, share)) || row.part)
   const orders = [command, ...more]
   const sent = [...orders, ...toldAgain(envelope, row, orders), ...(row.opened ? [row.opened] : [])]
   const state = sent.reduce((now, each) => apply(now, each), envelope.state)
   const followed = (row.followed ?? 0) + Number(byItself)
   const taken = { id, ...present({ sale, part: partOf(command), table, resolution, followed }) }
-  // Money that is left goes once more, so that the shop lists it too; dishes wait for people.
+  // What is left of a share goes once more, so that the shop's list has it too. Dishes that are left wait for people.
   const tried = row.part ? FOLLOW_TRIES - 1 : FOLLOW_TRIES
   return {
     ...envelope,

@@ -14,7 +14,7 @@ export const RESIGN_CODES: readonly string[] = [
   'GRANT_REVOKED',
 ]
 
-/** Refused for who approved it: the manager's rights changed before it was sent, or the operator's, who needs one now. */
+/** Refused for want of a manager's approval: that manager may do it no more, or its author needs one by now. */
 export const APPROVAL_CODES: readonly string[] = [
   'APPROVAL_REQUIRED',
   'APPROVAL_INVALID',
@@ -23,18 +23,18 @@ export const APPROVAL_CODES: readonly string[] = [
 ]
 
 /**
- * Whether its author's PIN sends it again. That of somebody who left the team opens nothing: it would count as wrong, and
- * lock the till.
+ * Whether its author's PIN sends it again. Those who left the team aren't asked: their PIN would count as a wrong one, and wrong
+ * ones lock the till.
  */
 export function canSignAgain({ staff }: State, { code, command }: Pick<RejectedRow, 'code' | 'command'>): boolean {
   const author = findById(staff, command.actor)
   return RESIGN_CODES.includes(code) && author !== undefined && author.active !== false
 }
 
-/** Whether what makes a row waits for a PIN. */
+/** Whether the command that makes this row waits for a PIN. */
 export const isUnsigned = ({ rejected = [], state }: Envelope, id: string): boolean =>
   rejected.some((row) => rowMade(row.command) === id && canSignAgain(state, row))
 
-/** Whether a row may still come to be. */
+/** Whether a command that waits here may still make this row. */
 export const mayCome = (envelope: Envelope, id: string): boolean =>
   envelope.outbox.some((command) => rowMade(command) === id) || isUnsigned(envelope, id)

@@ -2,7 +2,7 @@ import type { Client } from '../../app/client.ts'
 import type { ServerError } from '../transport.ts'
 import { marked } from './quarantine.ts'
 
-/** The office lists the same refusals: what became of their money at this till is no question there any more. */
+/** Tells the shop what became of refused money at this till, so that the office's list says so too. */
 export async function tellSettled(client: Pick<Client, 'envelope' | 'persist' | 'request'>): Promise<void> {
   if (client.envelope?.demo) return
   for (const { id, resolution } of client.envelope?.rejected ?? []) {

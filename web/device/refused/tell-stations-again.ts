@@ -5,13 +5,13 @@ import { firstId, mayBeOf } from '../../../shared/tickets/ticket-record.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
 /**
- * The shop refused an order, and takes it later. The slip for the kitchen may have gone through before, without these dishes:
- * they get one of their own. An example: `shared/tickets/late-tills.md`.
+ * The shop refused an order, but took the slip for the kitchen, which lacked these dishes then. When the order goes again, they
+ * get a slip of their own. An example: `shared/tickets/late-tills.md`.
  */
 
 const CHANGES: readonly string[] = [...ORDERS, 'ticket.delete']
 
-/** What this till told the stations of an order, or of what it took off. */
+/** The slips by which this till told the stations of an order. */
 export function toldOfOrder({ outbox }: Envelope, order: ClientCommand): ClientCommand[] {
   if (!CHANGES.includes(order.type)) return []
   const { added, removed } = changesOf(order)
@@ -22,11 +22,11 @@ export function toldOfOrder({ outbox }: Envelope, order: ClientCommand): ClientC
   return outbox.slice(outbox.findIndex(({ id }) => id === order.id) + 1).filter(isOfIt)
 }
 
-/** The slips for an order that is sent again. One that was refused itself is sent again without this. */
+/** New slips for an order that goes again. A slip that was refused itself isn't among them: it goes again by itself. */
 export function toldAgain({ rejected = [] }: Envelope, row: RejectedRow, orders: readonly ClientCommand[]) {
   return (row.told ?? []).flatMap((slip): ClientCommand[] => {
     if (findById(rejected, slip.id)) return []
-    // A new name: the shop may have taken the first, without these dishes.
+    // Under a new id, since the shop may have taken the first slip.
     const idOf = (index: number) => `${slip.id.replace(/-\d{13}$/, '')}-${Date.parse(row.at) + index}`
     if (slip.data.mode === 'changes') {
       return orders.map(({ data }, index) => ({ ...withData(slip, { ticketId: data.id }), id: idOf(index) }))
