@@ -9,6 +9,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { isSlipNumber } from '../../shared/tickets/same-slip.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { moneyShift } from '../app/money-shift.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field, textLine } from '../ui/fields.ts'
@@ -182,8 +183,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       throw new Error(t('account.amountInvalid', { due: money(due) }))
     }
     if (!Number.isInteger(received) || received < amount) throw new Error(t('checkout.insufficient'))
-    const shift = client.currentShift()
-    if (!shift && client.state.settings.requireShift !== false) throw new Error(t('account.needsShift'))
+    const shiftId = moneyShift(client, 'account.needsShift')
     const reference = formText(form, 'reference')
     await followOthers(settling)
     await settling.send({
@@ -191,7 +191,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       amount,
       payments: [{ methodId, amount: received, ...(reference && { reference }) }],
       storeId: client.page.activeStore,
-      shiftId: shift?.id ?? null,
+      shiftId,
       reference,
       note: formText(form, 'note'),
     })

@@ -4,6 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { paysOut } from '../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { moneyShift } from '../app/money-shift.ts'
 import { otherShop } from '../app/other-shop.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -97,7 +98,7 @@ export function createUnsettleSheet(
       const reason = neededText(form, 'reason', 'accounts.reasonRequired')
       const handedOut = methodId !== NEVER_CAME && {
         payments: [{ methodId, amount }],
-        shiftId: client.currentShift()?.id ?? null,
+        shiftId: moneyShift(client),
       }
       await client.command('account.unsettle', { id, saleId: row.id, amount, reason, ...handedOut })
       sheetDone(client, t('unsettle.done', { amount: money(amount), name: who }))

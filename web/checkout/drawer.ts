@@ -1,5 +1,4 @@
 import { movesCash } from '../../shared/cash/drawer.ts'
-import { fail } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import type { DrawerOrder, DrawerOrigin } from '../device/hardware/printers.ts'
@@ -8,16 +7,6 @@ import { t } from '../i18n.ts'
 export interface DrawerDeps {
   /** The hardware service: one opening for each operation, skipped where the till has no drawer. */
   openDrawerFor(order: DrawerOrder): Promise<{ skipped?: string }>
-}
-
-/** Somebody has to open the till before its next sale. */
-export const lacksShift = ({ state, currentShift }: Pick<Client, 'state' | 'currentShift'>): boolean =>
-  state.settings.requireShift !== false && !currentShift()
-
-/** The shift whose drawer money moves through now; null where none is needed, and nobody opened one. */
-export function moneyShift(client: Pick<Client, 'state' | 'currentShift'>): string | null {
-  if (lacksShift(client)) fail('SHIFT_REQUIRED')
-  return client.currentShift()?.id ?? null
 }
 
 /** Opens the drawer once for a sale or refund that moves cash. */

@@ -7,6 +7,7 @@ import type { Outcome } from '../../shared/schemas/features.ts'
 import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { moneyShift } from '../app/money-shift.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
@@ -66,9 +67,7 @@ export function createCancelSheet(client: CancelClient) {
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const reason = neededText(form, 'reason', 'value.reasonRequired')
       const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
-      const shift = client.currentShift()
-      const needsShift = held > 0 && outcome !== 'credit' && client.state.settings.requireShift !== false
-      if (needsShift && !shift) throw new Error(t('orders.needShift'))
+      const shiftId = held > 0 && outcome !== 'credit' ? moneyShift(client, 'orders.needShift') : null
       // Another till may have taken a deposit, or handed it over.
       await hearOthers(client)
       const now = engagementHeld(client.state, openEngagement(client.state, id, 'order').id)
@@ -81,7 +80,7 @@ export function createCancelSheet(client: CancelClient) {
         outcome,
         reason,
         storeId: client.page.activeStore,
-        shiftId: shift?.id ?? null,
+        shiftId,
         ...(refunds(outcome) && { payments: [{ methodId: formText(form, 'methodId'), amount: held }] }),
       })
       sheetDone(client, t('orders.cancelled'))

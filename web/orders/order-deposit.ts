@@ -2,6 +2,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { moneyShift } from '../app/money-shift.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -30,7 +31,6 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
     const { id, kind, customerId, customerName, storeId } = order
     const methods = depositMethods(client)
     const left = leftToPay(client.state, order)
-    const shift = client.currentShift()
     const figure = owed({ label: `${customerName} · ${numbered(order)}`, amount: client.money(left) })
     const amount = field('amount', t('value.amount'), '', 'number', { required: true, min: 1, max: left, full: true })
 
@@ -38,7 +38,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
       const amount = Number(formText(form, 'amount'))
       if (!Number.isInteger(amount) || amount < 1 || amount > left)
         throw new FieldRefused('amount', t('error.DEPOSIT_EXCEEDS_TOTAL'))
-      if (!shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
+      const shiftId = moneyShift(client, 'orders.needShift')
       // Paid at another till a minute ago, it would be refused once this money has been taken too.
       await hearOthers(client)
       const now = leftToPay(client.state, order)
@@ -54,7 +54,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
         engagementId: id,
         reference: numbered(order),
         payments: [{ methodId: formText(form, 'methodId'), amount }],
-        shiftId: shift?.id ?? null,
+        shiftId,
       })
       sheetDone(client, t('value.depositTaken', { amount: client.money(amount) }))
       await taken(id)

@@ -12,6 +12,7 @@ import type { State } from '../../shared/state/model.ts'
 import { heldDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { moneyShift } from '../app/money-shift.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -107,8 +108,6 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       }
       const paid = terms.payments(form)
       const amount = sum(paid, (row) => row.amount)
-      const shift = client.currentShift()
-      if (amount > 0 && !shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
       const id = client.uid()
       await client.command('engagement.save', {
         id,
@@ -121,7 +120,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
         ...(note && { note }),
         ...ticket,
         ...(amount > 0 && {
-          deposit: { id: client.uid(), amount, payments: paid, shiftId: shift?.id ?? null },
+          deposit: { id: client.uid(), amount, payments: paid, shiftId: moneyShift(client, 'orders.needShift') },
         }),
       })
       deps.resetBasket()

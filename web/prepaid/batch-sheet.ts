@@ -6,6 +6,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { cardCodeFor, resolveCard } from '../../shared/value/cards.ts'
 import { isBearerValue } from '../../shared/value/value-items.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/client.ts'
+import { moneyShift } from '../app/money-shift.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -100,7 +101,7 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
       ...(isFree(item) && { price }),
       methodId: method()?.id ?? null,
       storeId: page.activeStore,
-      shiftId: client.currentShift()?.id ?? null,
+      shiftId: moneyShift(client),
     })
     for (const [index, ref] of refs.entries()) codes.set(ref, drawn[index] ?? '')
     const account = accounts().find(({ id }) => id === charged)?.name ?? charged

@@ -15,6 +15,7 @@ import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { givesBack } from '../app/gives-back.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { moneyShift } from '../app/money-shift.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
@@ -140,7 +141,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
 
   /** The shop and the drawer that the money goes into or comes out of. */
   function drawer() {
-    return { storeId: client.page.activeStore, shiftId: client.currentShift()?.id ?? null }
+    return { storeId: client.page.activeStore, shiftId: moneyShift(client) }
   }
 
   function takeSheet(customerId: string, taking: Taking): void {

@@ -13,6 +13,7 @@ import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand } from '../../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
+import { moneyShift } from '../../app/money-shift.ts'
 import { dayOf } from '../../app/page-memory.ts'
 import type { Screen } from '../../app/screen.ts'
 import { t } from '../../i18n.ts'
@@ -145,8 +146,6 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       const method = findById(methods, formText(form, 'methodId'))
       const invalid = (most: number) => new Error(t('account.amountInvalid', { due: money(most) }))
       if (!Number.isInteger(amount) || amount < 1 || amount > due || !method) throw invalid(due)
-      const shift = client.currentShift()
-      if (!shift && client.state.settings.requireShift !== false) throw new Error(t('plugin.trade.needsShift'))
       const chosen = chosenIn(form)
       const { allocations, rest } = spread(chosen, amount)
       if (chosen.length && rest > 0) throw invalid(sum(chosen, openOf))
@@ -157,7 +156,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
         storeId: page.activeStore,
         amount,
         payments: [{ methodId: method.id, amount, ...(note && { reference: note }) }],
-        shiftId: shift?.id ?? null,
+        shiftId: moneyShift(client, 'plugin.trade.needsShift'),
         ...(note && { note }),
         ...(chosen.length > 0 && { allocations }),
       }
