@@ -47,11 +47,7 @@ function laidOver(before: unknown, after: unknown, now: unknown, depth: number):
 }
 
 function laidOverMembers(before: unknown, after: unknown, now: unknown, depthOf: (key: string) => number): PlainObject {
-  const [from, to, current] = [before, after, now].map((value) => (isPlainObject(value) ? value : {})) as [
-    PlainObject,
-    PlainObject,
-    PlainObject,
-  ]
+  const [from = {}, to = {}, current = {}] = [before, after, now].map((value) => (isPlainObject(value) ? value : {}))
   const members = Object.keys({ ...current, ...to }).map((key) => [
     key,
     laidOver(from[key], to[key], current[key], depthOf(key)),

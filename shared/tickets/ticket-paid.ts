@@ -92,6 +92,7 @@ function searchFor(state: State, tickets: readonly Ticket[], { data, at: paidAt 
 
 type Search = ReturnType<typeof searchFor>
 type Step = (search: Search) => void
+type Dish = Pick<BasketLine, 'id' | 'quantity'>
 type IsIt = (row: Known, sold: Known) => boolean
 
 /** The line that their till had, though somebody may have changed its note, options or price since. */
@@ -135,7 +136,10 @@ function atTheirTable(isIt: IsIt): Step {
 }
 
 /** What is missing on all bills for a known reason: nobody looks for that much of a dish any more. */
-const explained = (due: readonly Known[], missing: (name: string) => Pick<BasketLine, 'id' | 'quantity'>) =>
+const explained = <Line extends Dish>(
+  due: ReadonlyArray<{ name: string; line: Line }>,
+  missing: (name: string) => Dish,
+) =>
   due.flatMap(({ name, line }) => {
     const dish = missing(name)
     const quantity = Math.min(line.quantity, dish.quantity)
@@ -274,13 +278,10 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
       noteTakenOff(state, sale, command, lines)
     }
     // The order that was to open their table never came to the shop. It may still do, without the dishes that are paid here.
-    const never = neverHeard(state, changedFrom)
-    const gone = (changedFrom?.lines ?? []).flatMap((line) => {
-      const ordered = never(firstId(changedFrom ?? {}, line.id ?? ''))
-      const quantity = Math.min(line.quantity, ordered.quantity)
-      return quantity > 0 ? { ...ordered, quantity } : []
+    const paid = (changedFrom?.lines ?? []).map((line) => {
+      return { name: firstId(changedFrom ?? {}, line.id ?? ''), line: { ...line } }
     })
-    noteGone(state, command, gone)
+    noteGone(state, command, explained(paid, neverHeard(state, changedFrom)))
     return
   }
   // Only a till that tells its copy may have missed a split, and find its dishes on other bills.

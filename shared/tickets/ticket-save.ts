@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { pick, present } from '../core/json.ts'
 import { allowKeys, assertId, assertString, findById, idText, type PlainObject } from '../core/validate.ts'
 import { assertSaleReasons } from '../sale/complete.ts'
 import { ticketPaid } from '../sale/held-parts.ts'
@@ -142,11 +143,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     ...stamp,
     ...(ticket?.createdBy !== undefined && { createdBy: ticket.createdBy }),
     ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(named, authorOf) }),
-    ...(ticket?.claim && { claim: ticket.claim }),
-    ...(ticket?.settledPart && { settledPart: ticket.settledPart }),
-    ...(ticket?.settledJoined && { settledJoined: ticket.settledJoined }),
-    ...(ticket?.cameFrom && { cameFrom: ticket.cameFrom }),
-    ...(ticket?.joined && { joined: ticket.joined }),
+    ...(ticket && present(pick(ticket, ['claim', 'settledPart', 'settledJoined', 'cameFrom', 'joined']))),
     ...keptFirstIds(ticket, lines),
     ...takenOffWith(ticket, lines),
     ...(ticket && unsentAmong(state, ticket, named)),

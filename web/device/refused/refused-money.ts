@@ -14,8 +14,12 @@ export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
 
 export const isDrawerOnly = ({ command }: Pick<RejectedRow, 'command'>): boolean => DRAWER_ONLY.includes(command.type)
 
-export function moneyTaken({ sale, part, command, resolution }: RejectedRow) {
-  const facts = part ?? (sale && { amount: sale.taken ?? sale.total, cash: sale.cash, shiftId: sale.shiftId })
+/** What a command took, or gave back, as it was noted when the shop refused it. */
+const factsOf = ({ part, sale }: RejectedRow) => part ?? (sale && { ...sale, amount: sale.taken ?? sale.total })
+
+export function moneyTaken(row: RejectedRow) {
+  const { part, command, resolution } = row
+  const facts = factsOf(row)
   if (!facts?.amount) return null
   const { methodId = null, type = null, reference = null, ticketId = null, payer = null } = part ?? {}
   return {
@@ -51,18 +55,15 @@ export function resolveMoney(
 export const reopenMoney = (rows: readonly RejectedRow[], ids: readonly string[]): RejectedRow[] =>
   rows.map(({ resolution, ...row }) => (ids.includes(row.id) || !resolution ? row : { ...row, resolution }))
 
-interface Price {
-  total: number
-  cash: number
-}
+type Price = (command: ClientCommand) => { total: number; cash: number } | null
 
-function totalsOf({ sale, part, command }: RejectedRow, price?: (command: ClientCommand) => Price | null): Price {
-  if (part) return { total: part.amount, cash: part.cash }
-  if (sale) return { total: sale.taken ?? sale.total, cash: sale.cash }
+/** A sale whose money was never noted is priced anew, if that is still possible. */
+function pricedAnew({ command }: RejectedRow, price?: Price) {
   try {
-    return (command.type === 'sale.complete' && price?.(command)) || { total: 0, cash: 0 }
+    const sale = command.type === 'sale.complete' ? price?.(command) : null
+    return { amount: sale?.total ?? 0, cash: sale?.cash ?? 0 }
   } catch {
-    return { total: 0, cash: 0 }
+    return { amount: 0, cash: 0 }
   }
 }
 
@@ -94,23 +95,15 @@ function openRows(
   return rows.filter((row) => !row.resolution && isMeant(row) && wanted(row) && !isListed(row))
 }
 
-function pending(
-  isMeant: (row: RejectedRow) => boolean,
-  rows?: readonly RejectedRow[],
-  where?: Where,
-  price?: (command: ClientCommand) => Price | null,
-) {
-  const open = openRows(isMeant, rows, where)
-  const money = open.map((row) => totalsOf(row, price))
-  return { count: open.length, amount: sum(money, (row) => row.total), cash: sum(money, (row) => row.cash) }
+function pendingOf(isMeant: (row: RejectedRow) => boolean) {
+  return (rows?: readonly RejectedRow[], where?: Where, price?: Price) => {
+    const money = openRows(isMeant, rows, where).map((row) => factsOf(row) ?? pricedAnew(row, price))
+    return { count: money.length, amount: sum(money, (row) => row.amount), cash: sum(money, (row) => row.cash) }
+  }
 }
 
 /** Refused money that nobody has settled yet, of one shift, one shop or all. */
-export const pendingRefusals = (
-  rows?: readonly RejectedRow[],
-  where?: Where,
-  price?: (command: ClientCommand) => Price | null,
-) => pending(isTaking, rows, where, price)
+export const pendingRefusals = pendingOf(isTaking)
 
 /** What of it came otherwise than in cash: it is on the bank's slips, and in no drawer. */
 export const pendingAtBank = (state: State, rows?: readonly RejectedRow[], where?: Where) =>
@@ -119,7 +112,7 @@ export const pendingAtBank = (state: State, rows?: readonly RejectedRow[], where
   )
 
 /** The same for refused refunds, below zero: that money has left the drawer, and no receipt says so. */
-export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) => pending(isRefund, rows, where)
+export const pendingRefunds = pendingOf(isRefund)
 
 /** The same for cash put in or taken out, and for corrected payments: below zero where the drawer has less than the books. */
-export const pendingMoves = (rows?: readonly RejectedRow[], where?: Where) => pending(isDrawerOnly, rows, where)
+export const pendingMoves = pendingOf(isDrawerOnly)
