@@ -874,13 +874,14 @@ test('what was sold in a shift that waits for a PIN counts in the one that was o
 test('a cashier’s sale of a shift that was counted waits for their next one, and never goes into a colleague’s', async () => {
   const sold = { ...coffee('s1', { shiftId: 'early' }), actor: 'ana' }
   const early = openShift('early', { status: 'closed' })
+  const settings = { ...shop().settings, requireShift: true }
   const colleague = openShift('colleague', { staffId: 'owner' })
   for (const shifts of [
     [early, colleague],
     [early, colleague, openShift('late')],
   ]) {
     const rejected = [row(sold, 'SHIFT_CLOSED')]
-    const till = await openWindow(createMemoryStorage(workspace({ state: shop({ shifts }), rejected })))
+    const till = await openWindow(createMemoryStorage(workspace({ state: shop({ shifts, settings }), rejected })))
     await till.requeue(sold.id)
     expect(till.screen.envelope?.outbox[0]?.data.shiftId).toBe(shifts[2]?.id ?? 'early')
   }
