@@ -48,16 +48,7 @@ const COLOURS: Readonly<Record<string, 'orange' | 'red'>> = {
   rejected: 'red',
 }
 
-interface Row {
-  icon: IconName
-  title: Content
-  lines: readonly Content[]
-  trailing?: Content
-  /** What a tap on the row does. */
-  opens?: Markup
-  go?: string
-  disabled?: boolean
-}
+type HubText = TextKey extends infer Key ? (Key extends `staff.hub.${infer Name}` ? Name : never) : never
 
 export type PagesClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canView' | 'now'>
 
@@ -71,33 +62,29 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
 
   // ---------- rows ----------
 
-  function row({ icon, title, lines, trailing, opens, go, disabled }: Row): Markup {
-    return listRow({ title, subtitle: lines, leading: uiIcon(icon), trailing, tap: opens, go, attrs: { disabled } })
-  }
-
   const section = (title: string, rows: readonly Markup[], className = '') =>
     rows.length > 0 && html`<section class="${className}"><h2>${title}</h2>${listGroup(rows)}</section>`
 
   function sessionRow(session: CountSession): Markup {
     const excluded = isCountExcluded(session, actorId())
     const kind = t(session.recount ? 'staff.recountIndependent' : 'staff.countSession')
-    return row({
-      icon: 'count',
+    return listRow({
+      leading: uiIcon('count'),
       title: session.title,
-      lines: [[kind, session.note].filter(Boolean).join(' · '), excluded && t('staff.recountOtherPerson')],
-      opens: does('count', session.id),
+      subtitle: [[kind, session.note].filter(Boolean).join(' · '), excluded && t('staff.recountOtherPerson')],
+      tap: does('count', session.id),
       go: t(excluded ? 'staff.reservedOther' : 'staff.start'),
-      disabled: excluded,
+      attrs: { disabled: excluded },
     })
   }
 
   function deliveryRow({ id, reference, supplierName, supplierId, lines }: ExpectedDelivery): Markup {
     const goods = lines.map((line) => lineLabel(client.state, line)).join(', ')
-    return row({
-      icon: 'delivery',
+    return listRow({
+      leading: uiIcon('delivery'),
       title: reference || t('staff.expectedDelivery'),
-      lines: [supplierName || findById(client.state.suppliers, supplierId)?.name || '—', goods],
-      opens: does('delivery', id),
+      subtitle: [supplierName || findById(client.state.suppliers, supplierId)?.name || '—', goods],
+      tap: does('delivery', id),
       go: t('staff.start'),
     })
   }
@@ -107,11 +94,11 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const isLate = due && localDay(Date.parse(due)) <= localDay(Date.parse(client.now()))
     const text =
       due && html`<span class="${isLate && 'is-due'}">${t('staff.due', { date: formatDate(due, DAY) })}</span>`
-    return row({
-      icon: 'task',
+    return listRow({
+      leading: uiIcon('task'),
       title: taskTitle(task),
-      lines: [task.description, text],
-      opens: does('task', task.id),
+      subtitle: [task.description, text],
+      tap: does('task', task.id),
       go: t('staff.start'),
     })
   }
@@ -126,12 +113,12 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   }
 
   const documentRow = (document: StaffDocument): Markup =>
-    row({
-      icon: documentIcon(document.type),
+    listRow({
+      leading: uiIcon(documentIcon(document.type)),
       title: documentName(document.type),
-      lines: [facts(document, document.actor !== actorId())],
+      subtitle: [facts(document, document.actor !== actorId())],
       trailing: tag(statusName(document.status), COLOURS[document.status]),
-      opens: does('document', document.id),
+      tap: does('document', document.id),
     })
 
   // ---------- lists ----------
@@ -158,11 +145,11 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
         type === 'inventory_count'
           ? staffButton('primary', t('staff.review.check'), 'review-open', { id })
           : staffButton('primary', t('staff.applyReview'), 'quick-apply', { id })
-      const face = row({
-        icon: documentIcon(type),
+      const face = listRow({
+        leading: uiIcon(documentIcon(type)),
         title: documentName(type),
-        lines: [facts(document, true)],
-        opens: does('document', id),
+        subtitle: [facts(document, true)],
+        tap: does('document', id),
       })
       return html`<article class="panel review-card">${face}<div class="decide">${staffButton('ghost danger', t('staff.reject'), 'quick-reject', { id })}${next}</div></article>`
     }
@@ -179,17 +166,11 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
 
   // ---------- the hub ----------
 
-  interface Door {
-    page: Exclude<StaffPage, 'staff-activity'>
-    icon: IconName
-    flag: keyof StaffConfig
-    waiting: number
-    text: string
-  }
-
   /** One large figure where something waits; the others stay quiet. */
-  const door = ({ page, icon, waiting, text }: Door): Markup =>
-    html`<button type="button" class="${classes('door', waiting > 0 && 'is-waiting')}" ${dataAttr('navigate', page)}>${uiIcon(icon)}${waiting > 0 && html`<b class="door-count amount">${waiting}</b>`}<span class="list-title">${t(`nav.${page}` as TextKey)}</span><span class="list-subtitle">${text}</span></button>`
+  function door(page: StaffPage, icon: IconName, flag: keyof StaffConfig, text: string, waiting = 0): Markup | false {
+    if (!isOn(flag) || !client.canView(page)) return false
+    return html`<button type="button" class="${classes('door', waiting > 0 && 'is-waiting')}" ${dataAttr('navigate', page)}>${uiIcon(icon)}${waiting > 0 && html`<b class="door-count amount">${waiting}</b>`}<span class="list-title">${t(`nav.${page}`)}</span><span class="list-subtitle">${text}</span></button>`
+  }
 
   function clockRow(): Markup | false {
     if (!client.canView('timeclock')) return false
@@ -210,42 +191,17 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   function hub(): Markup {
     const { state } = client
     const sessions = offeredSessions(state, actorId(), storeId(), client.now()).length
-    const deliveries = expectedDeliveries(state, storeId()).length
+    const due = expectedDeliveries(state, storeId()).length
     const moves = storeTransfers(state, storeId()).filter((one) => nextStep(one, storeId(), isManager())).length
-    const say = (count: number, some: TextKey, none: TextKey) => (count ? t(some, { count }) : t(none))
-    const doors: readonly Door[] = [
-      {
-        page: 'staff-counts',
-        icon: 'count',
-        flag: 'inventoryEnabled',
-        waiting: sessions,
-        text: say(sessions, 'staff.hub.sessions', 'staff.hub.countsNone'),
-      },
-      {
-        page: 'staff-deliveries',
-        icon: 'delivery',
-        flag: 'receptionEnabled',
-        waiting: deliveries,
-        text: say(deliveries, 'staff.hub.deliveries', 'staff.hub.deliveriesNone'),
-      },
-      {
-        page: 'staff-transfers',
-        icon: 'transfer',
-        flag: 'transfersEnabled',
-        waiting: moves,
-        text: say(moves, 'staff.hub.transfers', 'staff.hub.transfersNone'),
-      },
-      {
-        page: 'staff-stockops',
-        icon: 'stockop',
-        flag: 'stockOpsEnabled',
-        waiting: 0,
-        text: t('staff.hub.stockops'),
-      },
+    const say = (count: number, some: HubText, none: HubText) => t(`staff.hub.${count ? some : none}`, { count })
+    const doors = [
+      door('staff-counts', 'count', 'inventoryEnabled', say(sessions, 'sessions', 'countsNone'), sessions),
+      door('staff-deliveries', 'delivery', 'receptionEnabled', say(due, 'deliveries', 'deliveriesNone'), due),
+      door('staff-transfers', 'transfer', 'transfersEnabled', say(moves, 'transfers', 'transfersNone'), moves),
+      door('staff-stockops', 'stockop', 'stockOpsEnabled', t('staff.hub.stockops')),
     ]
-    const open = doors.filter(({ page, flag }) => isOn(flag) && client.canView(page))
     const clock = clockRow()
-    return html`<section class="hub"><h2>${t('staff.hub.title')}</h2><div class="doors">${open.map(door)}</div>${clock && listGroup(clock)}</section>`
+    return html`<section class="hub"><h2>${t('staff.hub.title')}</h2><div class="doors">${doors}</div>${clock && listGroup(clock)}</section>`
   }
 
   // ---------- pages ----------
@@ -313,16 +269,16 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const isOpen = status !== 'received' && status !== 'cancelled'
     const cancel = isManager() && isOpen && staffButton('ghost danger', t('common.cancel'), 'transfer-cancel', { id })
     const next = step && staffButton('primary', t(labels[step]), `transfer-${step}`, { id })
-    const face = row({
-      icon: 'transfer',
+    const face = listRow({
+      leading: uiIcon('transfer'),
       title,
-      lines: [
+      subtitle: [
         note || t('staff.betweenStores'),
         goods,
         isManager() && discrepancy && tag(t('staff.discrepancyReported'), 'red'),
       ],
       trailing: tag(statusName(status), COLOURS[status]),
-      ...(isManager() && { opens: does('transfer-detail', id) }),
+      ...(isManager() && { tap: does('transfer-detail', id) }),
     })
     return html`<article class="panel review-card">${face}${(cancel || next) && html`<div class="${classes('decide', !(cancel && next) && 'is-single')}">${cancel}${next}</div>`}</article>`
   }
