@@ -76,6 +76,19 @@ test('nothing sent later under the id of a refused sale hides the money it took'
   expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [row] }])
 })
 
+test('of what a stolen key sends the shop keeps a line, however long its words are', async () => {
+  const edc = { id: 'edc', name: 'EDC', type: 'card', active: true }
+  const { push, grant, journal } = await openTill({ paymentMethods: [edc] as State['paymentMethods'] })
+  const size = () => JSON.stringify(journal.rows).length
+  const before = size()
+  const long = 'x'.repeat(100_000)
+  const paid = { methodId: 'edc', amount: 25_000, reference: long }
+  const data = { number: long, storeId: long, shiftId: long, ticketId: long, payments: [paid] }
+  await push(coffee({ grant }, data), coffee({ grant, id: long, actor: long, at: long, type: long }, data))
+  await push(command('ticket.pay', { ...data, ...paid }, { actor: 'ana', grant }))
+  expect(size() - before).toBeLessThan(8_000)
+})
+
 test('what names no device is refused, and the paper of a refused sale leaves no trace', async () => {
   const { owner, push, grant } = await openTill()
   const { deviceId: _left, ...nameless } = command('settings.update', { businessName: 'Kafe' })

@@ -70,34 +70,34 @@ function takenWith({ state }: Shop, command: ClientCommand, cash: number | null)
   return { money: { came, ...present(known) } }
 }
 
-/** Longer than any word that a till sends. */
+/** No till sends longer words: with a stolen key, somebody could fill the shop's file. */
 const LONGEST = 200
-const word = (value: unknown): string => textOf(value).slice(0, LONGEST)
+const inShort = (row: LoggedRefusal): LoggedRefusal =>
+  JSON.parse(JSON.stringify(row, (_name, value) => (typeof value === 'string' ? value.slice(0, LONGEST) : value)))
 
 function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
   const { code = '', message = '', status } = refusal
   // The till that signed in, not the one that the command names: nobody makes another till explain missing money.
   const deviceId = principal.deviceId ?? textOf(command.deviceId)
-  if (command.id.length > LONGEST) return
   const money = refusedSum(shop, command)
-  const row = {
+  const row = inShort({
     commandId: command.id,
-    type: word(command.type),
+    type: command.type,
     code,
     message,
     status: status ?? null,
     deviceId,
     deviceName: shop.devices.get(deviceId)?.name ?? '',
-    actor: word(command.actor),
-    number: word(command.data.number),
+    actor: textOf(command.actor),
+    number: textOf(command.data.number),
     ...money,
     ...takenWith(shop, command, money.cash),
-    at: word(command.at),
+    at: textOf(command.at),
     rejectedAt: new Date(shop.now()).toISOString(),
     accepted: false,
-    storeId: word(command.data.storeId) || shop.devices.get(deviceId)?.storeId || MAIN_STORE,
-  }
-  const before = shop.refusals.get(command.id)
+    storeId: textOf(command.data.storeId) || shop.devices.get(deviceId)?.storeId || MAIN_STORE,
+  })
+  const before = shop.refusals.get(row.commandId)
   // The first refusal tells what money was taken. A later command with the same id must not hide that.
   if (before && (before.deviceId !== row.deviceId || before.amount !== row.amount)) return
   shop.keep({ kind: 'refused', row })
