@@ -37,7 +37,7 @@ export const texts = {
     fr: 'Alerte du seuil d’exonération (résumé du jour)',
   },
   'plugin.l10n_id.setting.emeterai': {
-    en: 'e-meterai alert above Rp 5,000,000',
+    en: 'e-meterai alert above Rp\u00a05,000,000',
     id: 'Peringatan e-meterai di atas Rp\u00a05.000.000',
     fr: 'Alerte e-meterai au-delà de Rp\u00a05\u00a0000\u00a0000',
   },
@@ -414,7 +414,7 @@ export const texts = {
 
   // Stamp duty
   'plugin.l10n_id.meterai.checkout': {
-    en: 'Payment above Rp 5,000,000: this receipt needs an e-meterai of {amount} (affixed separately, not bought at the till).',
+    en: 'Payment above Rp\u00a05,000,000: this receipt needs an e-meterai of {amount} (affixed separately, not bought at the till).',
     id: 'Pembayaran di atas Rp\u00a05.000.000: struk ini memerlukan e-meterai {amount} (dibubuhkan terpisah, tidak dibeli di kasir).',
     fr: 'Paiement au-delà de Rp\u00a05\u00a0000\u00a0000 : ce reçu demande un e-meterai de {amount} (apposé à part, non acheté à la caisse).',
   },
