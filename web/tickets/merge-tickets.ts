@@ -6,6 +6,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
@@ -24,7 +25,10 @@ export interface MergeDeps extends SplitDeps {
   billChip(ticket: Ticket): Content
 }
 
-export function createMergeTickets(client: Pick<Client, 'state' | 'page' | 'command' | OpensSheets>, deps: MergeDeps) {
+export function createMergeTickets(
+  client: HearingClient & Pick<Client, 'state' | 'command' | OpensSheets>,
+  deps: MergeDeps,
+) {
   const done = (text: string) => {
     deps.followTicket()
     sheetDone(client, text)
@@ -95,6 +99,8 @@ export function createMergeTickets(client: Pick<Client, 'state' | 'page' | 'comm
       submit: t('common.delete'),
     }
     deps.askReason('void', options, async (voidReason) => {
+      // What a colleague has just ordered there was nobody's to delete.
+      await hearOthers(client)
       await client.command('ticket.delete', { id, voidReason, ...builtOn(ticket) })
       done(t('voids.ticketDeleted'))
     })

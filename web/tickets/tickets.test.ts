@@ -268,6 +268,7 @@ test('guests who pay apart take some of the dishes along', async () => {
   ])
   // The till held the whole order: it goes on with what is left, and lets go of an order that nobody will pay.
   expect(page.basket).toEqual(client.state.tickets[0]?.lines)
+  Object.assign(client, { sync: async () => undefined })
   ui.deleteTicket('t4')
   await vi.waitFor(() => expect(page.currentTicket).toBeNull())
 })
