@@ -93,7 +93,9 @@ export async function createCashier(house: House, name: string) {
     for (const text of texts.filter((one) => !told.includes(one))) {
       says(`hears: ${text}`)
       const [, table, amount = ''] = /^(\S+): its guests .*Give (Rp [\d.]+) back in cash/.exec(text) ?? []
-      if (table) takesCash(table, -amountIn(amount))
+      // A till that had died knows the receipt alone.
+      const sale = house.state().sales.find((row) => row.type === 'SALE' && `#${row.number}` === table)
+      if (table) takesCash(sale ? house.partyOf(sale.id) : table, -amountIn(amount))
     }
     told = texts
   }

@@ -26,7 +26,7 @@ test.each(EVENINGS)(
 )
 
 test('so they do at a shop server that somebody else wrote, which refuses what only ours knows', async () => {
-  const { faults } = await player.play(107, undefined, true)
+  const { faults } = await player.play(122, undefined, true)
   expect(faults).toEqual([])
 })
 

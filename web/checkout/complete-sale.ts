@@ -1,4 +1,3 @@
-import { fail } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -142,6 +141,14 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return true
   }
 
+  /** Where a ticket has no version, only its revision tells that dishes have gone from it since, which others pay for. */
+  function isAsOpened(): boolean {
+    const { currentTicket, ticketRevision, ticketVersion } = page
+    const ticket = findById(client.state.tickets, currentTicket)
+    if (!ticket || ticketRevision === null || (ticket.version && ticketVersion)) return true
+    return (ticket.revision ?? 0) === ticketRevision
+  }
+
   /**
    * Hears what others did, and follows it. False where the sheet says something new now: nobody is asked for money before it is
    * read. `atHand` are the payments that are confirmed.
@@ -161,25 +168,15 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       return false
     }
     if (sheet.session() !== open || !sheet.isCurrent()) return false
+    if (!isAsOpened() && deps.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })) return false
     if (!followShares(open)) return true
     const taken = atHand(open)
     return taken.length > 0 && taken.every(isThere) && !givenBack(open)
   }
 
-  /** Where a ticket has no version, only its revision tells that dishes have gone from it since, which others pay for. */
-  function assertAsOpened(): void {
-    const { currentTicket, ticketRevision, ticketVersion } = page
-    const ticket = findById(client.state.tickets, currentTicket)
-    if (!ticket || ticketRevision === null || (ticket.version && ticketVersion)) return
-    const { revision = 0 } = ticket
-    if (revision === ticketRevision) return
-    fail('TICKET_REVISION_CONFLICT', `Ticket "${currentTicket}" is at revision ${revision}, not ${ticketRevision}`)
-  }
-
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
     if (!(await isUpToDate(open))) return
-    if (!open.rows.some(isThere)) assertAsOpened()
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }

@@ -5,8 +5,15 @@ import { createSaleNews } from './sale-news.ts'
 
 test('a till says what is left of a table that it closed, and what it took for nothing or too much', () => {
   const lines = [{ itemId: 'tea', quantity: 2 }]
-  const payments = [{ methodId: 'cash', amount: 25_000 }]
-  let state = shop()
+  const coffee = (id: string, amount: number) =>
+    command('sale.complete', {
+      id,
+      lines: [{ itemId: 'coffee', quantity: 1 }],
+      payments: [{ methodId: 'cash', amount }],
+    })
+  // Sold before its page was loaded anew, and not sent yet.
+  const outbox = [coffee('s3', 25_000)]
+  let state = run(shop(), ...outbox)
   const rejected: RejectedRow[] = []
   const told: string[] = []
   /** What the open receipts say, by the place where they say it. */
@@ -17,7 +24,9 @@ test('a till says what is left of a table that it closed, and what it took for n
       get state() {
         return state
       },
-      envelope: { rejected } as unknown as Envelope,
+      get envelope() {
+        return { state, rejected, outbox } as unknown as Envelope
+      },
       money: String,
       toast: (text) => told.push(text),
     },
@@ -29,25 +38,20 @@ test('a till says what is left of a table that it closed, and what it took for n
       showRefused: () => ({}),
     },
   )
-  news.follow({ id: 's3', number: 'A1-3', change: 0 }, { id: 't3', name: 'Table 4' })
+  news.followQueued()
   news.follow({ id: 's1', number: 'A1-1', change: 0 }, { id: 't1', name: 'Table 2' })
   news.follow({ id: 's2', number: 'A1-2', change: 0 }, { id: 't2', name: 'Table 3' })
   expect(told).toEqual([])
 
-  state = run(state, command('sale.complete', { id: 's1', lines: [{ itemId: 'coffee', quantity: 1 }], payments }))
-  // Its guests had paid a share elsewhere: the server counts that much as change.
-  const notes = [{ methodId: 'cash', amount: 30_000 }]
-  state = run(
-    state,
-    command('sale.complete', { id: 's3', lines: [{ itemId: 'coffee', quantity: 1 }], payments: notes }),
-  )
+  // Guests had paid a share of it elsewhere: the server counts that much as change.
+  state = run(shop(), coffee('s3', 30_000), coffee('s1', 25_000))
   // A colleague had added a dish.
   state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
   rejected.push({ command: command('sale.complete', { id: 's2' }) } as unknown as RejectedRow)
   news.check()
   news.check()
   expect(told).toEqual([
-    'Table 4: its guests have paid 5000 too much. Give 5000 back in cash.',
+    '#s3: its guests have paid 5000 too much. Give 5000 back in cash.',
     'Table 2: 30000 still to pay',
     'Table 3 was already paid.',
   ])

@@ -4,7 +4,7 @@ import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client, NoticeOptions } from '../app/client.ts'
-import type { RejectedRow } from '../device/envelope.ts'
+import { isOwnServer, type RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { fill } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
@@ -39,6 +39,7 @@ export function createSaleNews(
   { document, ticketTotal, paidThoughRemoved, refusedText, showRefused }: NewsDeps,
 ) {
   let followed: Followed[] = []
+  const known = new Set<unknown>()
 
   function tell(saleId: string, text: string, refused: boolean): void {
     client.toast(text, { error: refused, ...(refused && showRefused()) })
@@ -84,10 +85,21 @@ export function createSaleNews(
     table: { id: string | null; name: string },
   ): void {
     const name = table.name || `#${number ?? id}`
+    known.add(id)
     followed = [...followed, { saleId: id, change, ticketId: table.id, name }].slice(-KEEP)
     // Its receipt is about to open.
     setTimeout(check)
   }
 
-  return { follow, check }
+  /** What a till had sold before it died, and a server that somebody else wrote has yet to judge. */
+  function followQueued(): void {
+    const { envelope } = client
+    if (!envelope || isOwnServer(envelope)) return
+    for (const { type, data } of envelope.outbox) {
+      const sale = type === 'sale.complete' && !known.has(data.id) && rowById(envelope.state.sales, data.id)
+      if (sale && sale.type === 'SALE') follow(sale, { id: String(data.ticketId ?? ''), name: '' })
+    }
+  }
+
+  return { follow, followQueued, check }
 }
