@@ -64,18 +64,9 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
     fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to this station without changes')
   }
   const formerName = movedFrom ? slipsOf(state, movedFrom).at(-1)?.ticketName : previous?.ticketName
+  const place = { ticketId: ticket.id, ticketName, stationId, storeId }
   const slip = {
-    ...newSlip(state, command, command.id, {
-      ticketId: ticket.id,
-      ticketName,
-      stationId,
-      storeId,
-      lines: delta,
-      snapshot,
-      note,
-      diningOption,
-      previous,
-    }),
+    ...newSlip(state, command, command.id, { ...place, lines: delta, snapshot, note, diningOption, previous }),
     ...(movedFrom && { movedFrom }),
     ...(formerName !== undefined && formerName !== ticketName && { previousTicketName: formerName }),
   }

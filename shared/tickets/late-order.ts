@@ -64,17 +64,9 @@ function withLaterRounds(state: State, command: ClientCommand): ClientCommand {
   // Such a dish is there only because this till still shows the table as before the refusal, until its next pull.
   if (!open || open.lines.some((line) => lineWith(lines, line.id))) return command
   if (open.name) return { ...command, type: 'ticket.lines.add', data: roundOf(open, lines) }
-  return {
-    ...command,
-    type: 'ticket.save',
-    // With that copy, only these dishes are added, also where a server that was put back has the table otherwise.
-    data: {
-      ...data,
-      lines: [...lines, ...open.lines],
-      ...builtOn(open),
-      changedFrom: toldOf(open),
-    },
-  }
+  // With that copy, only these dishes are added, also where a server that was put back has the table otherwise.
+  const whole = { lines: [...lines, ...open.lines], ...builtOn(open), changedFrom: toldOf(open) }
+  return withData({ ...command, type: 'ticket.save' }, whole)
 }
 
 /** A refused order as it fits now: for the next order of a table that was paid, or beside later orders. */

@@ -31,9 +31,7 @@ function firstOf(source: readonly BasketLine[], key: string, quantity: number): 
 
 /** The single dishes of these set menus: stations know no others. */
 const menuDishes = (state: State, menus: readonly BasketLine[]): VoidDish[] =>
-  expandMenuLines(state, menus).map((dish) => {
-    return { itemId: dish.itemId, variantId: dish.variantId ?? null, quantity: dish.quantity }
-  })
+  expandMenuLines(state, menus).map(({ itemId, variantId = null, quantity }) => ({ itemId, variantId, quantity }))
 
 function voidLine(state: State, line: BasketLine, quantity: number, amount: number): VoidLine {
   const item = rowById(state.items, line.itemId)

@@ -24,13 +24,9 @@ import { slipsOf } from './ticket-slips.ts'
 
 const MAX_LINE_NOTE = 300
 
-export interface SlipContent
-  extends Pick<
-    KitchenOrder,
-    'ticketId' | 'ticketName' | 'stationId' | 'storeId' | 'lines' | 'snapshot' | 'note' | 'diningOption'
-  > {
-  previous: KitchenOrder | null
-}
+type Content = 'ticketId' | 'ticketName' | 'stationId' | 'storeId' | 'lines' | 'snapshot' | 'note' | 'diningOption'
+export type SlipContent = Pick<KitchenOrder, Content> & { previous: KitchenOrder | null }
+
 /** Tills of any language must sort alike. */
 const collation = new Intl.Collator('en')
 

@@ -80,16 +80,14 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     const known = { ...(table && { table }), ...(paidBy && { paidBy }), ...(told.length && { told }) }
     return [{ id, ...why, command: kept, ...facts, ...known }]
   })
+  const ids = refusals.map(({ id }) => id)
   const moved = new Set(rows.map((row) => row.id))
   const others = (envelope.rejected ?? []).filter((row) => !moved.has(row.id))
   const openings = refusals.flatMap(({ id, code }) =>
     envelope.outbox.filter((command) => command.id === id && lacksSource(command, code)),
   )
   return {
-    ...settled(
-      envelope,
-      refusals.map((refusal) => refusal.id),
-    ),
+    ...settled(envelope, ids),
     // What the refused commands did here must go, so the next pull brings the whole state.
     pullTag: null,
     rejected: [...others, ...rows].map((row) => withOpening(row, openings)),

@@ -130,15 +130,8 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
       wasDeletedWith(envelope.state, ticketId, paidOf(data)) && {
         changedFrom: { lines: [], ...(data.changedFrom as Data | undefined), deleted: ticketId },
       }
-    return {
-      ...command,
-      data: {
-        ...data,
-        ...deleted,
-        ...(paid != null && { ticketId: paid }),
-        ...(isHalf && { expectedVersion: NO_VERSION }),
-      },
-    }
+    const found = { ...(paid != null && { ticketId: paid }), ...(isHalf && { expectedVersion: NO_VERSION }) }
+    return { ...command, data: { ...data, ...deleted, ...found } }
   }
   const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)
   return withData(command, closed ? { expectedVersion: closed.version } : data)
