@@ -3,6 +3,16 @@ import { splitTexts } from './dev/split-texts.ts'
 
 const { apply: _onlyInBuilds, ...builtTexts } = splitTexts()
 
+const stories = {
+  isolate: false,
+  globalSetup: 'e2e/setup.ts',
+  // Each step has a patience of its own, and names itself.
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
+  // What a till does reaches the shop's server in its own time.
+  expect: { poll: { timeout: 90_000 } },
+}
+
 export default defineConfig({
   test: {
     reporters: 'minimal',
@@ -38,15 +48,18 @@ export default defineConfig({
       },
       {
         test: {
+          ...stories,
           name: 'browser',
           include: ['e2e/**/*.test.ts'],
-          isolate: false,
-          globalSetup: 'e2e/setup.ts',
-          // Each step has a patience of its own, and names itself.
-          testTimeout: 300_000,
-          hookTimeout: 300_000,
-          // What a till does reaches the shop's server in its own time.
-          expect: { poll: { timeout: 90_000 } },
+        },
+      },
+      {
+        // Told once more, at a shop server that somebody else wrote.
+        test: {
+          ...stories,
+          name: 'plain',
+          include: ['e2e/{floor-and-till,settings}.test.ts'],
+          env: { PLAIN_SHOP: 'yes' },
         },
       },
     ],

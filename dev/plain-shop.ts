@@ -46,10 +46,16 @@ const REPORTS =
 const TICKET =
   words(`id name lines customerId discount storeId note diningOption createdAt updatedAt shiftId ticketId redeemedPoints
   ext customerGroupId orderTypeId externalRef revision updatedBy updatedDeviceId createdBy lineAuthors claim`)
+/** Of the receipts that a till doesn't hold. */
+const HISTORY = words(
+  `from days partial totalSales accountCarry valueCarry ingredients units receiptNumbers cards prepaidCarry`,
+)
 
 const isNamed = ({ pathname, searchParams }: URL): boolean =>
   pathname === '/api/reports' ? REPORTS.includes(String(searchParams.get('kind'))) : PATHS.test(pathname)
 
+const only = (row: object, known: readonly string[]) =>
+  Object.fromEntries(Object.entries(row).filter(([name]) => known.includes(name)))
 const unknownIn = (row: object, known: readonly string[]) => Object.keys(row).find((name) => !known.includes(name))
 
 function namesIn(value: unknown): string[] {
@@ -73,7 +79,9 @@ export function plainly(fetch: Fetch): Fetch {
     const body = JSON.parse(String(init.body)) as { commands: PlainObject[] }
     const refused = body.commands.flatMap((command) => {
       const message = whyRefused(command)
-      return message ? [{ id: command.id, code: 'UNKNOWN_FIELD', message, status: 409 }] : []
+      return message
+        ? [{ id: command.id, code: 'UNKNOWN_FIELD', message: `${command.type}: ${message}`, status: 409 }]
+        : []
     })
     const commands = body.commands.filter(({ id }) => !refused.some((row) => row.id === id))
     const answer = await fetch(url, { ...init, body: JSON.stringify({ ...body, commands }) })
@@ -99,10 +107,9 @@ export function plainly(fetch: Fetch): Fetch {
     if (pathname !== '/api/bootstrap' || !answer.ok) return answer
     const { shop: _shop, state, ...body } = await answer.json()
     if (!state) return told(body, answer)
-    const tickets = state.tickets.map((ticket: PlainObject) =>
-      Object.fromEntries(Object.entries(ticket).filter(([name]) => TICKET.includes(name))),
-    )
-    return told({ ...body, state: { ...state, tickets } }, answer)
+    const tickets = state.tickets.map((ticket: PlainObject) => only(ticket, TICKET))
+    const history = state.history && { history: only(state.history, HISTORY) }
+    return told({ ...body, state: { ...state, tickets, ...history } }, answer)
   }
 }
 
@@ -117,16 +124,16 @@ const NO_CONTENT = [204, 304]
 
 /** The same door for browsers, before a shop that is served. */
 export async function openDoor(shop: string) {
-  const door = plainly((path, { body, ...options } = {}) => {
+  const door = plainly((path, { body, method = 'GET', headers } = {}) => {
+    const content = Buffer.from((body ?? '') as string)
+    const sent = { method, headers: { ...(headers as object), 'content-length': content.length } }
     return new Promise((resolve, reject) => {
-      request(new URL(String(path), shop), options as object, async (found) => {
-        const [status = 502, content] = [found.statusCode, await buffer(found)]
-        resolve(
-          new Response(NO_CONTENT.includes(status) ? null : content, { status, headers: passedOn(found.headers) }),
-        )
+      request(new URL(String(path), shop), sent, async (found) => {
+        const [status = 502, answer] = [found.statusCode, await buffer(found)]
+        resolve(new Response(NO_CONTENT.includes(status) ? null : answer, { status, headers: passedOn(found.headers) }))
       })
         .on('error', reject)
-        .end(body)
+        .end(content)
     })
   })
   const http = createServer({ keepAliveTimeout: 180_000 }, async (asked, answer) => {

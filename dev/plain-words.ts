@@ -20,7 +20,7 @@ const ACCOUNT = `id customerId label from to storeIds creditLimit limitPolicy te
 const COUNTED = 'lines itemId variantId quantity countedAt unitId entries'
 const PROBLEM = 'id type note photos quantity itemId variantId'
 const DOCUMENT = `id type status lines storeId fromStoreId toStoreId supplierId note photo reference taskId staffId createdAt
-  updatedAt purchaseId invoiceId receiptIds charges allocation amount method dueDate invoiceNumber invoiceDate closeReason inputs saleId
+  updatedAt purchaseId invoiceId receiptIds charges allocation amount method dueDate invoiceNumber invoiceDate closeReason inputs saleId label
   itemId quantity counted variantId cost unitFactor unitName damaged serials`
 const POOL = 'preset basis retention rounding includeUnsettled breakage training equalShare participants'
 const PRESENTED = `businessName address phone taxNumber receiptHeader receiptFooter reviewUrl reviewTitle receiptTemplate paperWidth

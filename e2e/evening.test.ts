@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { stationPicture } from '../shared/tickets/station-picture.ts'
 import { useBrowser } from './browser.ts'
-import { useShop } from './shop.ts'
+import { ours, useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, payCash, receiptText, says, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
@@ -61,7 +61,7 @@ async function closeShift(page: Page, cash: number): Promise<string> {
   return receiptText(page)
 }
 
-test('two tills and a waiter share an evening of bad network, and every drawer and dish agrees', async () => {
+ours('two tills and a waiter share an evening of bad network, and every drawer and dish agrees', async () => {
   const { page: phone, context: floor } = await device('Wayan', 390, 844)
   const { page: ana, context: counter } = await device('Ana', 1280, 800)
   const { page: budi } = await device('Budi', 1280, 800)

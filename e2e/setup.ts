@@ -13,8 +13,9 @@ declare module 'vitest' {
 /** One build for all stories, and a browser to tell them in. */
 export default async function setup(project: TestProject) {
   ensureChromium()
-  console.log('Building the client for the stories…')
-  const build = await buildClient('test')
+  if (!process.env.BUILT_CLIENT) console.log('Building the client for the stories…')
+  process.env.BUILT_CLIENT ??= await buildClient('test')
+  const build = process.env.BUILT_CLIENT
   project.provide('build', build)
-  return () => rmSync(build, { recursive: true })
+  return () => rmSync(build, { recursive: true, force: true })
 }

@@ -30,7 +30,14 @@ function till(more: Partial<Envelope> = {}) {
     answer: (): unknown => ({ grant: 'signed', expiresAt: HOUR, rightsVersion: rightsVersion(client.state, staff[0]) }),
   }
   const client = {
-    envelope: { version: 1, state: shop({ staff }), outbox: [], deviceId: 'till-1', ...more } as Envelope,
+    envelope: {
+      version: 1,
+      state: shop({ staff }),
+      shop: 'warung',
+      outbox: [],
+      deviceId: 'till-1',
+      ...more,
+    } as Envelope,
     get state() {
       return this.envelope.state
     },

@@ -243,7 +243,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   /** A till that is online doesn't run out: the server says until when whoever works there may go on. */
   async function renewGrants(): Promise<void> {
     const { envelope, page } = client
-    if (!envelope?.state || envelope.demo || !deps.online() || page.serverUnreachable) return
+    if (!envelope?.shop || !deps.online() || page.serverUnreachable) return
     const held = [...Object.values(sealedGrants(envelope)), page.currentGrant].flatMap((one) => one ?? [])
     const due = held.filter((one) => !grantExpired(one, now()) && one.expiresAt - now() <= RENEWED_FROM)
     const payloads = new Set(due.map((one) => ('grant' in one ? payloadOf(one.grant) : one.payload)).filter(Boolean))

@@ -6,7 +6,7 @@ test('money that is on a receipt by now is not offered to the next guests of its
   const sales: object[] = []
   const heard = { id: 'pay-1', methodId: 'terminal', amount: 31_000, hasCome: true, tables: ['t1'] }
   const client = {
-    envelope: {},
+    envelope: { shop: 'warung' },
     state: { sales, paymentMethods: [], settings: {} },
     page: { currentTicket: 't1' },
     networkDown: () => false,

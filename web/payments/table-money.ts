@@ -39,8 +39,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   const { page } = client
   let tables: readonly TableMoney[] = []
 
-  const isAlone = () =>
-    !client.envelope || client.envelope.demo || isTrainingState(client.state) || client.networkDown()
+  const isAlone = () => !client.envelope?.shop || isTrainingState(client.state) || client.networkDown()
 
   async function hear(): Promise<void> {
     if (isAlone()) return
