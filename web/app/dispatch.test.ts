@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
-import { command as engineCommand, run, shop } from '../../shared/testing/shop.ts'
+import { command as engineCommand, openShift, run, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { EnqueueOptions } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES } from '../device/sync/sync.ts'
@@ -75,6 +75,17 @@ test('a sale is queued whole, and its basket stays away until the till starts a 
   expect(queued[0]?.[1]).toMatchObject({ clearCart: true, receiptPrefix: 'AB', serverApplied: false })
   expect(seen.frozen).toBe(true)
   expect(page.busy).toBe(false)
+})
+
+test('beside a colleague’s shift a cashier sells only where the server takes that', async () => {
+  const settings = { ...shop().settings, requireShift: false }
+  const state = shop({ settings, shifts: [openShift('of-mia', { staffId: 'owner', deviceId: 'till-1' })] })
+  const selling = [{ shop: 'ours' }, {}].map((server) => {
+    const { command, page } = till({ ...device, state, ...server })
+    page.currentGrant = grant(Date.parse(NOW) + 1)
+    return command('sale.complete', { ...sale, shiftId: null }).then(() => 'sold', String)
+  })
+  expect(await Promise.all(selling)).toEqual(['sold', 'Error: Your role does not allow this.'])
 })
 
 test('a sale is sent once its receipt is seen; that of a demo has no server', async () => {

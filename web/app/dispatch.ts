@@ -15,7 +15,7 @@ import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts
 import { isOwnCommand } from '../../shared/wire/own-words.ts'
 import { clockFailure, isClockWrong } from '../device/clock.ts'
 import type { Apply } from '../device/engine-rules.ts'
-import { type Envelope, isOwnServer } from '../device/envelope.ts'
+import { drawerRules, type Envelope, isOwnServer } from '../device/envelope.ts'
 import { approvalFor } from '../device/pin-crypto.ts'
 import { takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
@@ -84,10 +84,11 @@ export function createDispatcher(deps: DispatchDeps) {
 
   /** The client half of the access rules: early, before anything is written. The server decides again. */
   function assertAllowed({ type, entity, data, approval, at }: ClientCommand, { as }: CommandOptions): void {
-    const { state, deviceId } = deps.envelope() as Envelope
+    const envelope = deps.envelope() as Envelope
+    const { state, deviceId } = envelope
     const role = (as && staffRole(state, findById(state.staff, as.staffId), page.activeStore)) ?? identity.roleId()
     const input = { role, type, entity, data, actorId: as?.staffId ?? identity.actor() }
-    const decision = decide({ ...input, deviceId, boundStoreId: identity.boundStore(), state })
+    const decision = decide({ ...input, deviceId, boundStoreId: identity.boundStore(), state: drawerRules(envelope) })
     if (!decision.ok) throw new Refusal(decision.key)
     const fits = profileDecision(identity.profile(), { type, entity, data, state })
     if (!fits.ok) throw new Refusal('error.DEVICE_PROFILE_FORBIDDEN', fits.code)

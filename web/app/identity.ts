@@ -13,7 +13,7 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import { storeAllowed as accountSees, accountSession } from '../access/account-session.ts'
-import type { Envelope } from '../device/envelope.ts'
+import { drawerRules, type Envelope } from '../device/envelope.ts'
 import { type NoteStore, notesOf } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import type { PageMemory } from './client.ts'
@@ -128,15 +128,17 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
 
   /** The open shift that money goes into: a cashier's drawer; for others that of this till, else the shop's first. */
   function currentShift(): Shift | undefined {
-    const { state, deviceId } = envelope() ?? {}
-    if (!state) return undefined
+    const workspace = envelope()
+    if (!workspace) return undefined
+    const { state, deviceId } = workspace
     const own = role() === 'cashier' || state.settings.personalShifts === true
+    const rules = drawerRules(workspace)
     const open = state.shifts.filter(
       (shift) =>
         shift.storeId === page.activeStore &&
         shift.status !== 'closed' &&
         !shift.closedAt &&
-        (!own || isDrawerOf(state, shift, actor(), deviceId)),
+        (!own || isDrawerOf(rules, shift, actor(), deviceId)),
     )
     return open.find((shift) => shift.deviceId === deviceId) ?? open[0]
   }
