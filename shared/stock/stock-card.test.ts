@@ -50,6 +50,13 @@ test('a card holds the days of the shop’s clock, and balances whatever else wa
   expect(stockCard(start)).toMatchObject({ opening: 11, closing: 21 })
 })
 
+test('what staff took off the shelf is found by the reason they gave', () => {
+  const taken = moved('2024-05-02T04:00:00.000Z', -1, { type: 'staff_stock_op', refId: 'd1', reason: 'stock_op d1' })
+  const staffDocuments = [{ id: 'd1', type: 'stock_op', data: { reason: 'Smelled' } }] as never
+  const state = { ...start, stockMovements: [taken], staffDocuments }
+  expect(['smell', 'broken'].map((reason) => stockCard(state, { reason }).total)).toEqual([1, 0])
+})
+
 test('pages hold between 1 and 500 rows; an export holds them all', () => {
   const page = (limit: number, offset = 0) => stockCard(start, { limit, offset })
   expect([page(0).limit, page(1000).limit, page(2, -3).offset]).toEqual([100, 500, 0])

@@ -63,6 +63,9 @@ function reasonReader(state: State, { reason, reasonTypes, reasonPaper }: StockC
   const paper = reasonPaper?.toLowerCase() ?? ''
   return (row: StockMovement): boolean => {
     if (!words || row.reasonId === reason || row.reason.toLowerCase().includes(words)) return true
+    // What staff took off the shelf reads as they said why.
+    const report = row.type === 'staff_stock_op' ? rowById(state.staffDocuments, row.refId) : undefined
+    if (report?.type === 'stock_op' && report.data.reason.toLowerCase().includes(words)) return true
     const number = (paperNumber(state, row.refId) || row.refId).toLowerCase()
     if (number.includes(words)) return true
     return kinds.includes(row.type) && row.reason.includes(row.refId) && number.includes(paper)

@@ -13,6 +13,7 @@ import { checkedValues, formValues } from '../ui/forms.ts'
 import { type Content, html, joined, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
+import { OF_GOODS } from '../ui/number-field.ts'
 import { webAddress } from '../ui/web-address.ts'
 import { createCategoryField } from './category-field.ts'
 
@@ -39,7 +40,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     const alertAt = item.lowStockThreshold ?? ALERT_AT
     // A stored item that says nothing has its stock counted, whatever the others do.
     const tracked = item.trackStock ?? (!isNew || countsStock(client.state))
-    const count = { min: 0, step: 0.001, attrs: { 'data-count': true, 'data-goods': !item.soldByWeight } }
+    const count = { min: 0, ...OF_GOODS }
     return [
       field('name', t('item.name'), item.name, 'text', {
         required: true,
@@ -166,12 +167,6 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     tellFacets(form)
   }
 
-  function syncCounts({ form, checked }: HTMLInputElement): void {
-    for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
-      cell.toggleAttribute('data-goods', !checked)
-    }
-  }
-
   return {
     mainFields,
     sellingFacet,
@@ -180,7 +175,6 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     readFields,
     syncPrice,
     syncTaxes,
-    syncCounts,
     syncNew,
     storeCategory,
   }

@@ -231,7 +231,6 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       on('[name="categoryId"]', fields.syncNew),
       // A tax that somebody chose no longer follows the category.
       on('[data-usual]', ({ dataset }) => delete dataset.usual),
-      on('[name="soldByWeight"]', fields.syncCounts),
       on('[data-station-follow]', syncStations),
       on('[data-col="kind"]', groups.syncRule),
       on('[data-rows="variants"] [data-col="name"]', startPrice),

@@ -73,9 +73,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
         label: t(opened ? 'item.col.stock' : 'item.col.opening', { store: name }),
         value,
         step: 0.001,
-        attrs: counts
-          ? { 'data-store': id, 'data-shown': value, 'data-count': true, 'data-goods': !opened?.soldByWeight }
-          : shownOnly,
+        attrs: counts ? { 'data-store': id, 'data-shown': value, 'data-goods': true } : shownOnly,
       })
     })
   }

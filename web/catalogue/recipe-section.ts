@@ -8,6 +8,7 @@ import { t } from '../i18n.ts'
 import { facet } from '../ui/facet.ts'
 import { selectOptions } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
+import { OF_GOODS } from '../ui/number-field.ts'
 import { notice } from '../ui/states.ts'
 import { switchPart } from '../ui/switch-part.ts'
 import { addButton, cellText, editRow, numberCell, rowList, rowsIn, rowTools, selectCell } from './edit-rows.ts'
@@ -55,7 +56,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
         [{ id: '', name: '—' }, ...chosenIngredient(ingredient)],
       ),
       selectCell({ col: 'kind', label: t('common.variant'), value: variantId }, variantChoices(ingredient, variantId)),
-      numberCell({ col: 'quantity', label: t('recipe.quantityPerUnit'), value: quantity, min: 0.001, step: 0.001 }),
+      numberCell({ col: 'quantity', label: t('recipe.quantityPerUnit'), value: quantity, min: 0.001, ...OF_GOODS }),
       rowTools({ remove: t('recipe.remove'), moves: false }),
     ])
   }

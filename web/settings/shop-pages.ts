@@ -5,6 +5,7 @@ import { formatNumber, isLanguage, LANGUAGE_NAMES, languageOptions, t, translato
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
 import { ghost, textButton } from '../ui/kit.ts'
+import { OF_GOODS } from '../ui/number-field.ts'
 import { settingSwitch } from './settings-form.ts'
 import type { SettingsPage, SettingsPages } from './settings-page.ts'
 
@@ -79,9 +80,8 @@ export function createShopPages(client: Pick<Client, 'state' | 'hidden'>, deps: 
       const modes = (['standard', 'average'] as const).map((id) => ({ id, name: t(`stockcard.costing.${id}`) }))
       return fieldGroup('', [
         field('lowStockThreshold', t('inventory.threshold'), lowStockThreshold, 'number', {
+          ...OF_GOODS,
           min: 0,
-          step: 0.001,
-          money: false,
           full: true,
           help: t('stockcard.thresholdHelp'),
         }),

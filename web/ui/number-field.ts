@@ -15,6 +15,9 @@ const GROUP = 3
 
 export const isFraction = (step: unknown): boolean => Number(step || 1) % 1 !== 0
 
+/** For a quantity of whatever goods. */
+export const OF_GOODS = { step: 0.001, attrs: { 'data-goods': true } } as const
+
 /** Nobody counts half a shirt. */
 export const countStep = (byWeight: boolean | undefined): number => (byWeight ? 0.001 : 1)
 
