@@ -31,20 +31,21 @@ test('an amount typed digit by digit ends where its digits say', () => {
 })
 
 test.each([
-  // As typed, then what it is in Indonesian, in English, and of what is sold by weight.
-  ['1.000', '1000', '1', '1'],
-  ['1,000', '1', '1000', '1'],
-  ['12,450', '12.45', '12450', '12.45'],
-  ['12.450', '12450', '12.45', '12.45'],
-  ['0.125', '0.125', '0.125', '0.125'],
-  ['-1.250', '-1250', '-1.25', '-1.25'],
-])('"%s" of some goods', (typed, indonesian, english, weight) => {
+  // As typed, then what it is in Indonesian, in English, in pieces, and of what is sold by weight.
+  ['1.000', '1000', '1', '1000', '1'],
+  ['1,000', '1', '1000', '1000', '1'],
+  ['12,450', '12.45', '12450', '12.450', '12.45'],
+  ['12.450', '12450', '12.45', '12450', '12.45'],
+  ['0.125', '0.125', '0.125', '0.125', '0.125'],
+  ['-1.250', '-1250', '-1.25', '-1250', '-1.25'],
+])('"%s" of some goods', (typed, indonesian, english, pieces, weight) => {
   const heard: Record<string, (event: object) => void> = {}
   installNumberFields({
     addEventListener: (type: string, run: () => void) => Object.assign(heard, { [type]: heard[type] ?? run }),
   } as never)
-  const booked = (goods?: string) => {
-    const target = { dataset: { number: 'plain', goods }, step: '0.001', value: '', setSelectionRange: () => undefined }
+  const booked = (language: 'id' | 'en', goods?: string, step = '0.001') => {
+    setLanguage(language)
+    const target = { dataset: { number: 'plain', goods }, step, value: '', setSelectionRange: () => undefined }
     for (const key of typed) {
       heard.beforeinput?.({ target })
       target.value += key
@@ -53,11 +54,8 @@ test.each([
     heard.change?.({ target })
     return target.value
   }
-  const inLanguage = (language: 'id' | 'en') => {
-    setLanguage(language)
-    return booked('')
-  }
-  expect([inLanguage('id'), inLanguage('en'), booked()]).toEqual([indonesian, english, weight])
+  const read = [booked('id', ''), booked('en', ''), booked('id', '', '1'), booked('id')]
+  expect(read).toEqual([indonesian, english, pieces, weight])
 })
 
 test.each([
@@ -68,7 +66,6 @@ test.each([
   ['0.8505', { step: '0.001' }, 'invalid'],
   ['123456789.35', { step: '0.01' }, null],
   ['150', { step: '100' }, 'invalid'],
-  ['1.000', {}, 'invalid'],
   ['-', {}, 'invalid'],
 ])('"%s" with %j: %s', (value, limits, fault) => {
   expect(numberFault({ value, min: '', max: '', step: '', ...limits } as HTMLInputElement)).toBe(fault)

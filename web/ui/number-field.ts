@@ -46,11 +46,9 @@ const places = (number: string): number => number.split('.')[1]?.replace(/0+$/, 
 /** Without them, three digits after a sign are a group also where halves are allowed. */
 const hasThousandths = (step: string): boolean => step === 'any' || places(step) >= GROUP
 
-/** By its digits: a division would find faults in large amounts. Of pieces, "1.000" may be one or a thousand. */
+/** By its digits: a division would find faults in large amounts. */
 const fitsStep = (value: string, step: string): boolean =>
-  step === 'any' ||
-  (places(value) <= places(step) &&
-    (isFraction(step) || (!value.endsWith('.000') && Number(value) % Number(step || 1) === 0)))
+  step === 'any' || (places(value) <= places(step) && (isFraction(step) || Number(value) % Number(step || 1) === 0))
 
 export type NumberFault = 'min' | 'max' | 'whole' | 'invalid'
 
@@ -68,10 +66,12 @@ export function numberFault({ value, min, max, step }: HTMLInputElement): Number
 /** The sign that somebody typed there: the field itself holds a point in its place. */
 const signs = new WeakMap<HTMLInputElement, string>()
 
-const isGrouped = (field: HTMLInputElement): boolean =>
-  field.dataset.goods === undefined
-    ? field.dataset.number === 'money' || !hasThousandths(field.step)
-    : signs.get(field) === (getLanguage() === 'en' ? ',' : '.')
+function isGrouped(field: HTMLInputElement): boolean {
+  const { dataset, step, value } = field
+  if (dataset.goods === undefined) return dataset.number === 'money' || !hasThousandths(step)
+  // Of pieces, nobody writes one as "1,000".
+  return signs.get(field) === (getLanguage() === 'en' ? ',' : '.') || (!isFraction(step) && value.endsWith('000'))
+}
 
 /** Writes the plain number in place of what was typed, and leaves the caret before the same digits. */
 function readTyped(field: HTMLInputElement, before: string): void {
