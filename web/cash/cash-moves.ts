@@ -38,7 +38,7 @@ export interface PayingOut {
   /** What it is paid for, written down before it goes. */
   first?(amount: number): Promise<unknown>
   /** In a shop without shifts no drawer tells that it went. */
-  noted?(): unknown
+  noted?(reason: string): unknown
   after(): unknown
 }
 
@@ -149,7 +149,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       if (form.isConnected === false) return
       await first?.(paid)
       if (data) await client.command('cash.move', data, approval ? { approval } : {})
-      else await noted?.()
+      else await noted?.(why)
       sheetDone(client, t('shift.cashDone'))
       after()
     }

@@ -210,7 +210,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       ...(!isOwedShare && exception.shiftId && { came: rest ?? cameOf(exception), cameIn: exception.shiftId }),
       ...(!isOwedShare && by && { word: t('payBack.word', { name: by, what: slip }) }),
       isOwed: async () => (await status.refreshExceptions()).some(({ id }) => id === exception.id),
-      noted: () => status.resolve(exception.id, 'refunded', reason),
+      noted: (why) => status.resolve(exception.id, 'refunded', why),
       async after() {
         // The shop takes it off the list once it has heard.
         await client.sync(false)
