@@ -10,7 +10,7 @@ import { servedAt } from './places.ts'
 import type { KitchenOrder, LeftDish, SlipLine, SlipStatus, Ticket } from './rows.ts'
 import { lastAllergy } from './slip-now.ts'
 import { dishKey, dishOfKey, slipDishes } from './slips.ts'
-import { type HeldDish, heldDishes, heldQuantities, isWaiting, shared, slipPicture } from './station-picture.ts'
+import { countSent, isWaiting, type SentDish, sentDishes, shared, slipPicture } from './station-picture.ts'
 import { changeSlips, concerning, slipsBefore, slipsOf } from './ticket-slips.ts'
 import { leftBy, sentLines } from './unsent-lines.ts'
 
@@ -65,11 +65,11 @@ function spending(due: Map<string, number>): Take {
  * As many of each dish as `asked` says. Grill and bar that make one dish together both hand it over; where the grill made one
  * coffee and the bar another, two are taken from one after the other.
  */
-function upTo(held: readonly HeldDish[], asked: (key: string, stationId: string) => number): Take {
+function upTo(got: readonly SentDish[], asked: (key: string, stationId: string) => number): Take {
   const due = new Map<string, number>()
-  for (const key of new Set(held.map(({ line }) => line.key))) {
+  for (const key of new Set(got.map(({ line }) => line.key))) {
     let gone = 0
-    for (const group of shared(held.filter(({ line }) => line.key === key))) {
+    for (const group of shared(got.filter(({ line }) => line.key === key))) {
       const going = group.map(({ stationId, line }) => {
         const quantity = Math.min(line.quantity, Math.max(0, roundQuantity(asked(key, stationId) - gone)))
         due.set(dueKey(stationId, key), quantity)
@@ -97,12 +97,12 @@ interface Parted {
  * since: then a coffee leaves that no line left behind asks for. Where it could be either side's, it stays: guests who pay for a
  * new dish don't take along what was cooked for the others.
  */
-function asSent(state: State, held: readonly HeldDish[], { gone, kept }: Parted): (key: string) => number {
-  const sent = heldQuantities(held, ({ key }) => dishOfKey(key))
+function asSent(state: State, got: readonly SentDish[], { gone, kept }: Parted): (key: string) => number {
+  const sent = countSent(got, ({ key }) => dishOfKey(key))
   /** The coffee of a set menu is no coffee that others had by itself. */
   const kindOf = (dish: Pick<SlipLine, 'itemId' | 'variantId' | 'unitId' | 'note'>) =>
     `${dishKey(dish)} ${menuOfNote(state, dish.note)?.id ?? ''}`
-  const kinds = new Map(held.map(({ line }) => [dishOfKey(line.key), kindOf(line)]))
+  const kinds = new Map(got.map(({ line }) => [dishOfKey(line.key), kindOf(line)]))
   const stillAsked = allOf(state, kept)
   const dishes = slipDishes(state, gone)
   const leaving = new Map(dishes.map(({ key, quantity }) => [key, quantity]))
@@ -141,26 +141,26 @@ function sentOf(state: State, source: Ticket, lines: Parted, newId?: string): Pa
  * lines don't say what was sent of them, those who leave were served first.
  */
 export function takeFromStations(state: State, source: Ticket, newId: string, lines: Parted): void {
-  const held = heldDishes(state, source.id)
-  const going = asSent(state, held, sentOf(state, source, lines, newId))
+  const got = sentDishes(state, source.id)
+  const going = asSent(state, got, sentOf(state, source, lines, newId))
   const staying = allOf(state, lines.kept)
   const sent = lines.gone.flatMap((line) => lineSent(line)?.parts ?? [])
   const remembered = (key: string, stationId: string): number => {
     const own = sum(sent, (part) => (part.key === key && part.stationIds.includes(stationId) ? part.quantity : 0))
-    const had = held.find((dish) => dish.stationId === stationId && dish.line.key === key)?.line.quantity ?? 0
+    const had = got.find((dish) => dish.stationId === stationId && dish.line.key === key)?.line.quantity ?? 0
     return Math.min(going(key), Math.max(own, had - staying(key)))
   }
-  handOver(state, source.id, { to: newId }, upTo(held, source.lines.some(lineSent) ? remembered : going))
+  handOver(state, source.id, { to: newId }, upTo(got, source.lines.some(lineSent) ? remembered : going))
 }
 
 /** Dishes that are paid are eaten, or will be: no station has to cancel them. */
 export function forgetPaid(state: State, ticket: Ticket, saleId: string, lines: Parted): void {
-  const held = heldDishes(state, ticket.id)
-  if (!held.length) return
+  const got = sentDishes(state, ticket.id)
+  if (!got.length) return
   const ticketName = servedAt(state, ticket)
   const allergy = ticketAllergy(ticket) ?? lastAllergy(state, ticket.id)
   const whereTo = { saleId, ticketName, ...(allergy && { allergy }) }
-  handOver(state, ticket.id, whereTo, upTo(held, asSent(state, held, sentOf(state, ticket, lines))))
+  handOver(state, ticket.id, whereTo, upTo(got, asSent(state, got, sentOf(state, ticket, lines))))
 }
 
 /** Tables become one: whatever was cooked for any of them is for the one that stays. */
@@ -198,8 +198,8 @@ export const closeSlip = (slip: KitchenOrder, command: Stamp): KitchenOrder => s
  */
 export function leaveWaiting(state: State, command: Command, ticketId: string, stationIds: readonly string[]): void {
   if (!stationIds.length) return
-  const held = heldDishes(state, ticketId).filter(({ stationId }) => stationIds.includes(stationId))
-  const due = new Map(held.map(({ stationId, line, waiting }) => [dueKey(stationId, line.key), waiting]))
+  const got = sentDishes(state, ticketId).filter(({ stationId }) => stationIds.includes(stationId))
+  const due = new Map(got.map(({ stationId, line, waiting }) => [dueKey(stationId, line.key), waiting]))
   handOver(state, ticketId, {}, spending(due))
   changeSlips(state, slipsOf(state, ticketId), (slip) => {
     const isLeft = stationIds.includes(slip.stationId) && isWaiting(state, slip)

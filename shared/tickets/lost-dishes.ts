@@ -8,7 +8,7 @@ import type { State } from '../state/model.ts'
 import { unitPrice } from './line-worth.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine } from './rows.ts'
 import { dishKey, dishQuantities, soldAs } from './slips.ts'
-import { type HeldDish, heldDishes, heldQuantities } from './station-picture.ts'
+import { countSent, type SentDish, sentDishes } from './station-picture.ts'
 import { firstId } from './ticket-record.ts'
 import { sentLines } from './unsent-lines.ts'
 
@@ -80,10 +80,10 @@ export const goingLines = (lines: readonly BasketLine[], next: readonly BasketLi
   linesWithout(lines, (line) => next.find(({ id }) => id && id === line.id)?.quantity ?? 0)
 
 /** How many of each dish the stations have made and the next lines lack. What the lines of before lacked is no loss of now. */
-function lostDishes(held: readonly HeldDish[], stored: readonly BasketLine[], next: readonly BasketLine[]): Quantities {
+function lostDishes(got: readonly SentDish[], stored: readonly BasketLine[], next: readonly BasketLine[]): Quantities {
   const [before, after] = [dishQuantities(stored), dishQuantities(next)]
   const lost: Quantities = new Map()
-  for (const [key, quantity] of heldQuantities(held, dishKey)) {
+  for (const [key, quantity] of countSent(got, dishKey)) {
     const gone = roundQuantity(Math.min(quantity, before.get(key) ?? 0) - (after.get(key) ?? 0))
     if (gone > 0) lost.set(key, gone)
   }
@@ -97,13 +97,13 @@ function lostDishes(held: readonly HeldDish[], stored: readonly BasketLine[], ne
  */
 function lostWorth(
   state: State,
-  held: readonly HeldDish[],
+  got: readonly SentDish[],
   stored: readonly BasketLine[],
   next: readonly BasketLine[],
 ): VoidLine[] {
-  return [...new Set(held.map(({ line }) => dishKey(line)))].flatMap((dish) => {
+  return [...new Set(got.map(({ line }) => dishKey(line)))].flatMap((dish) => {
     const isIt = (line: BasketLine | SlipLine) => dishKey(line) === dish
-    const own = held.filter(({ line }) => isIt(line))
+    const own = got.filter(({ line }) => isIt(line))
     const [before, after] = [stored.filter(isIt), next.filter(isIt)]
     const [first] = before
     if (!first) return []
@@ -130,14 +130,14 @@ function lostWorth(
 function lostOfMenu(
   state: State,
   menu: Item,
-  held: readonly HeldDish[],
+  got: readonly SentDish[],
   ticket: Ticket,
   next: readonly BasketLine[],
 ): VoidLine[] {
   const [stored, sent] = [sentLines(state, ticket), sentLines(state, ticket, next)]
   const own = (lines: readonly BasketLine[]) => lines.filter(({ itemId }) => itemId === menu.id)
   const dishes = (lines: readonly BasketLine[]) => expandMenuLines(state, own(lines))
-  const rest = lostDishes(held, dishes(stored), dishes(next))
+  const rest = lostDishes(got, dishes(stored), dishes(next))
   const count = (lines: readonly BasketLine[]) => sum(own(lines), ({ quantity }) => quantity)
   let leaving = Math.max(0, count(stored) - count(sent))
   const begun = goingLines(own(stored), own(next)).flatMap((line) => {
@@ -153,20 +153,20 @@ function lostOfMenu(
   return [
     ...voidLines(state, begun, dishQuantities(begun)),
     // Of the menus that stay, a dish was exchanged for another, or lost its options.
-    ...lostWorth(state, held, dishes(stored), dishes([...next, ...begun])),
+    ...lostWorth(state, got, dishes(stored), dishes([...next, ...begun])),
   ]
 }
 
 /** What a ticket loses with these next lines: dishes that a station has got, and the money of those that get cheaper. */
 export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
-  const held = heldDishes(state, ticket.id)
-  if (!held.length) return []
+  const got = sentDishes(state, ticket.id)
+  if (!got.length) return []
   const sent = sentLines(state, ticket)
   const menus = menusOf(state, ticket.lines)
   // A coffee that was sent with a set menu is none of those that were ordered by themselves.
   const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null
   return menus.flatMap((menu) => {
-    const own = held.filter(({ line }) => menuOf(line) === menu)
+    const own = got.filter(({ line }) => menuOf(line) === menu)
     return menu ? lostOfMenu(state, menu, own, ticket, next) : lostWorth(state, own, sent, next)
   })
 }

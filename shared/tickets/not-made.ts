@@ -40,8 +40,8 @@ export function isKnownThere(state: State, slip: KitchenOrder): boolean {
 function untold(state: State, ticketId: string, stationId: string, key: string): number {
   const lines = findById(state.tickets, ticketId)?.lines ?? []
   const ordered = slipDishes(state, lines).find((dish) => dish.key === dishOfKey(key))?.quantity ?? 0
-  const held = stationPicture(state, ticketId, stationId).lines.find((line) => line.key === key)?.quantity ?? 0
-  return Math.max(0, roundQuantity(held - ordered))
+  const made = stationPicture(state, ticketId, stationId).lines.find((line) => line.key === key)?.quantity ?? 0
+  return Math.max(0, roundQuantity(made - ordered))
 }
 
 /** How much of a dish a sale gave back, also where it was one of a set. */

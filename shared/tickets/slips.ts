@@ -127,12 +127,12 @@ export function freezeTicketLines(state: State, lines: unknown, { min = 1 }: { m
 
 /** Joins lines with the same key into one. */
 export function eachOnce<Line extends Pick<SlipLine, 'key' | 'quantity'>>(lines: readonly Line[]): Line[] {
-  const held = new Map<string, Line>()
+  const equal = new Map<string, Line>()
   for (const line of lines) {
-    const same = held.get(line.key)
-    held.set(line.key, { ...(same ?? line), quantity: roundQuantity((same?.quantity ?? 0) + line.quantity) })
+    const same = equal.get(line.key)
+    equal.set(line.key, { ...(same ?? line), quantity: roundQuantity((same?.quantity ?? 0) + line.quantity) })
   }
-  return [...held.values()]
+  return [...equal.values()]
 }
 
 /** The key of a line's dish. Options that another station prepares have that key too, with one of their own behind it. */
@@ -170,11 +170,11 @@ export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish
 
 /** What changed for a station: of 3 coffees that were 2, that is 1, and of a cake that is gone, -1. */
 export function slipDelta(before: readonly SlipLine[] | null | undefined, snapshot: readonly SlipLine[]): SlipLine[] {
-  const held = new Map(before?.map((line) => [line.key, line]))
+  const had = new Map(before?.map((line) => [line.key, line]))
   const now = new Map(snapshot.map((line) => [line.key, line]))
-  return [...new Set([...held.keys(), ...now.keys()])].flatMap((key) => {
-    const line = now.get(key) ?? held.get(key)
-    const change = roundQuantity((now.get(key)?.quantity ?? 0) - (held.get(key)?.quantity ?? 0))
+  return [...new Set([...had.keys(), ...now.keys()])].flatMap((key) => {
+    const line = now.get(key) ?? had.get(key)
+    const change = roundQuantity((now.get(key)?.quantity ?? 0) - (had.get(key)?.quantity ?? 0))
     return line && change !== 0 ? [{ ...clone(line), quantity: change }] : []
   })
 }

@@ -108,7 +108,7 @@ function notBegun(state: State, slips: readonly KitchenOrder[], ticketId: string
 }
 
 /** A dish at one station. */
-export interface HeldDish {
+export interface SentDish {
   stationId: string
   line: SlipLine
   /** How many of it nobody has begun. */
@@ -118,7 +118,7 @@ export interface HeldDish {
 }
 
 /** All that the stations hold of a ticket. */
-export function heldDishes(state: State, ticketId: string): HeldDish[] {
+export function sentDishes(state: State, ticketId: string): SentDish[] {
   const kitchenOrders = ticketSlips(state, ticketId)
   return [...new Set(kitchenOrders.map((slip) => slip.stationId))].flatMap((stationId) => {
     const slips = kitchenOrders.filter((slip) => slip.stationId === stationId)
@@ -134,7 +134,7 @@ export function heldDishes(state: State, ticketId: string): HeldDish[] {
   })
 }
 
-type Shared = Pick<HeldDish, 'stationId' | 'together'>
+type Shared = Pick<SentDish, 'stationId' | 'together'>
 
 const isShared = (one: Shared, other: Shared): boolean =>
   !one.together || !other.together || one.together.includes(other.stationId) || other.together.includes(one.stationId)
@@ -154,9 +154,9 @@ const largest = (rows: ReadonlyArray<{ quantity: number }>): number => Math.max(
 
 type NameOf = (line: SlipLine) => string
 
-function quantities(held: readonly HeldDish[], nameOf: NameOf): Map<string, number> {
+function quantities(got: readonly SentDish[], nameOf: NameOf): Map<string, number> {
   const dishes = new Map<string, Map<string, Shared & { quantity: number }>>()
-  for (const { stationId, line, together } of held) {
+  for (const { stationId, line, together } of got) {
     const name = nameOf(line)
     const stations = dishes.get(name) ?? new Map()
     const before = stations.get(stationId)
@@ -170,11 +170,11 @@ function quantities(held: readonly HeldDish[], nameOf: NameOf): Map<string, numb
 }
 
 /** How many of each dish the stations have got. One counts once, also where the grill makes it and the bar its options. */
-export function heldQuantities(held: readonly HeldDish[], nameOf: NameOf): Map<string, number> {
+export function countSent(got: readonly SentDish[], nameOf: NameOf): Map<string, number> {
   const dishes = new Map<string, number>()
-  const groupOf = ({ line }: HeldDish) => (line.optionOf ? optionsOfKey(line.key) : '')
-  for (const group of new Set(held.map(groupOf))) {
-    const rows = held.filter((dish) => groupOf(dish) === group)
+  const groupOf = ({ line }: SentDish) => (line.optionOf ? optionsOfKey(line.key) : '')
+  for (const group of new Set(got.map(groupOf))) {
+    const rows = got.filter((dish) => groupOf(dish) === group)
     for (const [name, quantity] of quantities(rows, nameOf)) {
       dishes.set(name, Math.max(dishes.get(name) ?? 0, quantity))
     }
@@ -184,10 +184,10 @@ export function heldQuantities(held: readonly HeldDish[], nameOf: NameOf): Map<s
 
 /** Whether a station has got such a dish for this ticket. */
 export function wasSent(state: State, ticketId: string, line: BasketLine): boolean {
-  const sent = heldDishes(state, ticketId).map((dish) => dishOfKey(dish.line.key))
+  const sent = sentDishes(state, ticketId).map((dish) => dishOfKey(dish.line.key))
   return slipDishes(state, [line]).some(({ key }) => sent.includes(key))
 }
 
 /** How many of each dish the stations have got for a ticket. */
 export const sentQuantities = (state: State, ticketId: string): Map<string, number> =>
-  heldQuantities(heldDishes(state, ticketId), dishKey)
+  countSent(sentDishes(state, ticketId), dishKey)

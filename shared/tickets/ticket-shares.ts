@@ -34,16 +34,16 @@ export function partShares(
   asSeen = false,
 ): NonNullable<TicketPart['lineShares']> {
   const keys = keysOf(ticket)
-  const held = new Map(keys.map((key, index) => [key, ticket.lines[index]?.quantity ?? 0]))
+  const quantities = new Map(keys.map((key, index) => [key, ticket.lines[index]?.quantity ?? 0]))
   /** Tills that missed a merge know a line by its first name. */
-  const nameNow = (id: string) => (held.has(id) ? id : (keys.find((key) => firstId(ticket, key) === id) ?? id))
+  const nameNow = (id: string) => (quantities.has(id) ? id : (keys.find((key) => firstId(ticket, key) === id) ?? id))
   const taken = dishesPaid(state, ticket)
   const listed = new Set<string>()
   return assertArray(value, 'data.lineShares', { min: 1, max: MAX_SHARES }).flatMap((entry, index) => {
     const path = `data.lineShares[${index}]`
     const row = allowKeys(entry, ['lineId', 'quantity'], path)
     const lineId = nameNow(idText(row.lineId))
-    const available = held.get(lineId)
+    const available = quantities.get(lineId)
     if (!asSeen && (available === undefined || listed.has(lineId))) {
       return fail('SPLIT_PART_INVALID', `${path}.lineId is not a line of this ticket, or is listed twice`)
     }

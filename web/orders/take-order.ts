@@ -9,7 +9,7 @@ import { storeServiceRate } from '../../shared/sale/charges.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine, SalePreview } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { heldDishes } from '../../shared/tickets/station-picture.ts'
+import { sentDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { moneyShift } from '../app/money-shift.ts'
@@ -70,7 +70,7 @@ function orderOfTicket({ state, page }: Pick<Client, 'state' | 'page'>) {
   const ticket = findById(state.tickets, id)
   if (!ticket) throw new Error(t('error.TICKET_CLOSED'))
   if (ticketPaid(state, id) > 0) throw new Error(t('error.TICKET_HAS_PAYMENTS'))
-  if (heldDishes(state, id).length) throw new Error(t('orders.ticketSent'))
+  if (sentDishes(state, id).length) throw new Error(t('orders.ticketSent'))
   const { lines, firstIds } = ticket
   return { ticketId: id, ticketCopy: { lines: ticketLines ?? lines, ...(firstIds && { firstIds }) } }
 }

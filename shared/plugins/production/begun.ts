@@ -1,12 +1,12 @@
 import { roundQuantity } from '../../core/validate.ts'
 import type { SlipLine } from '../../tickets/rows.ts'
 import { dishKey, dishOfKey, optionsOfKey } from '../../tickets/slips.ts'
-import { type HeldDish, heldQuantities, shared } from '../../tickets/station-picture.ts'
+import { countSent, type SentDish, shared } from '../../tickets/station-picture.ts'
 import type { RoutedPart } from './routing.ts'
 
 /** What of a line a station has begun stays with it, whatever became of its route; the rest goes where it is made now. */
 
-interface Begun extends HeldDish {
+interface Begun extends SentDish {
   /** How much of it no line has claimed yet. */
   left: number
 }
@@ -26,10 +26,10 @@ export interface BegunOptions {
 const least = (...amounts: number[]): number => Math.max(0, roundQuantity(Math.min(...amounts)))
 
 /** What no station has under these very words: new, or sent before its note changed. */
-function unheard(open: readonly Open[], held: readonly HeldDish[]): Map<string, number> {
+function unheard(open: readonly Open[], got: readonly SentDish[]): Map<string, number> {
   const asked = new Map<string, number>()
   for (const { part, rest } of open) asked.set(part.key, (asked.get(part.key) ?? 0) + rest)
-  for (const { stationId, line } of held) {
+  for (const { stationId, line } of got) {
     const routed = open.find(({ part, stations }) => part.key === line.key && stations.includes(stationId))
     if (routed) asked.set(line.key, (asked.get(line.key) ?? 0) - line.quantity)
   }
@@ -50,7 +50,7 @@ const leftOf = (group: readonly Begun[]): number => Math.max(...group.map(({ lef
  */
 function withOptions(
   open: readonly Open[],
-  held: readonly HeldDish[],
+  got: readonly SentDish[],
   begun: readonly Begun[],
   staying: RoutedPart[],
 ): void {
@@ -65,11 +65,11 @@ function withOptions(
       staying.push({ ...stayingPart(dish, dish.line, quantity), lineIndex, also: true })
     }
   }
-  const made = heldQuantities(
+  const made = countSent(
     begun.map((dish) => ({ ...dish, line: { ...dish.line, quantity: dish.line.quantity - dish.waiting } })),
     ({ key }) => key,
   )
-  const apart = heldQuantities(held, ({ key }) => key)
+  const apart = countSent(got, ({ key }) => key)
   for (const key of keys) {
     if (!optionsOfKey(key)) continue
     let along = (made.get(dishOfKey(key)) ?? 0) - (apart.get(key) ?? 0)
@@ -83,10 +83,10 @@ function withOptions(
 
 export function withBegun(
   parts: readonly RoutedPart[],
-  held: readonly HeldDish[],
+  got: readonly SentDish[],
   { isHeld, isOff }: BegunOptions,
 ): RoutedPart[] {
-  const begun: Begun[] = held.flatMap((dish) => {
+  const begun: Begun[] = got.flatMap((dish) => {
     const left = roundQuantity(dish.line.quantity - dish.waiting)
     return left > 0 ? { ...dish, left } : []
   })
@@ -121,10 +121,10 @@ export function withBegun(
       if (quantity > 0) stay(group, target, quantity)
     }
   }
-  withOptions(inOrder, held, begun, staying)
+  withOptions(inOrder, got, begun, staying)
 
   // A dish that was begun keeps its station when its note changes.
-  const fresh = unheard(open, held)
+  const fresh = unheard(open, got)
   for (const group of groups) {
     const [first] = group
     if (!first) continue

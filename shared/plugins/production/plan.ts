@@ -21,7 +21,7 @@ import {
   slipDelta,
   ticketDiningOption,
 } from '../../tickets/slips.ts'
-import { type HeldDish, heldDishes, sharesSlips, stationPicture } from '../../tickets/station-picture.ts'
+import { type SentDish, sentDishes, sharesSlips, stationPicture } from '../../tickets/station-picture.ts'
 import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
 import { findEngagement, wasToMake } from '../../value/orders.ts'
 import { withBegun } from './begun.ts'
@@ -190,9 +190,9 @@ function changedSlip({ state, source, previous, parts, had }: StationWork, ticke
 // ---------- the plan ----------
 
 /** Stations that are switched off, and still hold something of a ticket. */
-function offStations(state: State, held: readonly HeldDish[]): Station[] {
+function offStations(state: State, got: readonly SentDish[]): Station[] {
   const prep = prepStations(state)
-  const ids = [...new Set(held.map(({ stationId }) => stationId))].filter((id) => !findById(prep, id))
+  const ids = [...new Set(got.map(({ stationId }) => stationId))].filter((id) => !findById(prep, id))
   return ids.map((id) => findById(stationList(state), id) ?? { id, name: id, active: false })
 }
 
@@ -206,9 +206,9 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
     lines.map(({ key, itemId }) => [key, applyZone(state, routeOf(state, itemId).stationIds, zone)]),
   )
   const waits = new Set(source.lines.flatMap((line, index) => (lineHeld(line) ? index : [])))
-  const held = heldDishes(state, ticketId)
-  const off = offStations(state, held)
-  const parts = withBegun(linesParts(state, source.lines, zone), held, {
+  const got = sentDishes(state, ticketId)
+  const off = offStations(state, got)
+  const parts = withBegun(linesParts(state, source.lines, zone), got, {
     isHeld: (index) => waits.has(index),
     isOff: (id) => findById(off, id) !== undefined,
   })
@@ -246,12 +246,12 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
   const leaving =
     mode === 'all'
       ? off.filter(({ id }) => {
-          const hasMore = held.some(({ stationId, waiting }) => stationId === id && waiting > 0)
+          const hasMore = got.some(({ stationId, waiting }) => stationId === id && waiting > 0)
           return hasMore && !sharesSlips(state, ticketId, id)
         })
       : []
   const cancelled = off.flatMap((station): PlannedSlip[] => {
-    const had = held.flatMap(({ stationId, line, waiting }): SlipLine[] => {
+    const had = got.flatMap(({ stationId, line, waiting }): SlipLine[] => {
       const quantity = roundQuantity(line.quantity - (leaving.includes(station) ? waiting : 0))
       return stationId === station.id && quantity > 0 ? [{ ...line, quantity }] : []
     })

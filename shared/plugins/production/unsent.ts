@@ -5,7 +5,7 @@ import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import type { SlipLine, Ticket } from '../../tickets/rows.ts'
 import { dishKey } from '../../tickets/slips.ts'
-import { type HeldDish, heldDishes, heldQuantities } from '../../tickets/station-picture.ts'
+import { countSent, type SentDish, sentDishes } from '../../tickets/station-picture.ts'
 import { soldWith } from '../../tickets/where-dishes-went.ts'
 import { lineHeld } from './line-data.ts'
 import { grouped, linesParts, type RoutedPart, ticketZone } from './routing.ts'
@@ -43,21 +43,21 @@ const dishesOf = (parts: readonly RoutedPart[]): SlipLine[] =>
 
 /** What stations made for the guests who paid with a sale, each dish once. */
 export function madeForSale(state: State, saleId: string): Map<string, number> {
-  const held = rowsNaming(state.kitchenOrders, soldWith, saleId).flatMap((slip) =>
-    (slip.left ?? []).flatMap((row): HeldDish[] => {
+  const got = rowsNaming(state.kitchenOrders, soldWith, saleId).flatMap((slip) =>
+    (slip.left ?? []).flatMap((row): SentDish[] => {
       const line = row.saleId === saleId && slip.snapshot.find(({ key }) => key === row.key)
       if (!line) return []
       const together = slip.sendId === undefined ? null : (line.stationIds ?? [slip.stationId])
       return [{ stationId: slip.stationId, line: { ...line, quantity: row.quantity }, waiting: 0, together }]
     }),
   )
-  return heldQuantities(held, dishKey)
+  return countSent(got, dishKey)
 }
 
 /** What no station was told of an order, or of these lines in its place; none where nobody cooks by slips. */
 export function unsentDishes(state: State, ticket: Ticket, lines: Lines = ticket.lines): SlipLine[] {
   if (!productionActive(state, ticketStore(ticket))) return []
-  const made = heldQuantities(heldDishes(state, ticket.id), dishKey)
+  const made = countSent(sentDishes(state, ticket.id), dishKey)
   const parts = unsentParts(state, lines, ticketZone(state, ticket), made)
   return dishesOf(parts)
 }

@@ -77,11 +77,11 @@ const afterClaim: Step = (_envelope, command, { code }, now) =>
 const STEPS: readonly Step[] = [withKnownCatalogue, asItFits, afterClaim, inOpenShift]
 
 /** One dish was switched off: the rest of the order goes, and that dish stays on the list. */
-function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: ClientCommand; held: ClientCommand } {
+function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: ClientCommand; rest: ClientCommand } {
   const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
   return {
     sent: { ...order, data: { ...order.data, lines } },
-    held: { ...order, id: restId(order.id), type: 'ticket.lines.add', data: roundOf(order.data, dishes) },
+    rest: { ...order, id: restId(order.id), type: 'ticket.lines.add', data: roundOf(order.data, dishes) },
   }
 }
 
@@ -92,7 +92,7 @@ function withinBill(envelope: Envelope, share: ClientCommand, now: string) {
   if (share.type !== 'ticket.pay' || over <= 0 || over >= Number(data.amount)) return { sent: share }
   return {
     sent: { ...share, data: { ...data, amount: Number(data.amount) - over } },
-    held: { ...share, id: restId(id), data: aboveBill({ ...data, id: String(data.id ?? id) }, over) },
+    rest: { ...share, id: restId(id), data: aboveBill({ ...data, id: String(data.id ?? id) }, over) },
   }
 }
 
@@ -167,10 +167,10 @@ export function requeued(
   const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
   const whole = STEPS.reduce((made, step) => step(envelope, made, row, now), first)
   const off = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
-  const { sent: command, held } = off.length ? divided(whole, off) : withinBill(envelope, whole, now)
+  const { sent: command, rest } = off.length ? divided(whole, off) : withinBill(envelope, whole, now)
   const { sale, table, resolution } = row
   // A share that is divided leaves two refusals, each with its own money.
-  const partOf = (share: ClientCommand) => row.part && ((held && partFacts(envelope.state, share)) || row.part)
+  const partOf = (share: ClientCommand) => row.part && ((rest && partFacts(envelope.state, share)) || row.part)
   const orders = [command, ...more]
   const sent = [...orders, ...toldAgain(envelope, row, orders), ...(row.opened ? [row.opened] : [])]
   const state = sent.reduce((now, each) => apply(now, each), envelope.state)
@@ -187,7 +187,7 @@ export function requeued(
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), ...sent],
     rejected: [
       ...withPaidOrder(others, row.command, command),
-      ...(held ? [{ ...row, ...present({ part: partOf(held) }), id: held.id, command: held, followed: tried }] : []),
+      ...(rest ? [{ ...row, ...present({ part: partOf(rest) }), id: rest.id, command: rest, followed: tried }] : []),
     ],
   }
 }
