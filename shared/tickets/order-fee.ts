@@ -3,9 +3,9 @@ import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 
-/** An order that is divided pays its fee once: every other bill names the one that carries it. */
+/** An order that is divided pays its fee once: every other bill names the one that has it. */
 
-/** The bill that carries the fee, as a new bill names it that was split off `source`. */
+/** The bill that has the fee, as a new bill names it that was split off `source`. */
 export function feeOfSplit(state: State, source: Ticket): Pick<Ticket, 'feeWith'> {
   if (source.feeWith) return { feeWith: source.feeWith }
   return findById(state.orderTypes, source.orderTypeId)?.fee ? { feeWith: source.id } : {}
@@ -25,10 +25,10 @@ export function closeUnpaid(state: State, ticket: Ticket): void {
   passFeeOn(state, ticket)
 }
 
-/** Bills that are joined again carry the fee if one of them did. Other bills that named one of these now name the whole. */
+/** Bills that are joined again have the fee if one of them did. Other bills that named one of these now name the whole. */
 export function joinFees(state: State, whole: Ticket, joined: readonly Ticket[]): void {
-  const carried = joined.some(({ feeWith }) => !feeWith)
-  if (carried) delete whole.feeWith
+  const hasFee = joined.some(({ feeWith }) => !feeWith)
+  if (hasFee) delete whole.feeWith
   const elsewhere = whole.feeWith ?? whole.id
   const ids = joined.map(({ id }) => id)
   for (const ticket of state.tickets) {

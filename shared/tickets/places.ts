@@ -11,7 +11,7 @@ export const placeNames = (state: State, storeId: string): readonly string[] =>
 
 export const ticketKey = (name: string | null | undefined): string => (name ?? '').trim().toLowerCase()
 
-/** Where a dish is carried to: an order may bear the name of its guest, who sits at a table all the same. */
+/** Where a dish is served: an order may bear the name of its guest, who sits at a table all the same. */
 export function servedAt({ restaurantTables }: State, ticket: Pick<Ticket, 'name' | 'ext'>): string {
   const { name = '' } = ticket
   const table = findById(restaurantTables, tableOf(ticket))?.name

@@ -52,7 +52,7 @@ export interface Ticket {
   firstIds?: Record<string, string>
   /** How much of each line was taken off, by its first name: at another till its guests may have paid it all the same. */
   takenOff?: Record<string, number>
-  /** The bill of the same order that carries its fee. */
+  /** The bill of the same order that has its fee. */
   feeWith?: string
   /** Lines that came after this slip, and how much of each: no station has got them. */
   unsent?: { slipId: string; lines: Array<{ id: string; quantity: number }> }

@@ -64,7 +64,7 @@ function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
 }
 
 /** What those lines were called at first. */
-const namesSeen = (sale: SalePayload): string[] =>
+const namesOfCopy = (sale: SalePayload): string[] =>
   [...(copyOfLines(sale)?.keys() ?? [])].map((id) => firstId(sale.changedFrom ?? {}, id))
 
 /** The dishes that a late sale paid, and the bills on which they may be. Each step takes what it finds off both. */
@@ -76,14 +76,14 @@ function searchFor(state: State, tickets: readonly Ticket[], { data, at: paidAt 
     const quantity = Math.min(line.quantity, copy ? (copy.get(idText(line.id)) ?? 0) : line.quantity)
     return known({ ...line, quantity }, sale.changedFrom ?? {})
   })
-  const seen = namesSeen(sale)
+  const copied = namesOfCopy(sale)
   const own = ticketsWith(state, sale.ticketId)
   const bills = tickets.map((ticket) => {
     // What guests ordered after they paid is still to be paid, though they had the same before.
     const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || isNextOrder(ticket.id, String(sale.ticketId)))
     // A line that never had an id is known by its place, which changes once others are paid.
     const rows = ticket.lines.map((line, index) => known({ ...line, id: ticketLineKey(line, index) }, ticket))
-    const payable = rows.filter(({ name }) => (!isLater && own.includes(ticket)) || mayBeOf(name, seen))
+    const payable = rows.filter(({ name }) => (!isLater && own.includes(ticket)) || mayBeOf(name, copied))
     return { ticket, rows, payable }
   })
   const payable = bills.flatMap((bill) => bill.payable)
@@ -264,7 +264,7 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
 function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
   const own = ticketsWith(state, sale.ticketId)
   // Old lines without an id are called "1", "2" at every table.
-  const named = namesSeen(sale).filter((name) => !/^\d*$/.test(name))
+  const named = namesOfCopy(sale).filter((name) => !/^\d*$/.test(name))
   const holds = (ticket: Ticket) => ticket.lines.some(({ id }) => id && mayBeOf(firstId(ticket, id), named))
   return [...own, ...state.tickets.filter((ticket) => !own.includes(ticket) && named.length && holds(ticket))]
 }

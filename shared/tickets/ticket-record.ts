@@ -147,7 +147,7 @@ export function leaveTrace(state: State, command: Command, name: string, refId: 
   state.audit.push({ id: `${id}:${name}`, type, entity: null, ...traceOf(command), refId, ...(data && { data }) })
 }
 
-/** Puts a ticket back at its place among the open ones, or adds it at their end. */
+/** Replaces a ticket at its place among the open ones, or adds it at their end. */
 export function storeTicket(state: State, ticket: Ticket): void {
   const index = state.tickets.findIndex((row) => row.id === ticket.id)
   if (index < 0) state.tickets.push(ticket)

@@ -34,7 +34,7 @@ import { ticketLineVoid } from './voids.ts'
 export const MAX_TICKET_NAME = 120
 
 /** An older till sends a ticket without these fields, since it doesn't know them: they stay as they were. */
-function carriedFields(ticket: Ticket, data: PlainObject): PlainObject {
+function keptFields(ticket: Ticket, data: PlainObject): PlainObject {
   return {
     ...(data.ext === undefined && ticket.ext !== undefined && { ext: ticket.ext }),
     ...(data.orderTypeId === undefined && ticket.orderTypeId !== undefined && { orderTypeId: ticket.orderTypeId }),
@@ -115,7 +115,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   if (ticket && data.orderTypeId !== undefined && (data.orderTypeId ?? null) !== (ticket.orderTypeId ?? null)) {
     if (ticketPaid(state, id) > 0) fail('ORDER_TYPE_PAID', `Ticket "${id}" holds money paid as another order type`)
   }
-  const kept = ticket ? carriedFields(ticket, data) : openedAs(state, data, command.at)
+  const kept = ticket ? keptFields(ticket, data) : openedAs(state, data, command.at)
   const given = { ...data, ...kept, id, storeId: (data.storeId ?? MAIN_STORE) as string }
   ticketTotal(state, given, command.at)
   const checked = given as TicketData

@@ -35,7 +35,7 @@ export const slipNamed = ({ kitchenOrders }: Slips, id: unknown, path = 'data.id
   rowById(kitchenOrders, assertId(id, path, { command: true })) ??
   fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
 
-/** Puts a changed copy in the place of each; one that comes back as it was stays. */
+/** Replaces each slip by a changed copy, unless `change` gives the same one. */
 export function changeSlips(
   state: Slips,
   slips: readonly KitchenOrder[],

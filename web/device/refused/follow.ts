@@ -17,7 +17,7 @@ import { followsItself, isLateRound, requeued, withKnownCatalogue } from './send
  * 2. The next pull takes what it did out of this till's state. From there on the steps of `follow` below, after each sync:
  * 3. Sales at prices that the shop didn't know, and knows by now, go again.
  * 4. What would change nothing any more leaves the list (`past-refusals.ts`).
- * 5. What was done at a table goes again, twice at most: `send-again.ts` puts it back into the queue, changed by
+ * 5. What was done at a table goes again, twice at most: `send-again.ts` queues it once more, changed by
  *    `refused-tables.ts` so that it fits the tables of now.
  * 6. The rest waits for people: some of it for a PIN (`sign-again.ts`), its money for somebody to give it back or take it
  *    again (`refused-money.ts`).

@@ -149,7 +149,7 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
 export const isLateRound = ({ code, command }: RejectedRow): boolean =>
   code === 'TICKET_CLOSED' && ORDERS.includes(command.type) && changesOf(command).added.length > 0
 
-/** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
+/** Queues a refused command once more, changed to fit; `patch` may have a fresh grant of its author. */
 export function requeued(
   envelope: Envelope,
   id: string,
