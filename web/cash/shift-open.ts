@@ -3,6 +3,7 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../app/client.ts'
+import { lacksShift } from '../app/money-shift.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -66,9 +67,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     )
   }
 
-  function needsShift(): boolean {
-    return client.state.settings.requireShift !== false && client.can('sale.complete') && !client.currentShift()
-  }
+  const needsShift = (): boolean => client.can('sale.complete') && lacksShift(client)
 
   /**
    * A shift opened without the network, by a member whose rights or PIN changed before it was sent. Another one opened in

@@ -81,9 +81,9 @@ export function createRowProof(
         attrs: { 'data-id': id },
       })
       // A slip and a code have a number of their own.
-      const isNoted = ['card', 'qris'].includes(rowMethod(session, row)?.type ?? '')
+      const hasNumber = ['card', 'qris'].includes(rowMethod(session, row)?.type ?? '')
       const words =
-        (!isNoted || photos.length > 0 || isNeeded) &&
+        (photos.length > 0 || isNeeded || !hasNumber) &&
         html`${proofTagChips(storeProofTags(client.state, page.activeStore), tags, 'pay-proof-tag', { 'data-id': id })}${field(
           `proofLabel${id}`,
           t('proof.label'),
