@@ -261,10 +261,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
         lines.find((other) => keyOf(other) === keyOf(line))?.quantity
       const [approved, shipped] = [quantityIn(approvedLines), quantityIn(shippedLines)]
       return {
-        itemId: line.itemId,
-        variantId: line.variantId,
-        name: line.name,
-        variantName: line.variantName,
+        ...line,
         requested: line.quantity,
         ...(approved !== undefined && { approved }),
         ...(shipped !== undefined && { shipped }),

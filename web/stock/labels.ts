@@ -4,6 +4,7 @@ import '../ui/styles/restock.css'
 import '../ui/styles/labels.css'
 import { INTERNAL_PREFIX, missingBarcodeTargets, planBarcodes } from '../../shared/catalogue/barcodes.ts'
 import { isEan13 } from '../../shared/catalogue/ean13.ts'
+import { sum } from '../../shared/core/money.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import { catalogEntries, type Label, type LabelEntry, labelData, receivedEntries } from '../../shared/stock/labels.ts'
@@ -19,7 +20,7 @@ import { notice, tag } from '../ui/states.ts'
 import { isLabelPreset, LABEL_CSS, LABEL_PRESETS, type LabelPresetId, labelName, previewHTML } from './label-layout.ts'
 import { createLabelPrinting, type LabelPrintingDeps, type LabelRun } from './label-printing.ts'
 import { createLabelSelection } from './label-selection.ts'
-import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
+import { quantityBox, restockLine } from './replenish-lines.ts'
 import { lineName } from './stock-words.ts'
 
 /** Barcode and price labels, for ticked items or for goods that came in, and codes for what has none. */
@@ -114,22 +115,17 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     }
   }
 
-  /** An empty field asks for none; null stands for what is no quantity of labels. */
-  function quantities(): Array<number | null> {
-    return lines.map((_, at) => {
-      const text = page.querySelector<HTMLInputElement>(`#${boxId(at)}`)?.value ?? ''
-      return text.trim() ? typedNumber(text) : 0
-    })
-  }
+  /** An empty field asks for none. */
+  const quantities = () => lines.map((_, at) => Number(page.querySelector<HTMLInputElement>(`#${boxId(at)}`)?.value))
 
   function refresh(form: HTMLFormElement): void {
     const run = readRun(form)
     const asked = quantities()
-    const drawn = lines.filter((_, at) => (asked[at] ?? 0) > 0).slice(0, PREVIEWS)
+    const drawn = lines.filter((_, at) => Number(asked[at]) > 0).slice(0, PREVIEWS)
     const preview = drawn.length
       ? html`${drawn.map(({ label }) => previewHTML(label, run.preset, run))}`
       : html`<p class="muted">${t('labels.empty')}</p>`
-    const count = asked.reduce<number>((total, one) => total + Math.max(0, Math.floor(one ?? 0)), 0)
+    const count = sum(asked, (one) => (one > 0 ? Math.floor(one) : 0))
     const place = (name: string) => form.querySelector<HTMLElement>(`[data-labels="${name}"]`)
     const [previews, total, roll] = ['preview', 'total', 'roll'].map(place)
     if (previews) fill(previews, preview)
@@ -141,8 +137,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     const run = readRun(form)
     saveRun(run)
     const asked = quantities()
-    const valid = (one: number | null): one is number =>
-      one !== null && Number.isInteger(one) && one >= 0 && one <= MAX_PER_LINE
+    const valid = (one: number) => Number.isInteger(one) && one >= 0 && one <= MAX_PER_LINE
     if (!asked.every(valid)) throw new Error(t('labels.quantityInvalid'))
     const labels = lines.flatMap(({ label }, at) => Array<Label>(asked[at] ?? 0).fill(label))
     if (!labels.length) throw new Error(t('labels.empty'))

@@ -8,7 +8,7 @@ import { field } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { chargeRows, readCharges } from './charge-rows.ts'
-import { quantityBox, restockLine, stepOf, typedNumber } from './replenish-lines.ts'
+import { quantityBox, restockLine, stepOf } from './replenish-lines.ts'
 import { lineName } from './stock-words.ts'
 
 /** What becomes of an order: goods arrive, or the rest never will. */
@@ -62,7 +62,7 @@ export function createPurchaseOrderSheets(
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const values = formValues(form)
       const lines = awaited.flatMap(({ line }, at) => {
-        const typed = (name: string) => typedNumber(String(values[`${name}-${at}`])) ?? 0
+        const typed = (name: string) => Number(values[`${name}-${at}`])
         const [quantity, damaged] = [typed('received'), typed('damaged')]
         if (quantity < 0 || damaged < 0) throw new Error(t('rp.err.negative'))
         const { itemId, variantId, unitFactor, unitName } = line

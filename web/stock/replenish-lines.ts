@@ -21,12 +21,6 @@ export const slotKey = ({ itemId, variantId }: Slot): string => `${itemId}|${var
 export const lineLabel = ({ name, variantName }: Pick<SlotName, 'name' | 'variantName'>): string =>
   variantName && variantName !== name ? `${name} · ${variantName}` : name
 
-/** Null for an empty field, and for what is no number. */
-export function typedNumber(text: string): number | null {
-  const number = Number(text)
-  return text.trim() && Number.isFinite(number) ? number : null
-}
-
 export const stepOf = ({ state }: Pick<Client, 'state'>, itemId: string): number =>
   countStep(findById(state.items, itemId)?.soldByWeight)
 
@@ -87,8 +81,8 @@ export function createProposedLines(
   /** Those of which somebody wants some, with how much. */
   function wanted<Row extends Proposed>(rows: readonly Row[]): Row[] {
     const found = rows.flatMap((row) => {
-      const quantity = typedNumber(view.typed.get(boxId(row)) ?? String(row.quantity))
-      return quantity !== null && quantity > 0 ? [{ ...row, quantity }] : []
+      const quantity = Number(view.typed.get(boxId(row)) ?? row.quantity)
+      return quantity > 0 ? [{ ...row, quantity }] : []
     })
     if (!found.length) throw new Error(t('rp.err.nothingToSend'))
     return found

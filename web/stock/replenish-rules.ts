@@ -7,16 +7,7 @@ import { type Buttons, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { remembered } from '../ui/remembered.ts'
 import { empty, pageSearch } from '../ui/states.ts'
-import {
-  lineLabel,
-  linesCard,
-  quantityBox,
-  restockLine,
-  slotKey,
-  stepOf,
-  type Typed,
-  typedNumber,
-} from './replenish-lines.ts'
+import { lineLabel, linesCard, quantityBox, restockLine, slotKey, stepOf, type Typed } from './replenish-lines.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
 /** Between which quantities the shop keeps each of its goods. */
@@ -93,7 +84,9 @@ export function createRulesTab(
 
   async function save(): Promise<void> {
     const rules = allRows().flatMap((row) => {
-      const [min, max] = BOUNDS.map((bound) => typedNumber(textOf(view.typed, row, bound)))
+      const [min, max] = BOUNDS.map((bound) => textOf(view.typed, row, bound)).map((text) =>
+        text ? Number(text) : null,
+      )
       if (min === (row.rule?.min ?? null) && max === (row.rule?.max ?? null)) return []
       const { itemId, variantId } = row.slot
       // Nothing tells how much to order up to: such a rule would never propose anything.

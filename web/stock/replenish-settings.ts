@@ -11,7 +11,6 @@ import { field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
-import { typedNumber } from './replenish-lines.ts'
 
 /** Where each store takes its goods from, and how long each supplier takes. */
 
@@ -91,8 +90,9 @@ export function createReplenishSettings(client: Pick<Client, 'state' | 'command'
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const values = formValues(form)
-      const days = typedNumber(String(values.leadTimeDays))
-      if (days === null || !Number.isInteger(days) || days < 0 || days > MAX_LEAD_TIME) {
+      // An empty field says nothing, and no 0.
+      const days = Number(values.leadTimeDays || Number.NaN)
+      if (!Number.isInteger(days) || days < 0 || days > MAX_LEAD_TIME) {
         throw new FieldRefused('leadTimeDays', t('rp.err.leadTime'))
       }
       const note = String(values.orderNote).trim() || null

@@ -10,7 +10,6 @@ import { formText } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { countStep } from '../ui/number-field.ts'
-import { typedNumber } from './replenish-lines.ts'
 
 /** Which other store has what a customer asks for, and a way to have it brought over. */
 
@@ -99,7 +98,7 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     const body = html`${listGroup(listRow({ title: item.name, subtitle: from }))}${field('quantity', t('common.quantity'), 1, 'number', own)}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const asked = typedNumber(formText(form, 'quantity')) ?? 0
+      const asked = Number(formText(form, 'quantity'))
       if (asked <= 0) throw new FieldRefused('quantity', t('rp.err.nothingToSend'))
       if (asked > available + TOLERANCE) {
         throw new FieldRefused('quantity', t('rp.err.aboveSource', { name: item?.name, max: formatNumber(available) }))
