@@ -11,7 +11,11 @@ const money = (amount: number) => `Rp ${amount}`
 const start = shop({
   customers: [{ id: 'weber', name: 'Anna Weber' }],
   categories: [{ id: 'rooms', name: 'Rooms' }],
-  items: [item('night', 100, { name: 'Night', categoryId: 'rooms' }), item('tea', 10, { name: 'Tea' })],
+  items: [
+    item('night', 100, { name: 'Night', categoryId: 'rooms' }),
+    item('tea', 10, { name: 'Tea' }),
+    item('wine', 2, { name: 'Wine', variants: [{ id: 'bottle', name: 'Bottle', price: 10 }] }),
+  ],
   paymentMethods: [
     { id: 'cash', name: 'Cash', type: 'cash', active: true },
     { id: 'room', name: 'Room', type: 'account', active: true },
@@ -22,7 +26,7 @@ const sale = (id: string, lines: object[], amount: number, accountId: string) =>
   ({ id, number: `A-${id}`, lines, payments: [{ methodId: 'room', amount, accountId }] }) as object
 
 test('who pays a part of a receipt reads what all of it came to', () => {
-  const split = sale('9', [{ itemId: 'tea', quantity: 5 }], 35, 'villa')
+  const split = sale('9', [{ itemId: 'wine', variantId: 'bottle', quantity: 5 }], 35, 'villa')
   const payments = [{ methodId: 'cash', amount: 15 }, ...(split as { payments: object[] }).payments]
   const state = run(
     start,
@@ -30,7 +34,7 @@ test('who pays a part of a receipt reads what all of it came to', () => {
     command('sale.complete', { ...split, payments } as never),
   )
   const [line] = accountStatement(state, 'villa').lines
-  expect([line && lineDetail(line, words, money), line?.amount]).toEqual(['5× Tea · partOf Rp 50', 35])
+  expect([line && lineDetail(line, words, money), line?.amount]).toEqual(['5× Wine · Bottle · partOf Rp 50', 35])
 })
 
 test('an agency reads for each line what it pays, and for which guest', () => {

@@ -48,14 +48,15 @@ const joined = (...texts: ReadonlyArray<string | null | undefined>) => texts.fil
 
 interface Goods {
   name: string
+  variantName?: string | null
   quantity: number
   categoryId?: string | null
 }
 
 /** The first goods by name. A part of a kilo is told by its name alone. */
 function goodsText(goods: readonly Goods[]): string {
-  const names = goods.map(({ name, quantity }) =>
-    Number.isInteger(quantity) && quantity > 1 ? `${quantity}× ${name}` : name,
+  const names = goods.map(({ name, variantName, quantity }) =>
+    joined(Number.isInteger(quantity) && quantity > 1 ? `${quantity}× ${name}` : name, variantName),
   )
   const rest = names.length - NAMED_GOODS
   return names.slice(0, NAMED_GOODS).join(', ') + (rest > 0 ? ` +${rest}` : '')

@@ -6,12 +6,12 @@ import type { SummaryReport } from '../../shared/reports/summary.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
-import { stockOf } from '../../shared/stock/ledger.ts'
 import { stockAlerts } from '../../shared/stock/thresholds.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
+import { lineName } from '../stock/stock-words.ts'
 import { type Figure, figures } from '../ui/column-table.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, panel, stat, textButton } from '../ui/kit.ts'
@@ -184,11 +184,12 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   function watched(): Markup {
     const { state, page } = client
     const low = state.items
-      .filter((item) => !item.deleted && stockAlerts(state, item, page.activeStore).length > 0)
+      .filter((item) => !item.deleted)
+      .flatMap((item) => stockAlerts(state, item, page.activeStore).map((slot) => ({ itemId: item.id, ...slot })))
       .slice(0, WATCHED)
-    const rows = low.map((item) => {
-      const count = formatNumber(stockOf(item, page.activeStore))
-      return listRow({ title: item.name, trailing: tag(t('dashboard.left', { count }), 'orange') })
+    const rows = low.map((slot) => {
+      const left = t('dashboard.left', { count: formatNumber(slot.quantity) })
+      return listRow({ title: lineName(state, slot), trailing: tag(left, 'orange') })
     })
     const link = client.canView('inventory') && textButton(t('dashboard.seeStock'), 'navigate', { id: 'inventory' })
     const fine = html`<p class="muted">${t('dashboard.stockOk')}</p>`

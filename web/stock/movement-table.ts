@@ -9,7 +9,7 @@ import { typeName } from '../staff/type-words.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { staffName } from '../ui/staff-name.ts'
-import { movementKind, quantityText } from './stock-words.ts'
+import { lineName, movementKind, quantityText } from './stock-words.ts'
 
 /** How the stock came to be what it is, a line a movement. */
 
@@ -59,7 +59,7 @@ export function movementTable(
   const item: Column<NamedMovement> = {
     label: t('common.item'),
     type: 'text',
-    value: ({ itemId, itemName }) => findById(state.items, itemId)?.name ?? itemName,
+    value: (row) => lineName(state, row),
   }
   const amount = (value: number | undefined) => (value === undefined ? estimated() : money(value))
   const average = ({ costAfter, costSource }: StockMovement) =>
@@ -68,7 +68,8 @@ export function movementTable(
       : amount(costAfter)
   const columns: Column<NamedMovement>[] = [
     { label: t('common.date'), type: 'text', value: (row) => formatDate(row.at) },
-    ...(items ? [item] : []),
+    // A strip and a box of it are counted apart.
+    ...(items || rows.some(({ variantId }) => variantId) ? [item] : []),
     {
       label: t('common.type'),
       type: 'text',

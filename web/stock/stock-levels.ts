@@ -1,6 +1,5 @@
 import { itemText } from '../../shared/catalogue/item-text.ts'
 import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
@@ -18,7 +17,7 @@ import { empty, showMore, tag } from '../ui/states.ts'
 import { buttonsHead } from '../ui/tables.ts'
 import { latestMovements, reasonOf } from './movement-table.ts'
 import { receivesGoods, seesCosts } from './stock-access.ts'
-import { movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
+import { lineName, movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
 
 /** What the shop at work holds of each item, what runs low at its edge, and what moved last. */
 
@@ -141,8 +140,8 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     const { state, page } = client
     const moved = latestMovements(state.stockMovements, LATEST, (row) => row.storeId === page.activeStore)
     const rows = moved.map((row) => {
-      const { itemId, itemName, type, quantity, at } = row
-      return html`<tr><td data-cell="meta">${formatDate(at)}</td><td data-cell="title">${findById(state.items, itemId)?.name ?? itemName}</td><td class="${classes('amount', quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(quantity)}</td><td data-cell="meta">${reasonOf(state, row) || movementKind(type)}</td></tr>`
+      const { type, quantity, at } = row
+      return html`<tr><td data-cell="meta">${formatDate(at)}</td><td data-cell="title">${lineName(state, row)}</td><td class="${classes('amount', quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(quantity)}</td><td data-cell="meta">${reasonOf(state, row) || movementKind(type)}</td></tr>`
     })
     const head = html`<tr><th>${t('common.date')}</th><th>${t('common.item')}</th><th class="amount">${t('inventory.movement')}</th><th>${t('inventory.reasonCol')}</th></tr>`
     return html`<section class="panel latest"><h2>${t('inventory.movements')}</h2>${

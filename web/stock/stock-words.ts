@@ -71,8 +71,8 @@ export function packedQuantity(
 /** What a line of a paper is about; the catalogue may have forgotten it since. */
 export function lineName(
   { items }: Pick<State, 'items'>,
-  { itemId, variantId = null }: { itemId: string; variantId?: string | null },
+  { itemId, variantId = null, itemName = itemId }: { itemId: string; variantId?: string | null; itemName?: string },
 ): string {
   const item = findById(items, itemId)
-  return [item?.name ?? itemId, variantLabel(item, variantId)].filter(Boolean).join(' · ')
+  return [item?.name ?? itemName, variantLabel(item, variantId)].filter(Boolean).join(' · ')
 }
