@@ -19,6 +19,8 @@ import { editButton } from './entity-table.ts'
 
 export interface ItemListDeps {
   itemVisual(item: Item): Markup
+  /** What a customer pays: where each size has a price, that of the item counts for none of them. */
+  priceLabel(item: Item): string
   /** The ticks of items that get a label. */
   labels: Pick<LabelTicks, 'has' | 'checkbox' | 'headerCheckbox'>
 }
@@ -31,8 +33,8 @@ interface DrawnRow {
 const COLOURS: Partial<Record<StockStatus, 'orange' | 'red'>> = { low: 'orange', out: 'red' }
 
 export function createItemList(
-  client: Pick<Client, 'state' | 'page' | 'money' | 'can'>,
-  { itemVisual, labels }: ItemListDeps,
+  client: Pick<Client, 'state' | 'page' | 'can'>,
+  { itemVisual, priceLabel, labels }: ItemListDeps,
 ) {
   /** Drawn lines, for as long as nothing else may show in them. */
   const drawn = remembered<Map<Item, DrawnRow>>()
@@ -51,7 +53,7 @@ export function createItemList(
   }
 
   function draw(item: Item): Markup {
-    const { state, page, money } = client
+    const { state, page } = client
     const { id, name, sku, barcode, variants = [], trackStock, active } = item
     const hidden = active === false
     const category = item.categoryId ? (findById(state.categories, item.categoryId)?.name ?? item.categoryId) : ''
@@ -70,7 +72,7 @@ export function createItemList(
       <td data-cell="select">${labels.checkbox(id)}</td>
       <td data-cell="title"><div class="item-line">${itemVisual(item)}<div><b>${name}</b><small class="item-reference">${reference}</small><small class="item-detail">${detail.length ? detail : reference}</small></div></div></td>
       <td data-cell="meta" data-optional>${category || '—'}</td>
-      <td data-cell="amount">${money(item.price)}</td>
+      <td data-cell="amount">${priceLabel(item)}</td>
       <td class="amount" data-cell="meta">${colour ? tag(stock, colour) : stock}</td>
       <td data-cell="meta">${tag(t(hidden ? 'catalog.hidden' : 'catalog.onSale'), hidden ? 'orange' : undefined)}</td>
       <td data-cell="action">${editButton('items', id)}</td></tr>`
