@@ -207,7 +207,9 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       value,
       html`<div class="summary-row total"><span>${t('common.total')}${toggle}</span><span class="amount">${money(toCollect(sale))}</span></div>`,
       ticketPaidLine({ paid, due: toPay(sale, paid) }, client),
-      sale.pricesInclude === 'all' && html`<div class="summary-note">${tag(t('charges.pricesIncluded'))}</div>`,
+      sale.pricesInclude === 'all' &&
+        !sale.taxExclusive &&
+        html`<div class="summary-note">${tag(t('charges.pricesIncluded'))}</div>`,
     )
   }
 
