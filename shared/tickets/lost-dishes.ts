@@ -137,17 +137,19 @@ function lostOfMenu(
   const [stored, sent] = [sentLines(state, ticket), sentLines(state, ticket, next)]
   const own = (lines: readonly BasketLine[]) => lines.filter(({ itemId }) => itemId === menu.id)
   const dishes = (lines: readonly BasketLine[]) => expandMenuLines(state, own(lines))
-  const rest = lostDishes(got, dishes(stored), dishes(next))
+  const lost = lostDishes(got, dishes(stored), dishes(next))
   const count = (lines: readonly BasketLine[]) => sum(own(lines), ({ quantity }) => quantity)
   let leaving = Math.max(0, count(stored) - count(sent))
+  // Of the menus that go, those of which a station had got a dish.
   const begun = goingLines(own(stored), own(next)).flatMap((line) => {
     const parts = [...dishQuantities(dishes([line]))]
+    // Where each menu has 2 coffees, and 3 coffees are lost, that is 2 menus.
     const made = parts.map(([key, quantity]) =>
-      Math.ceil((Math.min(rest.get(key) ?? 0, quantity) * line.quantity) / quantity),
+      Math.ceil((Math.min(lost.get(key) ?? 0, quantity) * line.quantity) / quantity),
     )
     const quantity = Math.min(leaving, Math.max(0, ...made))
     leaving -= quantity
-    for (const [key, all] of parts) rest.set(key, (rest.get(key) ?? 0) - (all * quantity) / line.quantity)
+    for (const [key, all] of parts) lost.set(key, (lost.get(key) ?? 0) - (all * quantity) / line.quantity)
     return quantity > 0 ? { ...line, quantity } : []
   })
   return [

@@ -81,7 +81,10 @@ export function struckOut(slips: readonly KitchenOrder[]): StruckOut {
     return roundQuantity(most - due)
   }
 
-  /** Looks on the slips of these guests, then on those of the tickets from which their dishes came. */
+  /**
+   * Strikes a line out on a `board`, its station's own or that of a pass: on the slips of these guests, then on those of the tickets
+   * from which their dishes came.
+   */
   function cancel(slip: KitchenOrder, line: SlipLine, board: string): void {
     const { stationId, createdAt } = slip
     const { key, quantity } = line
