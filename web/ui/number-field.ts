@@ -63,21 +63,22 @@ export function numberFault({ value, min, max, step }: HTMLInputElement): Number
   return isFraction(step) || Number.isInteger(number) ? 'invalid' : 'whole'
 }
 
-/** The sign that somebody typed there: the field itself holds a point in its place. */
-const signs = new WeakMap<HTMLInputElement, string>()
+/** Whether the sign that somebody typed there groups: the field itself holds a point in its place. */
+const groups = new WeakMap<HTMLInputElement, boolean>()
 
 function isGrouped(field: HTMLInputElement): boolean {
   const { dataset, step, value } = field
   if (dataset.goods === undefined) return dataset.number === 'money' || !hasThousandths(step)
   // Of pieces, nobody writes one as "1,000".
-  return signs.get(field) === (getLanguage() === 'en' ? ',' : '.') || (!isFraction(step) && value.endsWith('000'))
+  return groups.get(field) || (!isFraction(step) && value.endsWith('000'))
 }
 
 /** Writes the plain number in place of what was typed, and leaves the caret before the same digits. */
 function readTyped(field: HTMLInputElement, before: string): void {
   const { value, selectionEnd } = field
-  const sign = /,/.exec(value) ?? (before.includes('.') ? null : /\./.exec(value))
-  if (sign) signs.set(field, sign[0])
+  const sign = value.includes(',') ? ',' : value.split('.').length > before.split('.').length && '.'
+  // No number has two decimal signs.
+  if (sign) groups.set(field, before.includes('.') || sign === (getLanguage() === 'en' ? ',' : '.'))
   const plain = plainNumber(value, isGrouped(field))
   if (plain === value) return
   const behind = value.length - (selectionEnd ?? value.length)
