@@ -125,6 +125,19 @@ describe('what goes back', () => {
   })
 })
 
+it('off the next payout of a platform, whose orders never touch the drawer', () => {
+  const orderTypes = [{ id: 'app', name: 'App', kind: 'platform' as const, settlementCustomerId: 'budi' }]
+  const app = { orderTypeId: 'app', externalRef: 'A-1', payments: [{ methodId: 'room', amount: 45_000 }] }
+  const paid = command('account.settle', {
+    accountId: 'cust:budi',
+    amount: 45_000,
+    payments: payments({ cash: 45_000 }),
+  })
+  const { after, ways } = giveBack(run(house({ orderTypes }), sell({ room: 45_000 }, 's', app), paid), 25)
+  expect(ways).toEqual({ room: 25_000 })
+  expect(receivableBalance(after, 'cust:budi')).toBe(-25_000)
+})
+
 describe('two refunds of one bill', () => {
   it.each<[string, unknown[], [Paid, Paid]]>([
     [

@@ -40,6 +40,10 @@ function isHeldForClosed(state: State, { depositId }: PaymentRow): boolean {
   return order !== null && isClosed(order)
 }
 
+/** Cards that were billed go back on that bill, and a platform takes an order that it paid off its next payout. */
+const staysOnAccount = ({ batch, orderType }: EffectiveSale): boolean =>
+  Boolean(batch) || orderType?.kind === 'platform'
+
 export const cannotReturn = (state: State, row: PaymentRow): boolean =>
   isQris(state, row) || paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual'
 
@@ -83,8 +87,7 @@ function byOpenWays(
   at: string,
 ): PaymentRow[] {
   const method = handedOut(state)
-  // Cards that were billed go back to the account that they were billed to.
-  if (!method || sale.batch) return [...rows]
+  if (!method || staysOnAccount(sale)) return [...rows]
   const { debts } = paidDebts(state, sale, rows, goods, at)
   let money = 0
   const open = rows.flatMap((row, index): PaymentRow[] => {
@@ -186,7 +189,7 @@ export function isOpenWay(state: State, sale: EffectiveSale, asked: Asked, hasCa
 
 /** Whether an account that these payments go back to was paid meanwhile: money is due instead. */
 export function paidMeanwhile(state: State, sale: EffectiveSale, payments: readonly RefundPaymentInput[]): boolean {
-  if (sale.batch) return false
+  if (staysOnAccount(sale)) return false
   const charged = payments.filter(({ methodId }) => findById(state.paymentMethods, methodId)?.type === 'account')
   return charged.some((row) => {
     const account = rowAccount(sale, row)
