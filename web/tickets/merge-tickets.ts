@@ -78,7 +78,11 @@ export function createMergeTickets(
     client.showModal(
       t('ticket.mergeTitle'),
       html`<div class="stack tight">${rows}</div><p class="merge-outcome" role="status"></p>`,
-      (form) => merge(chosenIn(form)),
+      async (form) => {
+        // The table whose guests have just paid a share is the one that stays.
+        await hearOthers(client)
+        await merge(chosenIn(form))
+      },
       {
         kind: 'sheet',
         cta: true,
