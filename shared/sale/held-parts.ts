@@ -21,7 +21,7 @@ export function sharesOn({ ticketPayments }: State, { id, joined }: Pick<Ticket,
   return (ticketPayments ?? []).filter((row) => row.ticketId === id || joined.includes(row.ticketId))
 }
 
-/** The parts still held on a ticket, in stored order. */
+/** The shares of a ticket that are on no receipt yet, and didn't go back. */
 export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
   const ticket = findById(state.tickets, ticketId)
@@ -40,7 +40,7 @@ export function settledWith({ ticketId, changedFrom }: SalePayload): unknown[] |
   return changedFrom && [ticketId, ...(Array.isArray(joined) ? joined : [])]
 }
 
-/** The parts that a sale settles: guests who joined its table since may have paid shares of their own. */
+/** The shares that a sale settles: guests who joined its table since may have paid others. */
 export function partsOfSale(state: State, data: SalePayload): TicketPart[] {
   // What was paid on a closed table stands on its receipt, though its guests' next order is still open.
   if (!billOf(state, data.ticketId)) return []
@@ -54,7 +54,7 @@ export function ticketPaid(state: State, ticketId: unknown): number {
   return sum(ticketParts(state, ticketId), (part) => part.amount)
 }
 
-/** Such money was counted in the shift that took the part, and is never counted again with the sale. */
+/** Whether a payment of a receipt came before it, as a share: it was counted then, and not once more with the sale. */
 export function heldPart(row: PaymentRow): boolean {
   return Boolean(row.ticketPaymentId)
 }
@@ -82,7 +82,7 @@ function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
   }
 }
 
-/** The settlement of a whole receipt: the held parts first, with the dishes that they paid, then what was paid for the rest. */
+/** The payments of a whole receipt: first the shares, with the dishes that they paid, then what was paid for the rest. */
 export function heldSettlement(
   parts: readonly TicketPart[],
   rest: Settlement,

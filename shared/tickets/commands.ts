@@ -96,7 +96,7 @@ export const TICKET_COMMANDS = {
     shops: ofDataAnd('ticketPayments', 'paymentId'),
     relayed: { atomic: true, share: true },
   },
-  // Whatever shop it names, the money comes out of the one that took the part.
+  // Whatever shop it names, the money comes out of the one that took the share.
   'ticket.refundPayment': {
     run: refundTicketPayment,
     needs: 'sale.refund',

@@ -54,7 +54,7 @@ export const firstText = (...values: unknown[]) =>
 type Paid = { payments?: readonly PaymentRow[] }
 type TakenOutside = { amount: number; payments: unknown }
 
-/** The cash of a sale as the drawer counts it: a part paid earlier on its ticket was counted then. */
+/** The cash of a sale as the drawer counts it: a share that was paid before was counted then. */
 export function cashShare(sale: Paid): number {
   const cash = (sale.payments ?? []).filter((row) => row.type === 'cash' && !heldPart(row))
   return sum(cash, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0))
@@ -88,7 +88,7 @@ export function withCash({ paymentMethods }: State, came: readonly Came[], cash:
   return cash > 0 && notes ? [...came, { methodId: notes.id, amount: cash }] : [...came]
 }
 
-/** What came in at the counter, with its fees; a part paid earlier on the ticket is with its own receipt. */
+/** What came in at the counter, with its fees; shares that were paid before aren't among it. */
 function takenNow({ payments = [] }: Paid): number {
   const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type) && !row.attemptId)
   return sum(money, moved)
