@@ -8,13 +8,19 @@ const open = useBrowser(shop)
 
 test('an owner says how much to keep, orders what is missing, and labels what came', async () => {
   await shop.upsert('suppliers', { id: 'sari', name: 'UD Sari' })
-  await shop.upsert('items', { id: 'sambal', name: 'Sambal matah', price: 45_000, cost: 20_000, supplierId: 'sari' })
+  await shop.upsert('items', { id: 'sambal', name: 'Sambal matah', price: 45_000, cost: 20_000 })
   const { page } = await open()
   await page.addInitScript(() => {
     window.print = () => undefined
   })
   const tap = (name: string) => page.getByRole('button', { name }).click()
   await connect(page, shop, 'console')
+
+  await goTo(page, 'Catalog')
+  await page.getByRole('row', { name: 'Sambal matah' }).getByRole('button', { name: 'Edit' }).click()
+  await page.getByLabel('Supplier').selectOption('UD Sari')
+  await confirm(page, 'Save')
+  await page.getByText('Item saved').waitFor()
 
   await goTo(page, 'Stock')
   await tap('Restock')

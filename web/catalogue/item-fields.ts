@@ -41,6 +41,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     // A stored item that says nothing has its stock counted, whatever the others do.
     const tracked = item.trackStock ?? (!isNew || countsStock(client.state))
     const count = { min: 0, ...OF_GOODS }
+    const { suppliers } = client.state
     return [
       field('name', t('item.name'), item.name, 'text', {
         required: true,
@@ -60,6 +61,11 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
           ...count,
           className: 'opening-stock',
           help: t('item.initialStockHelp'),
+        }),
+      // Who is asked for more of it, when it runs low.
+      suppliers.length > 0 &&
+        field('supplierId', t('common.supplier'), item.supplierId, 'select', {
+          options: [{ id: '', name: t('rp.noSupplier') }, ...suppliers],
         }),
     ]
   }
@@ -144,6 +150,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
       active: values.active === true,
       taxIds: checkedValues(form, 'taxIds'),
       lowStockThreshold: Number(text('lowStockThreshold')),
+      supplierId: text('supplierId') || null,
     }
   }
 
