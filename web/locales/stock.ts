@@ -452,7 +452,7 @@ export const stock = {
   'rp.print58': { en: 'Print 58 mm', id: 'Cetak 58 mm', fr: 'Imprimer en 58 mm' },
   'rp.print80': { en: 'Print 80 mm', id: 'Cetak 80 mm', fr: 'Imprimer en 80 mm' },
   'rp.receive': { en: 'Receive goods', id: 'Terima barang', fr: 'Réceptionner' },
-  'rp.receivedNow': { en: 'Received now', id: 'Diterima sekarang', fr: 'Reçu maintenant' },
+  'rp.receivedNow': { en: 'Received now', id: 'Masuk stok', fr: 'Entre en stock' },
   'rp.damaged': { en: 'Damaged', id: 'Rusak', fr: 'Abîmé' },
   'rp.restOf': { en: 'Left {rest} of {ordered}', id: 'Sisa {rest} dari {ordered}', fr: 'Reste {rest} sur {ordered}' },
   'rp.receiveSave': { en: 'Save receipt', id: 'Simpan penerimaan', fr: 'Enregistrer la réception' },
