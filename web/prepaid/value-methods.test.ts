@@ -34,7 +34,7 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
     cards: { open() {} },
     sale: () => ({ lines: [], valueTotal: 0 }),
   })
-  expect(methods.methods?.({ lines: [] }).map(({ name }) => name)).toEqual(['Deposit · 150000', 'Card'])
+  expect(methods.methods?.({ lines: [] }).map(({ name }) => name)).toEqual(['Deposit\u00a0· 150000', 'Card'])
   const row = (id: number) => ({ id, methodId: 'value:deposit', amount: 60_000, notes: {} }) as unknown as PayRow
   const rows = [row(1), row(2)]
   const session = { rows, methods: [], total: 120_000, held: 0 } as unknown as PaySession

@@ -118,7 +118,7 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
     const { state } = client
     const balance = account() ? prepaidBalance(state, account(), client.now()) : 0
     const ofCustomer = (id: string, type: string, name: string, amount: number) =>
-      amount > 0 ? [{ id, type, name: `${name} · ${money(amount)}` }] : []
+      amount > 0 ? [{ id, type, name: `${name}\u00a0· ${money(amount)}` }] : []
     return [
       ...ofCustomer(DEPOSIT_METHOD_ID, 'deposit', t('value.deposit'), isPickup(page) ? 0 : held()),
       ...ofCustomer(PREPAID_METHOD_ID, 'prepaid', t('value.prepaid'), balance),
