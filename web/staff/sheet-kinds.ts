@@ -1,3 +1,4 @@
+import { pick } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isCountExcluded } from '../../shared/staff/counts.ts'
 import { inScope } from '../../shared/staff/lines.ts'
@@ -50,12 +51,7 @@ const refuse = (key: Refusal): never => {
   throw new Error(t(key))
 }
 
-const named = ({ itemId, variantId, name, variantName }: SheetLine): SheetLine => ({
-  itemId,
-  variantId,
-  name,
-  variantName,
-})
+const named = (line: SheetLine): SheetLine => pick(line, ['itemId', 'variantId', 'name', 'variantName'])
 
 const summary = (icon: IconName, title: string, text: string): Markup =>
   html`<p class="delivery">${uiIcon(icon)}<span><b>${title}</b><small>${text}</small></span></p>`

@@ -70,11 +70,7 @@ export function movementTable(
     { label: t('common.date'), type: 'text', value: (row) => formatDate(row.at) },
     // A strip and a box of it are counted apart.
     ...(items || rows.some(({ variantId }) => variantId) ? [item] : []),
-    {
-      label: t('common.type'),
-      type: 'text',
-      value: (row) => movementKind(row.type),
-    },
+    { label: t('common.type'), type: 'text', value: (row) => movementKind(row.type) },
     {
       label: t('doc.reference'),
       type: 'text',
@@ -82,11 +78,7 @@ export function movementTable(
       // An adjustment is on no paper: its reason says what it was.
       shown: (row) => row.type !== 'adjustment' && html`<span title="${row.refId}">${referenceOf(state, row)}</span>`,
     },
-    {
-      label: t('stockcard.actor'),
-      type: 'text',
-      value: ({ actor }) => staffName(state, actor),
-    },
+    { label: t('stockcard.actor'), type: 'text', value: ({ actor }) => staffName(state, actor) },
     { label: t('stockcard.in'), type: 'number', value: (row) => Math.max(0, row.quantity) },
     { label: t('stockcard.out'), type: 'number', value: (row) => Math.max(0, -row.quantity) },
     {
@@ -107,14 +99,10 @@ export function movementTable(
     },
     { label: t('stockcard.average'), type: 'money', value: (row) => row.costAfter, shown: average },
   ]
-  const reason: Column<NamedMovement> = {
-    label: t('inventory.reasonCol'),
-    type: 'text',
-    value: (row) => reasonOf(state, row),
-  }
+  const why = (row: NamedMovement) => reasonOf(state, row)
   return columnTable({
     caption: t('stockcard.movements'),
-    columns: [...columns, ...(costs ? valued : []), reason],
+    columns: [...columns, ...(costs ? valued : []), { label: t('inventory.reasonCol'), type: 'text', value: why }],
     rows,
     money,
     id: (row) => row.id,
