@@ -47,7 +47,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
         required: true,
         full: true,
         className: 'item-name-field',
-        attrs: { maxlength: 120 },
+        attrs: { maxlength: 120, 'data-scan-capture': true },
       }),
       categoryField(item),
       field('price', t('item.price'), item.price, 'number', { ...amount, required: true }),

@@ -12,7 +12,7 @@ import {
 import { Fault } from '../../shared/core/errors.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { Client, OpensSheets, SheetListener, SheetListeners } from '../app/client.ts'
+import type { Client, OpensSheets, ScanTaker, SheetListener, SheetListeners } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
@@ -176,8 +176,9 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     tellFacets(form)
   }
 
-  function takeCode(code: string): boolean {
-    const barcode = document.querySelector<HTMLInputElement>('#modal-form [name="barcode"]')
+  /** Scanned into the name, or into no field: a size has a code of its own. */
+  const takeCode: ScanTaker = (code, { lenient }) => {
+    const barcode = lenient ? null : document.querySelector<HTMLInputElement>('#modal-form [name="barcode"]')
     if (barcode) barcode.value = code
     return barcode !== null
   }
