@@ -1,9 +1,9 @@
 import type { CommandData, CommandType } from '../shared/engine/commands.ts'
-import type { OWN_COMMANDS, OWN_MEMBERS, OWN_MONEY } from '../shared/wire/own-words.ts'
+import type { OWN_COMMANDS, OWN_COUNTS, OWN_MEMBERS, OWN_MONEY } from '../shared/wire/own-words.ts'
 
 /**
  * What every shop server takes of each command, at whatever depth of its data: a list of its own, whatever our engine takes by
- * now. A new member that stands neither here nor in `OWN_MEMBERS` doesn't compile.
+ * now. A member that stands neither here nor in `OWN_MEMBERS` doesn't compile.
  */
 
 const DISCOUNT = 'type value name reasonId note id comp'
@@ -178,13 +178,12 @@ type Words<Text, Found = never> = Text extends `${infer First} ${infer Rest}`
   : Found | Text
 /** Without the ids that a map is kept by. */
 type NamesOf<Row> = Row extends unknown ? keyof { [Name in keyof Row as string extends Name ? never : Name]: 1 } : never
-type ValueOf<Row> = Row extends unknown ? Row[keyof Row] : never
 type DeepNames<Value, Depth extends 1[] = []> = Depth['length'] extends 6
   ? never
   : Value extends ReadonlyArray<infer Row>
     ? DeepNames<Row, [...Depth, 1]>
     : Value extends object
-      ? NamesOf<Value> | DeepNames<ValueOf<Value>, [...Depth, 1]>
+      ? NamesOf<Value> | { [Name in keyof Value]-?: DeepNames<Value[Name], [...Depth, 1]> }[keyof Value]
       : never
 
 type OwnOf<Type> = Type extends keyof typeof OWN_MEMBERS ? (typeof OWN_MEMBERS)[Type][number] : never
@@ -193,12 +192,14 @@ type Without<Row, Names> = Row extends unknown ? { [Name in keyof Row as Exclude
 /** Stored rows have them, and nobody sends them in one. */
 type Stored = 'deleted' | 'known' | 'lastVisitAt' | 'reorderPoint'
 type Unlisted = {
-  [Type in Exclude<CommandType, (typeof OWN_COMMANDS)[number]>]: Exclude<
-    DeepNames<Without<CommandData<Type>, OwnOf<Type>>>,
-    PlainOf<Type> | Stored | (typeof OWN_MONEY)[number]
-  >
+  [Type in Exclude<CommandType, (typeof OWN_COMMANDS)[number]>]:
+    | Exclude<
+        DeepNames<Without<CommandData<Type>, OwnOf<Type>>>,
+        PlainOf<Type> | Stored | (typeof OWN_MONEY | typeof OWN_COUNTS)[number]
+      >
+    | Extract<OwnOf<Type>, PlainOf<Type>>
 }
-/** An error here names the members that nobody has placed yet. */
+/** An error here names the members that stand in neither list, or in both. */
 const unlisted: { [Type in keyof Unlisted as [Unlisted[Type]] extends [never] ? never : Type]: Unlisted[Type] } = {}
 
 export const words = (text: string): readonly string[] => text.split(/\s+/)

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { stationPicture } from '../shared/tickets/station-picture.ts'
 import { useBrowser } from './browser.ts'
-import { ours, useShop } from './shop.ts'
+import { IS_PLAIN, useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, payCash, receiptText, says, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
@@ -61,7 +61,8 @@ async function closeShift(page: Page, cash: number): Promise<string> {
   return receiptText(page)
 }
 
-ours('two tills and a waiter share an evening of bad network, and every drawer and dish agrees', async () => {
+test('two tills and a waiter share an evening of bad network, and every drawer and dish agrees', async ({ skip }) => {
+  skip(IS_PLAIN)
   const { page: phone, context: floor } = await device('Wayan', 390, 844)
   const { page: ana, context: counter } = await device('Ana', 1280, 800)
   const { page: budi } = await device('Budi', 1280, 800)
@@ -129,7 +130,10 @@ ours('two tills and a waiter share an evening of bad network, and every drawer a
   expect(sales.map(({ total }) => total).sort()).toEqual([290_850, 44_100])
 })
 
-test('what a till gave back without the latest news, and what the shop refused, is known when the drawer is counted', async () => {
+test('what a till gave back without the latest news, and what the shop refused, is known when the drawer is counted', async ({
+  skip,
+}) => {
+  skip(IS_PLAIN)
   await shop.hire('Mila', { role: 'manager' })
   const { page: ana, context: counter } = await device('Ana', 1280, 800)
   await openShift(ana, 100_000)

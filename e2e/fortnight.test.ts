@@ -1,7 +1,7 @@
 import { ServerResponse } from 'node:http'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
-import { useShop } from './shop.ts'
+import { IS_PLAIN, useShop } from './shop.ts'
 import { enrol, openShift, payCash, tapItem, unlock } from './till.ts'
 
 const DAY = 86_400_000
@@ -24,7 +24,10 @@ afterAll(() => {
 const shop = useShop()
 const open = useBrowser(shop)
 
-test('a till that nobody locks sells on each of fourteen days, and opens for the team on the two without internet', async () => {
+test('a till that nobody locks sells on each of fourteen days, and opens for the team on the two without internet', async ({
+  skip,
+}) => {
+  skip(IS_PLAIN)
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
   for (const name of ['Ana', 'Budi']) await shop.hire(name)
   const { page, context } = await open(KEEPS_PROGRAM)

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { ours as test, useShop } from './shop.ts'
+import { IS_PLAIN, useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, receiptText, says, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
@@ -15,7 +15,10 @@ beforeAll(async () => {
   await hire('Budi')
 })
 
-test('a till that was offline while its table was paid follows by itself, and names what the guests may want back', async () => {
+test('a till that was offline while its table was paid follows by itself, and names what the guests may want back', async ({
+  skip,
+}) => {
+  skip(IS_PLAIN)
   const till = async (name: string) => {
     const opened = await open({ viewport: { width: 1280, height: 800 } })
     await enrol(opened.page, shop)

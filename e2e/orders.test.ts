@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { DEFAULT_POLICY } from '../shared/orders/settings.ts'
 import { useBrowser } from './browser.ts'
-import { ours, PIN, useShop } from './shop.ts'
+import { IS_PLAIN, PIN, useShop } from './shop.ts'
 import { confirm, enrol, goTo, receiptText, says, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
@@ -37,7 +37,10 @@ const sheet = (page: Page) => page.getByRole('dialog')
 const close = (page: Page) => sheet(page).getByRole('button', { name: 'Close' }).click()
 const ordered = async () => (await shop.state()).engagements ?? []
 
-ours('a cake is ordered with a deposit, found by the end of a phone number, and paid at its old price', async () => {
+test('a cake is ordered with a deposit, found by the end of a phone number, and paid at its old price', async ({
+  skip,
+}) => {
+  skip(IS_PLAIN)
   const { page, context } = await till('Ana')
   await tapItem(page, 'Cake')
   await page
@@ -194,7 +197,8 @@ test('what was baked this morning is handed over, though nobody has written it d
     ])
 })
 
-ours('two tills change one order, one of them without the network: neither loses a line', async () => {
+test('two tills change one order, one of them without the network: neither loses a line', async ({ skip }) => {
+  skip(IS_PLAIN)
   await promise('cake-wayan')
   const { page: desk } = await till('Dewi', 1280, 800)
   const { page: oven, context } = await till('Ana')

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
 import { openProxy } from './https-proxy.ts'
-import { useShop } from './shop.ts'
+import { IS_PLAIN, useShop } from './shop.ts'
 import { confirm, enrol, goTo, payCash, says, tapItem, unlock } from './till.ts'
 
 /** The shop under its own address, as phones and tablets open it. */
@@ -86,7 +86,10 @@ test('while the shop server is down and its proxy answers for it, a till opens, 
   await expect.poll(shop.receiptNumbers, { timeout: 60_000 }).toEqual(numbers)
 })
 
-test('a phone joins for a waiter, who knows the guests and takes no money; made a till, it ends its payment before it is a phone again', async () => {
+test('a phone joins for a waiter, who knows the guests and takes no money; made a till, it ends its payment before it is a phone again', async ({
+  skip,
+}) => {
+  skip(IS_PLAIN)
   await shop.upsert('customers', { id: 'rina', name: 'Rina Dewi' })
   const { code } = await shop.ask('POST', 'api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
   const { page: phone } = await open(PHONE)

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, inject, test } from 'vitest'
+import { afterAll, beforeAll, inject } from 'vitest'
 import { openDoor } from '../dev/plain-shop.ts'
 import { type ServedShop, serveShop } from '../dev/served-client.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
@@ -7,13 +7,11 @@ import { hashPin } from '../web/device/pin-crypto.ts'
 
 export const PIN = '4711'
 
-/** Every story is told at a shop server that somebody else wrote: `PLAIN_SHOP=1 npx vitest run e2e/day.test.ts`. */
-export const IS_PLAIN = Boolean(process.env.PLAIN_SHOP)
 /**
- * A story of what this program's own server alone does: it puts together what tills changed at once, tells each of the other's
- * money, and takes what was done at an earlier time or price.
+ * Every story is told at a shop server that somebody else wrote. Those leave it out that need ours: it puts together what tills
+ * changed at once, tells each of the other's money, and takes what was done at an earlier time or price.
  */
-export const ours = test.skipIf(IS_PLAIN)
+export const IS_PLAIN = Boolean(process.env.PLAIN_SHOP)
 
 /** What the owner does at the shop's server, where no story needs to see it. */
 function createOffice({ url, ownerKey }: ServedShop) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { useShop } from './shop.ts'
+import { IS_PLAIN, useShop } from './shop.ts'
 import { enrol, goTo, payCash, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
@@ -53,7 +53,10 @@ test('a till shows its lock before the program is there, and takes a PIN and a l
   }
 })
 
-test('a new till sells before the weeks of its shop are here, also where the network breaks off and it is closed meanwhile', async () => {
+test('a new till sells before the weeks of its shop are here, also where the network breaks off and it is closed meanwhile', async ({
+  skip,
+}) => {
+  skip(IS_PLAIN)
   await shop.hire('Budi', { role: 'owner' })
   await shop.order('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })

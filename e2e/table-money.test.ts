@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { providerOf } from './provider.ts'
-import { ours, PIN, useShop } from './shop.ts'
+import { IS_PLAIN, PIN, useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, says, unlock } from './till.ts'
 
 /** Guests of one table pay at two tills, and one of these has no battery left. */
@@ -32,7 +32,8 @@ async function charge(page: Page, table: string): Promise<void> {
   await page.getByRole('button', { name: /^Charge/ }).click()
 }
 
-ours('what came twice for a table is told where it was taken, and goes back from there', async () => {
+test('what came twice for a table is told where it was taken, and goes back from there', async ({ skip }) => {
+  skip(IS_PLAIN)
   const tables = ['Terrace 1', 'Terrace 2']
   for (const [id, name] of tables.entries()) {
     const lines = [{ id: `soto-${id}`, itemId: 'soto', quantity: 1 }]

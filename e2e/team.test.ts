@@ -2,7 +2,7 @@ import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { witaInput, witaTime } from '../shared/plugins/team/wita.ts'
 import { useBrowser } from './browser.ts'
-import { ours, PIN, useShop } from './shop.ts'
+import { IS_PLAIN, PIN, useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, openShift, payCash, says, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
@@ -34,7 +34,10 @@ async function selfie(page: Page): Promise<void> {
   await page.getByRole('img', { name: 'Clock-in selfie' }).waitFor()
 }
 
-ours('six people clock in at one till while its cashier sells, and a forgotten evening is put right', async () => {
+test('six people clock in at one till while its cashier sells, and a forgotten evening is put right', async ({
+  skip,
+}) => {
+  skip(IS_PLAIN)
   await shop.upsert('items', {
     id: 'coffee',
     name: 'Coffee',

@@ -21,6 +21,8 @@ export const OWN_COMMANDS = [
 const BUILT_ON = ['expectedVersion', 'changedFrom'] as const
 /** A divided bill that a guest pays with two notes. */
 export const OWN_MONEY = ['tendered'] as const
+/** When a shelf was counted, in the lines of a stock document. */
+export const OWN_COUNTS = ['countedAt'] as const
 export const OWN_MEMBERS = {
   'availability.portions': ['ordered'],
   'cash.move': ['moneyId', 'came', 'cameIn'],
@@ -46,8 +48,10 @@ const without = (row: object, names: readonly string[]) =>
 
 export const isOwnCommand = (type: string): boolean => OWN_COMMANDS.some((own) => own === type)
 
-function withPlainMoney({ payments, ...data }: PlainObject): PlainObject {
-  return { ...data, ...(Array.isArray(payments) && { payments: payments.map((row) => without(row, OWN_MONEY)) }) }
+/** Rows of a command have members of their own. */
+const withPlain = (data: PlainObject, list: string, own: readonly string[]): PlainObject => {
+  const { [list]: rows } = data
+  return Array.isArray(rows) ? { ...data, [list]: rows.map((row) => without(row, own)) } : data
 }
 
 const BACK = ':back:'
@@ -59,9 +63,10 @@ export const paidOutFor = ({ cashMovements }: Pick<State, 'cashMovements'>, mone
 
 /** The command as any server takes it. */
 export function inPlainWords({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
-  const data = withPlainMoney(without(command.data, ownMembers[command.type] ?? []))
+  const told = withPlain(without(command.data, ownMembers[command.type] ?? []), 'payments', OWN_MONEY)
+  const data = command.type.startsWith('document.') ? withPlain(told, 'lines', OWN_COUNTS) : told
   if (command.data.moneyId) data.id = `${command.data.moneyId}${BACK}${command.id.slice(-8)}`
   // An order takes its deposit along.
-  if (isPlainObject(data.deposit)) data.deposit = withPlainMoney(data.deposit)
+  if (isPlainObject(data.deposit)) data.deposit = withPlain(data.deposit, 'payments', OWN_MONEY)
   return { ...command, data, ...(command.type === 'sale.complete' && catalogVersion && { catalogVersion }) }
 }

@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { codeInFragment, ENROLL_CODE, enrollCode, groupedCode } from '../../shared/wire/enroll-code.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
+import { isOwnServer } from '../device/envelope.ts'
 import { failure } from '../device/failure.ts'
 import { doInApp } from '../device/hardware/bridge.ts'
 import { clearMediaCache } from '../device/media.ts'
@@ -39,9 +40,11 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   /** The till that a code makes, until it has its shop. */
   let made: { code: string; deviceId: string; answer?: EnrollAnswer } | undefined
 
+  const workspace = () => client.envelope?.trainingOf ?? client.envelope
+
   /** The till that this device is, also while somebody practises on it. What it sold and still holds is that till's. */
   function ownTill(): { deviceId: string; storeId: string | undefined } | undefined {
-    const real = client.envelope?.trainingOf ?? client.envelope
+    const real = workspace()
     if (!real || real.demo || real.principal?.kind !== 'device') return undefined
     return { deviceId: real.deviceId, storeId: real.principal.storeId }
   }
@@ -79,7 +82,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const newId = () => (access.native() && bridge.config().deviceId) || client.uid()
     if (made?.code !== code) made = { code, deviceId: till?.deviceId ?? newId() }
     const { deviceId } = made
-    const body = { code, deviceId, ...(till ?? { name: String(values.name ?? '').trim() || t('enroll.defaultName') }) }
+    const name = String(values.name ?? '').trim() || t('enroll.defaultName')
+    const body = { code, deviceId, ...(till && isOwnServer(workspace()) ? till : { name }) }
     const answer = made.answer ?? enrolled(await askAt(apiUrl, '/api/devices/enroll', body))
     made.answer = answer
     if (till) {
@@ -171,7 +175,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
     if (elsewhere) refuseLoss(client.envelope)
-    const till = ownTill()
+    // Another's server knows no key but the one that signs in.
+    const till = isOwnServer(workspace()) ? ownTill() : undefined
     // The app can't give back the key that it has: in its place, a mistyped one would lock everybody out of the till.
     if (!till && apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token: typed })
     // The key of the whole business only proves who stands here: a till stays one, and doesn't keep it.
