@@ -265,37 +265,31 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
 
   const none: RefusedSum = { count: 0, amount: 0, cash: 0 }
   const { refunds = none, moves = none } = rejected
-  const inDrawer = row(
-    tr('zreport.drawerWithRejected'),
-    money(report.expectedCash + rejected.cash + refunds.cash + moves.cash),
-    strong,
-  )
-  /** Cash that was refused, and what that makes of the drawer once all of it is told. */
-  const cashOf = (label: ZRow, { cash }: RefusedSum, isLast: boolean): ZRow[] => [
-    ...(cash ? [label] : []),
-    ...(isLast && (rejected.cash || refunds.cash || moves.cash) ? [inDrawer] : []),
-  ]
+  const turnedDown = (label: string, value: string) => row(label, value, { look: 'z-rejected' })
   const nameOf = (payment: OpenMoney) => [methodName(payment), payment.table].filter(Boolean).join(DOT)
-  const refused: ZRow[] = rejected.count
+  const refused = rejected.count
     ? [
-        row(tr('zreport.rejectedSales', { count: rejected.count }), money(rejected.amount), { look: 'z-rejected' }),
+        turnedDown(tr('zreport.rejectedSales', { count: rejected.count }), money(rejected.amount)),
         ...(rejected.atBank ?? []).map((payment) => row(`· ${nameOf(payment)}`, money(payment.amount))),
-        ...cashOf(row(tr('zreport.rejectedCash'), money(rejected.cash)), rejected, !refunds.count && !moves.count),
+        ...(rejected.cash ? [row(tr('zreport.rejectedCash'), money(rejected.cash))] : []),
       ]
     : []
-  const givenBack: ZRow[] = refunds.count
+  const givenBack = refunds.count
     ? [
-        row(tr('zreport.rejectedRefunds', { count: refunds.count }), signed(refunds.amount), { look: 'z-rejected' }),
-        ...cashOf(row(tr('zreport.missingCash'), signed(refunds.cash)), refunds, !moves.count),
+        turnedDown(tr('zreport.rejectedRefunds', { count: refunds.count }), signed(refunds.amount)),
+        ...(refunds.cash ? [row(tr('zreport.missingCash'), signed(refunds.cash))] : []),
       ]
     : []
-  const notMoved: ZRow[] = moves.count
-    ? [row(tr('zreport.rejectedMoves', { count: moves.count }), signed(moves.cash), { look: 'z-rejected' }), inDrawer]
+  const notMoved = moves.count
+    ? [turnedDown(tr('zreport.rejectedMoves', { count: moves.count }), signed(moves.cash))]
     : []
+  if (rejected.cash || refunds.cash || moves.cash) {
+    const inDrawer = money(report.expectedCash + rejected.cash + refunds.cash + moves.cash)
+    const last = [notMoved, givenBack, refused].find((rows) => rows.length)
+    last?.push(row(tr('zreport.drawerWithRejected'), inDrawer, strong))
+  }
 
-  const openRows = (rejected.open ?? []).map((payment) =>
-    row(nameOf(payment), money(payment.amount), { look: 'z-rejected' }),
-  )
+  const openRows = (rejected.open ?? []).map((payment) => turnedDown(nameOf(payment), money(payment.amount)))
 
   const notes = report.denominations.map(({ value, count, amount }) => row(`${money(value)} × ${count}`, money(amount)))
   const counted = notes.length ? [...notes, row(tr('zreport.counted'), money(report.actualCash ?? 0), strong)] : []

@@ -19,12 +19,8 @@ import type { SettingsPage } from './settings-page.ts'
 
 const STEP = 10
 
-export interface OrderTypesDeps {
-  /** Until the till can charge accounts, nobody can pay a platform's order. */
-  chargingNotice(): Markup | false
-}
-
-export function createOrderTypeSettings(client: OrderTypeClient, deps: OrderTypesDeps) {
+/** Until the till can charge accounts, nobody can pay a platform's order: a notice says so. */
+export function createOrderTypeSettings(client: OrderTypeClient, chargingNotice: () => Markup | false) {
   const form = createOrderTypeForm(client)
   const nameOf = (type: OrderType) => orderTypeLabel(type, t, t('orderTypes.unnamed'))
   const textOf = ({ name, key, id }: OrderType) => name || key || id
@@ -74,7 +70,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: OrderType
       listRow({ leading: uiIcon('plus'), title, subtitle, action, id, chevron: false })
     return [
       notice(t(client.state.orderTypes?.length ? 'orderTypes.help' : 'orderTypes.helpSeed')),
-      types.some((type) => type.kind === 'platform' && isActive(type)) && deps.chargingNotice(),
+      types.some((type) => type.kind === 'platform' && isActive(type)) && chargingNotice(),
       fieldGroup(
         t('orderTypes.group.types'),
         listGroup([types.map(typeRow), plus(t('orderTypes.add'), 'order-type-new')]),

@@ -45,7 +45,7 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
   const { stores } = createStoreForm(client)
   const { proofGroups, ...proofs } = createProofSettings(client)
   const rules = createStoreRules(client)
-  const orderTypes = createOrderTypeSettings(client, { chargingNotice: () => chargingNotice(client) })
+  const orderTypes = createOrderTypeSettings(client, () => chargingNotice(client))
   const plugins = createPluginsUI(client)
   const custom = createCustomizationUI(client, {
     document: platform.page,
