@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { item, shop } from '../testing/shop.ts'
-import { countsStock, firstTaxed } from './new-item.ts'
+import { countsStock, firstTaxed, usualTaxes } from './new-item.ts'
 
 const shirt = item('shirt', 1, { trackStock: true })
 const card = item('card', 1, { kind: 'value' })
@@ -19,7 +19,7 @@ test('the first goods of a shop are counted, the first dishes of a café are not
   expect([start('shop'), start('cafe')]).toEqual([true, false])
 })
 
-test('the first tax of a restaurant is on all its dishes, and the next is ticked', () => {
+test('the first tax of a shop is on all that it sells, and the next is ticked', () => {
   const pb1 = { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' } as const
   const vat = { id: 'vat', name: 'VAT', rate: 11 }
   const items = [item('soup', 1), item('rice', 1, { taxIds: ['vat'] }), card]
@@ -29,4 +29,15 @@ test('the first tax of a restaurant is on all its dishes, and the next is ticked
     { id: 'rice', taxIds: ['vat', 'pb1'] },
   ])
   expect(taxed(vat, pb1)).toEqual([])
+  expect(firstTaxed(shop({ items, taxes: [vat] }), 'vat').map(({ id }) => id)).toEqual(['soup', 'rice'])
+})
+
+test.each([
+  ['with one tax, before its first goods', [], ['vat'], ['vat']],
+  ['with two, before its first goods', [], ['vat', 'luxury'], []],
+  ['where most goods carry it', [shirt, { ...shirt, taxIds: ['vat'] }], ['vat', 'luxury'], ['vat']],
+])('in a shop %s, the next item starts with the taxes of the others', (_, items, ids, usual) => {
+  const categories = [{ id: 'goods', name: 'Goods', serviceChargeExempt: true }]
+  const taxes = ids.map((id) => ({ id, name: id, rate: 11 }))
+  expect(usualTaxes(shop({ items, categories, taxes }))({ categoryId: 'goods' })).toEqual(usual)
 })

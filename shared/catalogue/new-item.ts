@@ -27,24 +27,29 @@ export function usualClass({ categories, taxes }: Pick<State, 'categories' | 'ta
   return taxes.some((tax) => tax.active !== false && tax.taxClass === first) ? first : undefined
 }
 
-const dishesOf = (state: State) =>
-  state.items.filter((item) => !item.deleted && item.kind !== 'value' && !serviceExempt(state, item))
+/** What a tax may be owed on: the restaurant tax spares goods that are no service. */
+const taxable = (state: State, tax: { kind?: string }) =>
+  state.items.filter(
+    (item) => !item.deleted && item.kind !== 'value' && !(isOrderTax(tax) && serviceExempt(state, item)),
+  )
 
 /**
- * The dishes of a shop with its first tax on them, the restaurant tax: whoever adds it means all that is sold, and would
- * owe it on what nobody ticked. One of several taxes may be meant for some, which are then ticked.
+ * All that a shop sells, with its first tax on it: whoever adds it may mean everything, and would owe it on what nobody
+ * ticked. One of several taxes may be meant for some, which are then ticked.
  */
 export function firstTaxed(state: State, id: string): Array<Pick<Item, 'id' | 'taxIds'>> {
   const [tax, other] = state.taxes.filter(({ active }) => active !== false)
-  if (tax?.id !== id || other || !isOrderTax(tax)) return []
-  return dishesOf(state).map((item) => ({ id: item.id, taxIds: [...new Set([...(item.taxIds ?? []), id])] }))
+  if (tax?.id !== id || other) return []
+  return taxable(state, tax).map((item) => ({ id: item.id, taxIds: [...new Set([...(item.taxIds ?? []), id])] }))
 }
 
-/** The restaurant tax, where dishes carry it: the next dish would be sold without. */
-export function usualTaxes(state: State): string[] {
-  const dishes = dishesOf(state)
-  return state.taxes
-    .filter(({ kind, active }) => kind === 'pb1' && active !== false)
-    .map((tax) => tax.id)
-    .filter((id) => most(dishes, ({ taxIds = [] }) => taxIds.includes(id)))
+/** The taxes that most others carry: the next item would be sold without. Before the first, only one that stands alone is sure. */
+export function usualTaxes(state: State): (row: Pick<Item, 'categoryId'>) => string[] {
+  const active = state.taxes.filter((tax) => tax.active !== false)
+  const usual = active.filter((tax) => {
+    const sold = taxable(state, tax)
+    const known = tax.kind === 'pb1' || (tax.kind !== 'order' && (sold.length > 0 || active.length === 1))
+    return known && most(sold, ({ taxIds = [] }) => taxIds.includes(tax.id))
+  })
+  return (row) => usual.filter((tax) => !isOrderTax(tax) || !serviceExempt(state, row)).map((tax) => tax.id)
 }

@@ -4,7 +4,6 @@ import { parseCSV, unguarded } from '../core/csv.ts'
 import { EngineError, Fault } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
-import { serviceExempt } from '../sale/charges.ts'
 import type { Category } from '../schemas/catalogue.ts'
 import { changedFields } from '../schemas/changes.ts'
 import { ITEM_FIELDS, type Item, type Variant } from '../schemas/items.ts'
@@ -211,7 +210,7 @@ export function itemImport(
   const usedCodes = new Map<string, number>()
   const categories = new Map(state.categories.map((category) => [category.name.trim().toLowerCase(), category.id]))
   const preview: State = { ...state, categories: [...state.categories] }
-  const taxIds = usualTaxes(state)
+  const taxesOf = usualTaxes(state)
   const saysStock =
     (['trackStock', 'stockByStore', 'stock'] as const).some((column) => columns.includes(column)) || countsStock(state)
 
@@ -276,7 +275,8 @@ export function itemImport(
       else row.stockByStore = readStock(cells.stockByStore, state, (row.variants ?? []) as Variant[])
     } else if (columns.includes('stock')) readOpening(cells.stock ?? '', stored, row)
     if (!stored && !saysStock) row.trackStock = false
-    if (!stored && taxIds.length && !serviceExempt(preview, row as Partial<Item>)) row.taxIds = taxIds
+    const taxIds = stored ? [] : taxesOf(row as Partial<Item>)
+    if (taxIds.length) row.taxIds = taxIds
     return row
   }
 

@@ -84,8 +84,9 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     return facet({ title: t('item.section.selling'), always: true }, html`<div class="switches">${rows}</div>`)
   }
 
-  function taxFacet({ taxIds = [] }: Partial<Item>, isNew: boolean): Markup {
-    const usual = isNew ? usualTaxes(client.state) : []
+  function taxFacet(item: Partial<Item>, isNew: boolean): Markup {
+    const { taxIds = [] } = item
+    const usual = isNew ? usualTaxes(client.state)(item) : []
     const rows = client.state.taxes.map((tax) => {
       const { id, name, rate, included, active } = tax
       const facts = [
@@ -100,7 +101,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
         label: name,
         help: joined(facts),
         checked: [...taxIds, ...usual].includes(id),
-        attrs: { value: id, 'data-usual': usual.includes(id), ...TELLS },
+        attrs: { value: id, 'data-usual': isOrderTax(tax) && usual.includes(id), ...TELLS },
       })
     })
     const none = html`<p class="muted">${t('item.noTaxes')}</p>`

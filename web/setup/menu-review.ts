@@ -1,7 +1,6 @@
 import { usualClass, usualTaxes } from '../../shared/catalogue/new-item.ts'
 import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { serviceExempt } from '../../shared/sale/charges.ts'
 import type { DraftCategory, DraftItem, MenuDraft } from '../../shared/setup/menu-document.ts'
 import {
   contentTag,
@@ -281,8 +280,7 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
     let more: object = {}
     if (line) {
       const categoryId = (data.categoryId as string | undefined) ?? null
-      const usual = serviceExempt(state, { categoryId }) ? [] : usualTaxes(state)
-      const { taxIds = usual, active } = open.extras.get(line.key) ?? {}
+      const { taxIds = usualTaxes(state)({ categoryId }), active } = open.extras.get(line.key) ?? {}
       more = { ...(taxIds.length && { taxIds }), ...(active === false && { active }) }
     } else if (entity === 'categories') {
       const taxClass = usualClass(state, 'food_beverage')
