@@ -134,15 +134,11 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     return draft.pin ? deps.hashPin(draft.pin) : {}
   }
 
-  /**
-   * What guests pay for service was asked already: written once more, it would outlast whatever the shop takes over later.
-   * Where nobody eats, a sale has no order type: a list of its own would put "Dine in" on every receipt.
-   */
+  /** Without its order types: a café has its own by now, and where nobody eats, "Dine in" would stand on each receipt. */
   async function applyProfile(): Promise<void> {
     const profile = findById(profiles, draft.profile)
     if (!profile) return
-    const orderTypes = draft.type === 'cafe' ? profile.orderTypes.map(({ serviceCharge, ...row }) => row) : []
-    const wanted = { ...profile, orderTypes }
+    const wanted = { ...profile, orderTypes: [] }
     await runPlan(client, profilePlan(client.state, wanted, storeId(), { lang: getLanguage() }).commands)
   }
 
