@@ -60,17 +60,18 @@ export function sharesBack(
   saleId: string,
   trail: Trail,
 ) {
+  // A till that doesn't say which shares it knew of gives none back: what is too much is refused.
+  if (expectedPaid == null) return { amount: 0, owed: [], kept: [...parts], rows: [] }
   const held = sum(parts, (part) => part.amount)
   const there = moneyThere(payments)
   const why = whyBack(givesBack)
-  // Where a till doesn't say which shares it knew of, nothing goes back, and what is too much is refused.
-  const isWanted = expectedPaid != null && (there > 0 || why.reason !== '')
+  const isWanted = there > 0 || why.reason !== ''
   const over = (shares: number) => (isWanted ? sharesOver(shares, due, there) : 0)
   // Guests who paid a till without its network are gone, with whatever change they had.
   const isTaken = there > 0 || offlineAt !== undefined
-  const unheard = isTaken && expectedPaid != null ? held - expectedPaid : 0
+  const unheard = isTaken ? held - expectedPaid : 0
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
-  const said = cash ? over(Math.min(held, expectedPaid ?? 0)) : 0
+  const said = cash ? over(Math.min(held, expectedPaid)) : 0
   // The shares that the sale still settles. The last that go back are those that its till took, since it knew of them, and one
   // with a tip: the staff would lose that too.
   const lateness = ({ deviceId, tip }: TicketPart) => Number(deviceId !== trail.deviceId) * 2 + Number(!tip)
