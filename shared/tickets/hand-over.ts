@@ -189,13 +189,10 @@ export function stepSlip(slip: KitchenOrder, status: SlipStatus, { at, actor }: 
   }
 }
 
-/** Nobody works on it, or will. */
+/** Cancels a slip: nobody makes it, or will. */
 export const closeSlip = (slip: KitchenOrder, command: Stamp): KitchenOrder => stepSlip(slip, 'cancelled', command)
 
-/**
- * Stations that were switched off leave to others what nobody there had begun, and the slips that ask for it go. Where a
- * slip is for other guests too, its station is told what to leave out.
- */
+/** What nobody had begun at stations that were switched off is for others to make. Their slips that ask for it are cancelled. */
 export function leaveWaiting(state: State, command: Command, ticketId: string, stationIds: readonly string[]): void {
   if (!stationIds.length) return
   const got = sentDishes(state, ticketId).filter(({ stationId }) => stationIds.includes(stationId))

@@ -45,14 +45,14 @@ export function stationPicture(state: State, ticketId: string, stationId: string
   return { lines, from }
 }
 
-/** Whether any station has to do with a ticket. */
+/** Whether a slip is about a ticket, or about dishes that went to it. */
 export const concerns = (slip: KitchenOrder, ticketId: string): boolean =>
   slip.ticketId === ticketId || slip.left?.some(({ to }) => to === ticketId) === true
 
 /** The slips of a ticket, and of all tickets from which its dishes came. */
 export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
   const tickets = new Set([ticketId])
-  // A set hands out what is added while it is read.
+  // This loop also meets the tickets that are added meanwhile.
   for (const id of tickets)
     for (const { ticketId: from } of slipsBefore(state, id)) if (from !== null) tickets.add(from)
   const slips = [...tickets].map((id) => slipsOf(state, id))
@@ -117,7 +117,7 @@ export interface SentDish {
   together: readonly string[] | null
 }
 
-/** All that the stations hold of a ticket. */
+/** All dishes that the stations have got for a ticket. */
 export function sentDishes(state: State, ticketId: string): SentDish[] {
   const kitchenOrders = ticketSlips(state, ticketId)
   return [...new Set(kitchenOrders.map((slip) => slip.stationId))].flatMap((stationId) => {

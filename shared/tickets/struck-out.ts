@@ -13,7 +13,7 @@ export interface StruckOut {
   struckOn(line: SlipLine): readonly KitchenOrder[]
 }
 
-/** A station needn't hear that somebody took off what it had cancelled itself. */
+/** Whether a line only takes off what its station had cancelled itself, and needn't hear of. */
 export function isKnown(off: StruckOut, line: SlipLine): boolean {
   const on = off.struckOn(line)
   return on.length > 0 && on.every(({ status }) => status === 'cancelled')

@@ -88,7 +88,7 @@ export function assertExpectedRevision(ticket: Ticket, expected: unknown, versio
   )
 }
 
-/** The guests hold a paper that must stay true. */
+/** Guests have got a printed bill: the ticket may not change until that is released. */
 export function assertNotBilled(state: State, ticket: Ticket): void {
   if (!billHeld(state, ticket.id)) return
   fail('TICKET_BILLED', `Ticket "${ticket.name || ticket.id}" has a bill given: release the bill first`)

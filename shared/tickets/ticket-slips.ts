@@ -24,7 +24,7 @@ export const concerning = (state: Slips, ticketId: string): KitchenOrder[] =>
 export function slipsAround(state: Slips, slip: KitchenOrder): KitchenOrder[] {
   if (!slip.ticketId) return rowsWith(state.kitchenOrders, 'saleId', slip.saleId ?? '')
   const tickets = new Set([slip.ticketId])
-  // A set hands out what is added while it is read.
+  // This loop also meets the tickets that are added meanwhile.
   for (const id of tickets) for (const to of slipsOf(state, id).flatMap(wentTo)) tickets.add(to)
   const slips = [...tickets].flatMap((id) => slipsOf(state, id))
   return inOrder(state.kitchenOrders, slips)
