@@ -167,7 +167,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
       report && sums(report, shown),
       report
         ? list(shown.slice(0, client.page.listLimit))
-        : !error && html`<section class="panel">${skeleton()}</section>`,
+        : !error && html`<section class="panel" aria-label="${t('accounts.loading')}">${skeleton()}</section>`,
       // Whoever is latest stands first.
       showMore(shown.length, client.page.listLimit) || null,
     )

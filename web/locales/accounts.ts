@@ -4,7 +4,6 @@ import type { TextRows } from '../../shared/core/texts.ts'
 export const accounts = {
   // The accounts page and its filters
   'accounts.settings': { en: 'Accounts', id: 'Akun pelanggan', fr: 'Comptes clients' },
-  'accounts.filters': { en: 'Filters', id: 'Filter', fr: 'Filtres' },
   'accounts.type': { en: 'Type', id: 'Jenis', fr: 'Type' },
   'accounts.statusLabel': { en: 'Status', id: 'Status', fr: 'Statut' },
   'accounts.store': { en: 'Shop', id: 'Toko', fr: 'Boutique' },
@@ -57,11 +56,6 @@ export const accounts = {
   'accounts.kind.bearer': { en: 'Card without a name', id: 'Kartu tanpa nama', fr: 'Carte sans nom' },
   'accounts.overdue': { en: 'overdue {amount}', id: 'telat {amount}', fr: '{amount} en retard' },
   // Receivables
-  'accounts.receivablesHelp': {
-    en: 'Aged balance of every account',
-    id: 'Umur piutang semua akun',
-    fr: 'Balance âgée de tous les comptes',
-  },
   'accounts.aged': { en: 'Aged balance', id: 'Umur piutang', fr: 'Balance âgée' },
   'accounts.age.current': { en: 'Not due', id: 'Belum jatuh tempo', fr: 'Non échu' },
   'accounts.age.d30': { en: '1–30 d', id: '1–30 hr', fr: '1–30 j' },
@@ -80,7 +74,6 @@ export const accounts = {
   'accounts.limit': { en: 'Credit limit', id: 'Batas kredit', fr: 'Plafond de crédit' },
   'accounts.terms': { en: 'Payment terms (days)', id: 'Tempo pembayaran (hari)', fr: 'Délai de paiement (jours)' },
   'accounts.days': { en: '{count} d', id: '{count} hr', fr: '{count} j' },
-  'accounts.pockets': { en: 'Other pockets', id: 'Saldo lain', fr: 'Autres soldes' },
   'accounts.pocket.receivable': { en: 'Receivable', id: 'Piutang', fr: 'Créance' },
   'accounts.pocket.deposit': { en: 'Deposit', id: 'Uang muka', fr: 'Acompte' },
   'accounts.pocket.guarantee': { en: 'Guarantee', id: 'Jaminan', fr: 'Caution' },
@@ -89,7 +82,6 @@ export const accounts = {
   'accounts.pocket.payable': { en: 'Payable', id: 'Utang', fr: 'À payer' },
   'accounts.statement': { en: 'Statement', id: 'Rekening koran', fr: 'Relevé' },
   'accounts.for': { en: 'For', id: 'Keterangan', fr: 'Objet' },
-  'accounts.due': { en: 'due {date}', id: 'jatuh tempo {date}', fr: 'échéance {date}' },
   'accounts.noLines': { en: 'No entries.', id: 'Belum ada catatan.', fr: 'Aucune écriture.' },
   // Changing an account
   'accounts.edit': { en: 'Edit account', id: 'Ubah akun', fr: 'Modifier le compte' },
@@ -330,15 +322,9 @@ export const accounts = {
     fr: 'Règlement de {amount} enregistré',
   },
   'folios.settleReceipt': { en: 'Settlement receipt', id: 'Struk pelunasan', fr: 'Reçu de règlement' },
-  'folios.settleLeft': { en: 'Balance left: {amount}', id: 'Sisa tagihan: {amount}', fr: 'Reste dû : {amount}' },
   // Check-out
   'folios.checkout': { en: 'Check-out', id: 'Check-out', fr: 'Départ' },
   'folios.departure.title': { en: 'Check-out of {label}', id: 'Check-out {label}', fr: 'Départ de {label}' },
-  'folios.departure.open': {
-    en: 'Balance to settle: {amount}',
-    id: 'Sisa yang harus dilunasi: {amount}',
-    fr: 'Solde à régler : {amount}',
-  },
   'folios.departure.ok': {
     en: 'Nothing due: the check-out can be confirmed.',
     id: 'Tidak ada tagihan: check-out dapat dikonfirmasi.',
@@ -396,11 +382,6 @@ export const accounts = {
 
   // A customer settles what they owe
   'account.balanceDue': { en: 'Balance due', id: 'Sisa tagihan', fr: 'Solde dû' },
-  'account.dueNotice': {
-    en: 'This customer owes {amount} on their account.',
-    id: 'Pelanggan ini berutang {amount} di akunnya.',
-    fr: 'Ce client doit {amount} sur son compte.',
-  },
   'account.settle': { en: 'Take a settlement', id: 'Terima pelunasan', fr: 'Encaisser un règlement' },
   'account.settleTitle': {
     en: 'Settle the customer account',
@@ -409,11 +390,6 @@ export const accounts = {
   },
   'account.settleAmount': { en: 'Amount to settle', id: 'Nominal yang dilunasi', fr: 'Montant à régler' },
   'account.settleSubmit': { en: 'Record settlement', id: 'Catat pelunasan', fr: 'Enregistrer le règlement' },
-  'account.receivedHelp': {
-    en: 'For cash, the amount received may exceed the amount: change is given back.',
-    id: 'Untuk tunai, uang yang diterima boleh melebihi jumlah: kembalian diberikan.',
-    fr: 'En espèces, le montant reçu peut dépasser le montant à régler : la monnaie est rendue.',
-  },
   'account.reference': {
     en: 'Reference (transfer, EDC…)',
     id: 'Referensi (transfer, EDC…)',
@@ -451,10 +427,6 @@ export const accounts = {
   },
   'account.settlementReceipt': { en: 'Settlement receipt', id: 'Struk pelunasan', fr: 'Reçu de règlement' },
   'account.movements': { en: 'Account activity', id: 'Aktivitas akun', fr: 'Activité du compte' },
-  'account.kind.charge': { en: 'Charged to account', id: 'Dicatat ke akun', fr: 'Mis en compte' },
-  'account.kind.refund': { en: 'Refunded to account', id: 'Refund ke akun', fr: 'Remboursé sur le compte' },
-  'account.kind.settlement': { en: 'Settlement', id: 'Pelunasan', fr: 'Règlement' },
-  'account.kind.carry': { en: 'Earlier balance', id: 'Saldo sebelumnya', fr: 'Solde antérieur' },
 
   // The statement, on paper and in messages
   'statement.days': { en: 'Period', id: 'Periode', fr: 'Période' },

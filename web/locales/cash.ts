@@ -71,13 +71,11 @@ export const cash = {
   'shifts.session': { en: 'Shift', id: 'Shift', fr: 'Session de caisse' },
   'shifts.openStatus': { en: 'Open', id: 'Terbuka', fr: 'Ouverte' },
   'shifts.closed': { en: 'Closed', id: 'Ditutup', fr: 'Clôturée' },
-  'shifts.zReport': { en: 'Z report', id: 'Laporan Z', fr: 'Rapport Z' },
   'shifts.cashMove': { en: 'Cash in / out', id: 'Kas masuk / keluar', fr: 'Entrée / sortie d’espèces' },
   'shifts.cashMoves': { en: 'Cash in and out', id: 'Kas masuk dan keluar', fr: 'Entrées et sorties d’espèces' },
   'shifts.in': { en: 'In', id: 'Masuk', fr: 'Entrée' },
   'shifts.out': { en: 'Out', id: 'Keluar', fr: 'Sortie' },
   'shift.detailTitle': { en: 'Shift', id: 'Shift', fr: 'Session de caisse' },
-  'shift.receipts': { en: 'Receipts', id: 'Struk', fr: 'Reçus' },
   'shift.salesTotal': { en: 'Sales total', id: 'Total penjualan', fr: 'Total des ventes' },
   'shift.hiddenDuring': {
     en: 'Expected amounts stay hidden during the shift.',

@@ -317,10 +317,7 @@ export const catalogue = {
     fr: 'Chaque vente déduit les ingrédients ci-dessous et calcule leur coût. Le stock de l’article fini n’est pas suivi. Saisissez les quantités pour une unité vendue (ex. 0,250 kg).',
   },
   'recipe.ingredient': { en: 'Ingredient', id: 'Bahan', fr: 'Ingrédient' },
-  'recipe.ingredientAria': { en: 'Recipe ingredient', id: 'Bahan resep', fr: 'Ingrédient de la recette' },
-  'recipe.variantAria': { en: 'Ingredient variant', id: 'Varian bahan', fr: 'Variante de l’ingrédient' },
   'recipe.quantityPerUnit': { en: 'Quantity / unit', id: 'Jumlah / unit', fr: 'Quantité / unité' },
-  'recipe.quantityAria': { en: 'Ingredient quantity', id: 'Jumlah bahan', fr: 'Quantité de l’ingrédient' },
   'recipe.add': { en: 'Add an ingredient', id: 'Tambah bahan', fr: 'Ajouter un ingrédient' },
   'recipe.remove': { en: 'Remove this ingredient', id: 'Hapus bahan ini', fr: 'Retirer cet ingrédient' },
   'recipe.unitCost': {

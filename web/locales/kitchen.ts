@@ -3,16 +3,6 @@ import type { TextRows } from '../../shared/core/texts.ts'
 /** What the kitchen reads, on its screen and on its slips. */
 export const kitchen = {
   // Kitchen screen
-  'kitchen.title': {
-    en: 'The right dish at the right time',
-    id: 'Hidangan tepat pada waktunya',
-    fr: 'Le bon plat au bon moment',
-  },
-  'kitchen.subtitle': {
-    en: 'Track preparation here. Changed quantities arrive as additions or cancellations.',
-    id: 'Pantau persiapan di sini. Jumlah yang berubah tiba sebagai tambahan atau pembatalan.',
-    fr: 'Suivez la préparation ici. Les quantités modifiées arrivent en ajouts ou en annulations.',
-  },
   'kitchen.showHistory': {
     en: 'Show finished orders',
     id: 'Tampilkan pesanan selesai',

@@ -167,7 +167,6 @@ export const orders = {
     fr: 'Aucun numéro WhatsApp valide pour ce client.',
   },
   'orders.pickup': { en: 'Pick up', id: 'Serahkan pesanan', fr: 'Remettre au client' },
-  'orders.pickupLeft': { en: '{amount} still due', id: 'Kurang {amount}', fr: 'Reste dû : {amount}' },
   'orders.pickupPaid': { en: 'Already paid', id: 'Sudah dibayar', fr: 'Déjà payée' },
   'orders.basketBusy': {
     en: 'The basket is not empty: charge it or clear it before the pickup.',

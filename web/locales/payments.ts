@@ -10,7 +10,6 @@ export const payments = {
   'payStatus.cancel': { en: 'Request cancellation', id: 'Minta pembatalan', fr: 'Demander l’annulation' },
   'payStatus.consult': { en: 'Check status', id: 'Cek status', fr: 'Vérifier le statut' },
   'payStatus.retry': { en: 'Try a new payment', id: 'Coba pembayaran baru', fr: 'Tenter un nouveau paiement' },
-  'payStatus.use': { en: 'Use this payment', id: 'Pakai pembayaran ini', fr: 'Utiliser ce paiement' },
   'payStatus.stillOpen': {
     en: 'The payment is still waiting for the provider: check its status or request a cancellation first.',
     id: 'Pembayaran masih menunggu penyedia: cek statusnya atau minta pembatalan dulu.',
@@ -414,7 +413,6 @@ export const payments = {
     fr: 'Un paiement accepte au plus 3 photos à la caisse.',
   },
   'proof.view': { en: 'View proof photo {n}', id: 'Lihat foto bukti {n}', fr: 'Voir la photo de preuve {n}' },
-  'proof.close': { en: 'Close photo', id: 'Tutup foto', fr: 'Fermer la photo' },
   'proof.remove': { en: 'Remove proof photo {n}', id: 'Hapus foto bukti {n}', fr: 'Retirer la photo de preuve {n}' },
   'proof.removeConfirm': {
     en: 'Remove this proof photo from the payment? The photo stays stored for the audit.',

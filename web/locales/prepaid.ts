@@ -60,7 +60,6 @@ export const prepaid = {
   },
   // Checking a card and paying with it
   'prepaid.verify.title': { en: 'Check a card', id: 'Cek kartu', fr: 'Vérifier une carte' },
-  'prepaid.verify.short': { en: 'Card', id: 'Kartu', fr: 'Carte' },
   'prepaid.card.title': { en: 'Pay by card', id: 'Bayar dengan kartu hadiah', fr: 'Payer par carte prépayée' },
   'prepaid.card.needsCode': {
     en: 'Choose the card to pay with.',
@@ -94,10 +93,7 @@ export const prepaid = {
     fr: 'Le serveur n’a pas pu vérifier cette carte ({message}).',
   },
   'prepaid.card.number': { en: 'Card', id: 'Kartu', fr: 'Carte' },
-  'prepaid.card.balance': { en: 'Balance', id: 'Saldo', fr: 'Solde' },
-  'prepaid.card.units': { en: 'Uses left', id: 'Sisa pemakaian', fr: 'Utilisations restantes' },
   'prepaid.card.expires': { en: 'Valid until', id: 'Berlaku sampai', fr: 'Valable jusqu’au' },
-  'prepaid.card.status': { en: 'Status', id: 'Status', fr: 'Statut' },
   'prepaid.card.status.active': { en: 'Active', id: 'Aktif', fr: 'Active' },
   'prepaid.card.status.expired': { en: 'Expired', id: 'Kedaluwarsa', fr: 'Expirée' },
   'prepaid.card.status.empty': { en: 'Used up', id: 'Habis', fr: 'Épuisée' },
@@ -112,7 +108,6 @@ export const prepaid = {
   },
   // Many cards billed to one account
   'prepaid.batch.title': { en: 'Issue a batch', id: 'Terbitkan banyak kartu', fr: 'Émettre une série' },
-  'prepaid.batch.short': { en: 'Batch', id: 'Massal', fr: 'Série' },
   'prepaid.batch.help': {
     en: 'Bearer cards or vouchers billed to a customer, folio or company account. The codes are shown once, when they are issued.',
     id: 'Kartu atau voucher tanpa nama yang ditagihkan ke pelanggan, folio, atau akun perusahaan. Kode hanya ditampilkan sekali, saat diterbitkan.',
@@ -162,12 +157,6 @@ export const prepaid = {
     id: 'Saldo beredar (kewajiban)',
     fr: 'Encours (dû aux clients)',
   },
-  'prepaid.page.flows': {
-    en: 'Issued {issued} · used {consumed} · expired {expired}',
-    id: 'Terbit {issued} · terpakai {consumed} · kedaluwarsa {expired}',
-    fr: 'Émis {issued} · utilisé {consumed} · expiré {expired}',
-  },
-  'prepaid.page.total': { en: 'Total', id: 'Total', fr: 'Total' },
   'prepaid.page.totalHelp': {
     en: 'Unused part of what customers paid',
     id: 'Bagian yang sudah dibayar pelanggan tetapi belum terpakai',

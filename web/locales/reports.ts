@@ -6,9 +6,7 @@ export const reports = {
   'dashboard.from': { en: 'From', id: 'Dari', fr: 'Du' },
   'dashboard.to': { en: 'To', id: 'Sampai', fr: 'Au' },
   'dashboard.apply': { en: 'Apply', id: 'Terapkan', fr: 'Appliquer' },
-  'dashboard.customRange': { en: 'Dates…', id: 'Tanggal…', fr: 'Dates…' },
   'dashboard.export': { en: 'Export CSV', id: 'Ekspor CSV', fr: 'Exporter en CSV' },
-  'dashboard.sales': { en: 'Sales', id: 'Penjualan', fr: 'Ventes' },
   'dashboard.netSales': {
     en: 'Net sales incl. tax',
     id: 'Penjualan bersih termasuk pajak',
@@ -245,7 +243,6 @@ export const reports = {
   'reports.col.cost': { en: 'Cost', id: 'HPP', fr: 'Coût' },
   'reports.col.count': { en: 'Count', id: 'Frekuensi', fr: 'Nombre' },
   'reports.col.date': { en: 'Date', id: 'Tanggal', fr: 'Date' },
-  'reports.col.device': { en: 'Device', id: 'Perangkat', fr: 'Appareil' },
   'reports.col.discounts': { en: 'Discounts', id: 'Diskon', fr: 'Remises' },
   'reports.col.employee': { en: 'Employee', id: 'Karyawan', fr: 'Employé' },
   'reports.col.group': { en: 'Group', id: 'Grup', fr: 'Groupe' },

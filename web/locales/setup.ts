@@ -331,17 +331,6 @@ export const setup = {
 
   // Starting profiles
   'profiles.label': { en: 'Starting profile', id: 'Profil awal', fr: 'Profil de départ' },
-  'profiles.help': {
-    en: 'Sets order types, payment proofs and plugins to suit your business.',
-    id: 'Menyesuaikan jenis pesanan, bukti pembayaran, dan plugin dengan usaha Anda.',
-    fr: 'Adapte les types de commande, les preuves de paiement et les plugins à votre activité.',
-  },
-  'profiles.none': { en: 'No profile', id: 'Tanpa profil', fr: 'Aucun profil' },
-  'profiles.none.help': {
-    en: 'Start with the standard settings.',
-    id: 'Mulai dengan pengaturan standar.',
-    fr: 'Commencer avec les réglages standard.',
-  },
   'profiles.cafe.name': { en: 'Café', id: 'Kafe', fr: 'Café' },
   'profiles.cafe.help': {
     en: 'Kitchen slips, QRIS proof photo, dine in with service charge, takeaway, delivery.',
@@ -447,8 +436,6 @@ export const setup = {
     fr: 'Rien à modifier : cette boutique a déjà cette configuration.',
   },
   'configx.add': { en: 'New', id: 'Baru', fr: 'Nouveau' },
-  'configx.change': { en: 'Changed', id: 'Berubah', fr: 'Modifié' },
-  'configx.same': { en: 'Identical', id: 'Sama', fr: 'Identique' },
   'configx.ignored': { en: 'Skipped', id: 'Dilewati', fr: 'Ignoré' },
   'configx.sameCount': {
     en: { one: '{count} identical row', other: '{count} identical rows' },

@@ -169,7 +169,6 @@ export const shell = {
   'shell.skipMenu': { en: 'Skip the menu', id: 'Lewati menu', fr: 'Passer le menu' },
   'shell.operatorMenu': { en: 'Menu of {name}', id: 'Menu {name}', fr: 'Menu de {name}' },
   'shell.change': { en: 'change', id: 'ganti', fr: 'changer' },
-  'shell.help': { en: 'User guide', id: 'Panduan', fr: 'Guide d’utilisation' },
   'shell.lock': { en: 'Lock', id: 'Kunci', fr: 'Verrouiller' },
   'shell.bound': { en: 'bound', id: 'terikat', fr: 'rattachée' },
   'shell.boundTitle': {

@@ -301,7 +301,6 @@ export const signIn = {
     fr: 'Pour l’instant, seuls les navigateurs de cet ordinateur ouvrent la boutique. Son serveur doit être démarré avec une adresse pour les autres appareils.',
   },
   'enrollCode.server': { en: 'Server', id: 'Server', fr: 'Serveur' },
-  'enrollCode.close': { en: 'Close', id: 'Tutup', fr: 'Fermer' },
   'enrollCode.scan': { en: 'Scan the setup code', id: 'Pindai kode penyiapan', fr: 'Scanner le code de configuration' },
   'enrollCode.enter': {
     en: 'Enter the setup code',

@@ -4,9 +4,6 @@ import type { TextRows } from '../../shared/core/texts.ts'
 export const staff = {
   // Pages and their sections
   'staff.title.stockops': { en: 'Report a movement', id: 'Laporkan mutasi', fr: 'Déclarer un mouvement' },
-  'staff.title.counts': { en: 'My counts', id: 'Hitungan saya', fr: 'Mes comptages' },
-  'staff.title.deliveries': { en: 'My receivings', id: 'Penerimaan saya', fr: 'Mes réceptions' },
-  'staff.title.transfers': { en: 'My transfers', id: 'Transfer saya', fr: 'Mes transferts' },
   'staff.title.activity': { en: 'My activity', id: 'Aktivitas saya', fr: 'Mon activité' },
   'staff.yourSpace': { en: 'Your space · {store}', id: 'Ruang Anda · {store}', fr: 'Votre espace · {store}' },
   'staff.draftsKept': {
@@ -226,11 +223,6 @@ export const staff = {
     en: 'Scan or search an item',
     id: 'Pindai atau cari produk',
     fr: 'Scanner ou rechercher un article',
-  },
-  'staff.searchCount': {
-    en: 'Search an item to count',
-    id: 'Cari produk yang dihitung',
-    fr: 'Rechercher un article à compter',
   },
   'staff.searchResults': { en: 'Matching items', id: 'Produk yang cocok', fr: 'Articles trouvés' },
   'staff.searchNone': {
@@ -862,7 +854,6 @@ export const staff = {
   'task.title': { en: 'Title', id: 'Judul', fr: 'Titre' },
   'task.assignee': { en: 'Assigned to', id: 'Ditugaskan ke', fr: 'Attribuée à' },
   'task.due': { en: 'Due date', id: 'Tenggat', fr: 'Échéance' },
-  'task.photo': { en: 'Photo / proof', id: 'Foto / bukti', fr: 'Photo / preuve' },
   'task.saved': { en: 'Task saved.', id: 'Tugas disimpan.', fr: 'Tâche enregistrée.' },
   'task.completeTitle': { en: 'Complete task', id: 'Selesaikan tugas', fr: 'Terminer la tâche' },
   'task.completionNote': { en: 'Completion note', id: 'Catatan penyelesaian', fr: 'Note de fin' },

@@ -662,7 +662,6 @@ export const stock = {
     id: 'Rol label yang sudah terpotong (kertas tidak digeser atau dipotong)',
     fr: 'Rouleau prédécoupé (sans avance ni coupe)',
   },
-  'labels.code': { en: 'Barcode', id: 'Barcode', fr: 'Code-barres' },
   'labels.noBarcode': { en: 'No barcode', id: 'Tanpa barcode', fr: 'Sans code-barres' },
   'labels.textCode': {
     en: 'Not an EAN-13: printed as text',

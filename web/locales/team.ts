@@ -3,13 +3,6 @@ import type { TextRows } from '../../shared/core/texts.ts'
 /** What the time clock says: punches, timesheets and their corrections. */
 export const team = {
   // The timesheet page
-  'timeclock.title': { en: 'Timesheet', id: 'Absensi', fr: 'Pointages' },
-  'timeclock.subtitle': {
-    en: 'Hours, breaks and late arrivals per employee and week · {store} · WITA time',
-    id: 'Jam kerja, istirahat, dan keterlambatan per karyawan dan minggu · {store} · waktu WITA',
-    fr: 'Heures, pauses et retards par employé et par semaine · {store} · heure WITA',
-  },
-  'timeclock.ownOnly': { en: 'your own entries only', id: 'hanya absensi Anda', fr: 'vos pointages uniquement' },
   'timeclock.today': { en: 'Today', id: 'Hari ini', fr: 'Aujourd’hui' },
   'timeclock.noPunchToday': {
     en: 'No punch today yet.',

@@ -82,9 +82,7 @@ export const till = {
   'till.tile.list': { en: 'List', id: 'Daftar', fr: 'Liste' },
   'till.colorByCategory': { en: 'Colour by category', id: 'Warna per kategori', fr: 'Couleur par catégorie' },
   'till.focusEnter': { en: 'Full screen', id: 'Layar penuh', fr: 'Plein écran' },
-  'till.focusEnterShort': { en: 'Full screen', id: 'Layar penuh', fr: 'Plein écran' },
   'till.focusExit': { en: 'Exit full screen', id: 'Keluar dari layar penuh', fr: 'Quitter le plein écran' },
-  'till.focusExitShort': { en: 'Exit', id: 'Keluar', fr: 'Quitter' },
 
   // Why an item cannot be added, and taking one off
   'till.outOfStock': { en: 'Out of stock', id: 'Stok habis', fr: 'En rupture' },

@@ -45,7 +45,7 @@ export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps:
     })
   }
 
-  const add = () => primary(t('common.add'), 'new-entity', 'staff', { icon: 'person-add' })
+  const add = () => primary(t('tasks.newMember'), 'new-entity', 'staff', { icon: 'person-add' })
 
   function members(): Markup {
     const staff = [...client.state.staff].sort((one, other) => Number(isActive(other)) - Number(isActive(one)))

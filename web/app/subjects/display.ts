@@ -92,7 +92,7 @@ function follow(core: Core, till: Till): void {
   adds.add('paymentWatcher', { update: () => link?.update(), paid: (sale) => link?.paid(sale) })
   adds.add('bill', showBillOnDisplay)
   adds.add('device', () => !client.hidden('device', 'display') && panel())
-  adds.add('settingsPages', { display: { icon: 'display', title: () => t('display.title'), body: panel } })
+  adds.add('settingsPages', { display: { icon: 'display', title: () => t('settings.tab.display'), body: panel } })
 }
 
 export const display: Subject = {
