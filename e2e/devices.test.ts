@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { androidApp, atPrinter } from './android.ts'
 import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
-import { useShop } from './shop.ts'
+import { IS_PLAIN, useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
@@ -96,7 +96,8 @@ test('a till that lost its sign-in while it sold is back with its sale by a link
   await confirm(page, 'Connect this device')
   await unlock(page, 'Wayan')
   await tapItem(page, 'Kopi')
-  expect(await page.evaluate(async () => (await fetch('/api/fleet')).status)).toBe(403)
+  // There the owner's key signs the till in.
+  expect(await page.evaluate(async () => (await fetch('/api/fleet')).status)).toBe(IS_PLAIN ? 200 : 403)
 })
 
 test('the owner’s phone in a cashier’s hand never opens as the owner again, who is back with a PIN, also offline', async () => {

@@ -83,7 +83,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (made?.code !== code) made = { code, deviceId: till?.deviceId ?? newId() }
     const { deviceId } = made
     const name = String(values.name ?? '').trim() || t('enroll.defaultName')
-    const body = { code, deviceId, ...(till && isOwnServer(workspace()) ? till : { name }) }
+    // Only the shop's own server remembers how a till was called.
+    const body = { code, deviceId, ...till, ...(!(till && isOwnServer(workspace())) && { name }) }
     const answer = made.answer ?? enrolled(await askAt(apiUrl, '/api/devices/enroll', body))
     made.answer = answer
     if (till) {

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { command } from '../testing/shop.ts'
+import { inPlainWords } from './own-words.ts'
+
+const money = { methodId: 'qris', amount: 20_000 }
+const counted = { lines: [{ itemId: 'tea', quantity: 3, countedAt: '2026-03-02T03:00:00.000Z' }] }
+
+test.each([
+  ['sale.complete', { id: 's', givesBack: 0, payments: [{ ...money, tendered: 1 }] }, { id: 's', payments: [money] }],
+  ['engagement.save', { deposit: { payments: [{ ...money, tendered: 1 }] } }, { deposit: { payments: [money] } }],
+  ['document.save', counted, { lines: [{ itemId: 'tea', quantity: 3 }] }],
+  // The staff's own counts say it everywhere.
+  ['staff.count.submit', counted, counted],
+])('another shop’s server hears no word of %s that only ours knows, however deep it stands', (type, data, plain) => {
+  const told = command(type, data)
+  expect(inPlainWords({ ...told, unheard: true })).toEqual({ ...told, data: plain })
+})
