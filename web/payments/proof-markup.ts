@@ -31,13 +31,15 @@ export function proofThumbsHTML({ photos, src, remove, attrs }: ProofThumbs): Ma
 export const toggled = (tags: readonly string[], name: string): string[] =>
   tags.includes(name) ? tags.filter((tag) => tag !== name) : [...tags, name].slice(0, PROOF_TAGS_MAX)
 
-export const proofTagChips = (
+export function proofTagChips(
   tags: readonly string[],
   chosen: readonly string[],
   action: string,
   attrs: Attributes = {},
-) =>
-  html`${tags.map((name) => {
+): Markup {
+  const chips = tags.map((name) => {
     const on = chosen.includes(name)
     return html`<button type="button" class="${classes('chip', on && 'active')}" ${attributes({ ...attrs, 'data-action': action })} data-proof-tag="${name}" aria-pressed="${String(on)}">${name}</button>`
-  })}`
+  })
+  return html`${chips.length > 0 && html`<div class="chips" role="group" aria-label="${t('proof.tags')}">${chips}</div>`}`
+}

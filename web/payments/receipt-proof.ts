@@ -171,7 +171,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
         help: t('proof.labelHint'),
         autocomplete: 'off',
         attrs: { maxlength: PROOF_LABEL_MAX },
-      })}${known.length > 0 && html`<div class="chips" role="group" aria-label="${t('proof.tags')}">${chips()}</div>`}`,
+      })}<div data-tags>${chips()}</div>`,
       submit: t('common.save'),
       async send(form) {
         const label = formText(form, 'label')
@@ -182,10 +182,10 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     })
     layer.root.addEventListener('click', (event) => {
       const name = (event.target as Element).closest<HTMLElement>('[data-proof-tag]')?.dataset.proofTag
-      const group = layer.root.querySelector('.chips')
-      if (!name || !group) return
+      const place = layer.root.querySelector('[data-tags]')
+      if (!name || !place) return
       chosen = toggled(chosen, name)
-      fill(group, chips())
+      fill(place, chips())
     })
   }
 

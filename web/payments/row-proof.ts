@@ -89,7 +89,11 @@ export function createRowProof(
           t('proof.label'),
           label,
           'text',
-          { autocomplete: 'off', attrs: { maxlength: PROOF_LABEL_MAX, 'data-proof-label': id } },
+          {
+            help: t('proof.labelHint'),
+            autocomplete: 'off',
+            attrs: { maxlength: PROOF_LABEL_MAX, 'data-proof-label': id },
+          },
         )}`
       return html`<div class="pay-proof wrap">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
     },
