@@ -30,6 +30,7 @@ function sheet() {
   const extras = createTipRow(client, open as unknown as OpenSheet)
   const session = openSession(client, { payload, catalog: state, extras })
   const tip = (amount: number) => extras[0]?.actions?.['pay-tip']?.({ dataset: { id: String(amount) } } as never)
+  const typeTip = (value: string) => extras[1]?.input?.[0]?.run({ value } as never, {} as never)
   function sold(): SaleRow {
     const data = saleData(session, { ...client, payload, number: 'A1-1' })
     return run(state, command('sale.complete', { ...data })).sales[0] as SaleRow
@@ -37,7 +38,9 @@ function sheet() {
   return {
     session,
     tip,
+    typeTip,
     sold,
+    field: () => /value="(.*?)"/.exec(String(extras[1]?.whole?.(session)))?.[1],
     drawn: () => String(extras[0]?.whole?.(session)),
     gaps: (at = 0) => extras.flatMap((extra) => extra.missing?.(session.rows[at] as never, session) ?? []),
   }
@@ -112,4 +115,14 @@ test('a tip needs a payment: where nothing is due there is none, and one that on
   expect([gaps(0), gaps(1)]).toEqual([[], [t('tip.afterwards')]])
   session.total = 0
   expect([drawn(), payFigures(session).onTop, gaps(1)]).toEqual(['', 0, []])
+})
+
+test('the field for another amount holds the tip of the payment at hand', () => {
+  const { session, typeTip, field } = sheet()
+  Object.assign(session.rows[0] as object, { share: 25_000, amount: 25_000 })
+  typeTip('7000')
+  expect(field()).toBe('7000')
+  Object.assign(addRow(session, 'cash'), { share: 15_000, amount: 15_000 })
+  typeTip('')
+  expect(field()).toBe('')
 })

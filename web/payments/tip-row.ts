@@ -129,9 +129,9 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     sheet.adjust(() => Object.assign(tipOf(row), change))
   }
 
-  const isTyping = (session: PaySession) => {
+  const typedTip = (session: PaySession) => {
     const row = isOn(session) && tipTarget(session)
-    return row && tipOf(row).typed
+    return row && tipOf(row).typed && tipOf(row)
   }
 
   const chips: PayExtra & Screen = {
@@ -172,11 +172,11 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   /** Apart from the chips, which are drawn again at each digit. */
   const typed: PayExtra & Screen = {
     name: 'tip-amount',
-    whole: (session) =>
-      html`${
-        isTyping(session) &&
-        field('tipAmount', t('tip.amount'), '', 'number', { money: true, min: 0, attrs: { 'data-tip-input': true } })
-      }`,
+    whole(session) {
+      const tip = typedTip(session)
+      const own = { money: true, min: 0, attrs: { 'data-tip-input': true } }
+      return html`${tip && field('tipAmount', t('tip.amount'), tip.amount || '', 'number', own)}`
+    },
     input: [
       {
         in: 'anywhere',
