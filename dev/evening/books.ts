@@ -10,7 +10,7 @@ import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { cameBy } from '../../shared/wire/money-facts.ts'
-import { moneyBack } from '../../shared/wire/own-words.ts'
+import { moneyPaidOut } from '../../shared/wire/own-words.ts'
 import { isDecided, type RejectedRow } from '../../web/device/envelope.ts'
 import type { Guests, Slip } from './guests.ts'
 import type { TillPage } from './till.ts'
@@ -133,7 +133,7 @@ export function createBooks({ isPlain, server, guests, tills, ask }: Kept) {
   }
   /** How the money had come that went back with this cash. A server that somebody else wrote isn't told. */
   function cameOf(row: CashMovement): readonly Came[] {
-    const [id = ''] = moneyBack(row)
+    const [id = ''] = moneyPaidOut(row)
     const refused = refusalOf(id)?.command
     const slip = guests.slips.find(({ known }) => known.includes(id))
     return row.came ?? (refused ? cameBy(server.shop().state, refused) : slip ? [{ ...row, methodId: slip.way }] : [])
@@ -144,7 +144,7 @@ export function createBooks({ isPlain, server, guests, tills, ask }: Kept) {
   function handedOut({ known, way }: Slip): number {
     const isIts = (id: string) => known.includes(String(refusalOf(id)?.command.data.id ?? id))
     return byWay(
-      server.shop().state.cashMovements.filter((row) => moneyBack(row).some(isIts)),
+      server.shop().state.cashMovements.filter((row) => moneyPaidOut(row).some(isIts)),
       way,
     )
   }

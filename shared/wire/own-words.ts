@@ -56,10 +56,10 @@ const withPlain = (data: PlainObject, list: string, own: readonly string[]): Pla
 
 const BACK = ':back:'
 /** The money that went back with a movement: where its server keeps no word of that, the movement's own id tells. */
-export const moneyBack = ({ id, moneyId = id.split(BACK)[0] ?? id }: CashMovement) => [moneyId]
+export const moneyPaidOut = ({ id, moneyId = id.split(BACK)[0] ?? id }: CashMovement) => [moneyId]
 /** What left the drawers for money without a receipt. */
 export const paidOutFor = ({ cashMovements }: Pick<State, 'cashMovements'>, moneyId: string): CashMovement[] =>
-  rowsNaming(cashMovements, moneyBack, moneyId)
+  rowsNaming(cashMovements, moneyPaidOut, moneyId)
 
 /** The command as any server takes it. */
 export function inPlainWords({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
