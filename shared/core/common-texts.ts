@@ -8,7 +8,6 @@ export const common = {
   'common.cancel': { en: 'Cancel', id: 'Batal', fr: 'Annuler' },
   'common.close': { en: 'Close', id: 'Tutup', fr: 'Fermer' },
   'common.delete': { en: 'Delete', id: 'Hapus', fr: 'Supprimer' },
-  'common.details': { en: 'Details', id: 'Detail', fr: 'Détails' },
   'common.edit': { en: 'Edit', id: 'Ubah', fr: 'Modifier' },
   'common.open': { en: 'Open', id: 'Buka', fr: 'Ouvrir' },
   'common.print': { en: 'Print', id: 'Cetak', fr: 'Imprimer' },

@@ -297,7 +297,6 @@ export const cash = {
   },
   'drawer.reason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },
   'drawer.open': { en: 'Open', id: 'Buka', fr: 'Ouvrir' },
-  'drawer.sent': { en: 'Drawer opened.', id: 'Laci dibuka.', fr: 'Tiroir ouvert.' },
   'drawer.commandSent': {
     en: 'Opening command sent to the drawer. Not confirmed open.',
     id: 'Laci diminta membuka. Pastikan sudah terbuka.',

@@ -31,23 +31,8 @@ export const setup = {
   },
   'onboarding.type': { en: 'Type of business', id: 'Jenis usaha', fr: 'Type de commerce' },
   'onboarding.type.shop': { en: 'Shop', id: 'Toko', fr: 'Boutique' },
-  'onboarding.type.shop.help': {
-    en: 'Clothing, souvenirs, beach items: stock tracked per item.',
-    id: 'Pakaian, oleh-oleh, perlengkapan pantai: stok dicatat per produk.',
-    fr: 'Vêtements, souvenirs, articles de plage : stock suivi par article.',
-  },
   'onboarding.type.cafe': { en: 'Café', id: 'Kafe', fr: 'Café' },
-  'onboarding.type.cafe.help': {
-    en: 'Drinks and food made to order, open tickets and kitchen.',
-    id: 'Minuman dan makanan sesuai pesanan, pesanan tersimpan, dan dapur.',
-    fr: 'Boissons et plats préparés à la commande, tickets ouverts et cuisine.',
-  },
   'onboarding.type.villa_shop': { en: 'Villa shop', id: 'Toko vila', fr: 'Boutique de villa' },
-  'onboarding.type.villa_shop.help': {
-    en: 'Drinks, snacks and essentials for villa guests.',
-    id: 'Minuman, camilan, dan kebutuhan harian untuk tamu vila.',
-    fr: 'Boissons, en-cas et essentiels pour les hôtes de la villa.',
-  },
   'onboarding.businessName': { en: 'Business name', id: 'Nama usaha', fr: 'Nom du commerce' },
   'onboarding.businessNameHint': { en: 'E.g. Warung Melati', id: 'Mis. Warung Melati', fr: 'Ex. Warung Melati' },
   'onboarding.nameRequired': {

@@ -148,7 +148,6 @@ export const stock = {
   },
 
   // Goods receipt with landed costs
-  'stockcard.new': { en: 'New', id: 'Baru', fr: 'Nouveau' },
   'stockcard.receive': {
     en: 'Receive with landed costs',
     id: 'Terima barang dengan biaya tambahan',

@@ -107,21 +107,6 @@ export const texts = {
     id: 'Pembayaran QR statis menunggu pencocokan otomatis',
     fr: 'Paiement par QR statique en attente de rapprochement automatique',
   },
-  'plugin.psp.reconcileHelp': {
-    en: 'Review the provider transaction before resolving an exception. Mark a refund made outside the system or dismiss with a reason. Attaching money to another sale and manually resolving static payments are not available yet.',
-    id: 'Periksa transaksi penyedia sebelum menyelesaikan pengecualian. Tandai refund yang dilakukan di luar sistem atau abaikan dengan alasan. Mengaitkan uang ke penjualan lain dan menyelesaikan pembayaran statis secara manual belum tersedia.',
-    fr: 'Vérifiez la transaction chez le prestataire avant de résoudre une anomalie. Marquez un remboursement fait hors du système ou écartez-la avec un motif. Rattacher l’argent à une autre vente et résoudre à la main les paiements statiques ne sont pas encore possibles.',
-  },
-  'plugin.psp.resolve.refunded': {
-    en: 'Refunded outside the system',
-    id: 'Dana dikembalikan di luar sistem',
-    fr: 'Remboursé hors du système',
-  },
-  'plugin.psp.resolve.dismissed': {
-    en: 'Dismiss with a reason',
-    id: 'Abaikan dengan alasan',
-    fr: 'Écarter avec un motif',
-  },
   'plugin.psp.noteRequired': {
     en: 'Enter a reason (1–300 characters).',
     id: 'Isi alasan (1–300 karakter).',

@@ -25,7 +25,6 @@ export const texts = {
   },
 
   // Floor page
-  'plugin.restaurant.floor': { en: 'Floor', id: 'Denah meja', fr: 'Salle' },
   'plugin.restaurant.subtitle': {
     en: '{free} of {total} tables free',
     id: '{free} dari {total} meja kosong',

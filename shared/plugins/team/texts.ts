@@ -221,7 +221,6 @@ export const texts = {
   'plugin.team.pool.preset': { en: 'Preset', id: 'Templat', fr: 'Modèle' },
   'plugin.team.pool.preset.restaurant': { en: 'Restaurant', id: 'Restoran', fr: 'Restaurant' },
   'plugin.team.pool.preset.hotel': { en: 'Hotel', id: 'Hotel', fr: 'Hôtel' },
-  'plugin.team.pool.pending': { en: 'To be validated', id: 'Belum dipastikan', fr: 'À valider' },
   'plugin.team.pool.pendingHelp': {
     en: 'Hotel (Permenaker 7/2016: 3 % breakage, 2 % training, 50 % equal) stays off until its clauses are confirmed.',
     id: 'Hotel (Permenaker 7/2016: 3 % kerusakan, 2 % pelatihan, 50 % sama rata) tetap mati sampai pasalnya dipastikan.',

@@ -48,13 +48,10 @@ export const texts = {
     fr: 'Transport, achat ou autre sortie d’espèces',
   },
   'plugin.trade.today': { en: 'My transactions', id: 'Transaksi saya', fr: 'Mes transactions' },
-  'plugin.trade.cash': { en: 'Cash collected', id: 'Tunai diterima', fr: 'Espèces encaissées' },
-  'plugin.trade.bank': { en: 'Transfers collected', id: 'Transfer diterima', fr: 'Virements encaissés' },
   'plugin.trade.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'plugin.trade.unknown': { en: 'Count needed', id: 'Perlu dihitung', fr: 'À compter' },
 
   // Overview of the owner
-  'plugin.trade.overview': { en: 'Overview', id: 'Ringkasan', fr: 'Vue d’ensemble' },
   'plugin.trade.period': { en: 'Period', id: 'Periode', fr: 'Période' },
   'plugin.trade.range.1': { en: 'Today', id: 'Hari ini', fr: 'Aujourd’hui' },
   'plugin.trade.range.7': { en: '7 days', id: '7 hari', fr: '7 jours' },
@@ -115,11 +112,9 @@ export const texts = {
   },
   'plugin.trade.empty': { en: 'No outstanding balance.', id: 'Tidak ada piutang.', fr: 'Aucun solde dû.' },
   'plugin.trade.receiveStock': { en: 'Receiving / count', id: 'Penerimaan / hitung stok', fr: 'Réception / comptage' },
-  'plugin.trade.customerHistory': { en: 'Customer history', id: 'Riwayat pelanggan', fr: 'Historique du client' },
 
   // Collecting what a customer owes
   'plugin.trade.amount': { en: 'Amount received', id: 'Uang diterima', fr: 'Montant reçu' },
-  'plugin.trade.method': { en: 'Payment method', id: 'Metode pembayaran', fr: 'Mode de paiement' },
   'plugin.trade.notes': { en: 'Note / reference', id: 'Catatan / referensi', fr: 'Note / référence' },
   'plugin.trade.proof': { en: 'Photo / screenshot', id: 'Foto / tangkapan layar', fr: 'Photo / capture d’écran' },
   'plugin.trade.proofLater': {
