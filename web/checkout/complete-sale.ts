@@ -29,6 +29,7 @@ import {
   type PaySession,
   providerOf,
   rowMethod,
+  type ShownSheet,
   sharesAtHand,
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
@@ -74,11 +75,7 @@ export interface CompletionDeps extends DrawerDeps {
 }
 
 /** What it asks of the sheet that it works for. */
-export interface CompletedSheet extends Pick<PayRows, 'drawRows' | 'setPayRow' | 'keepToDue'> {
-  session(): PaySession | null
-  show(session: PaySession): void
-  /** Draws what follows from the rows. */
-  paint(): void
+interface CompletedSheet extends ShownSheet, PayRows {
   /** The next customer comes. */
   end(): void
   /** False where guests have to hear another sum, since the prices are no longer those of the sheet. */
@@ -338,3 +335,5 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   return { nextNumber, autoDrawer, isUpToDate, complete, confirm, payPart, keepShare, follow, refusal, rehearse }
 }
+
+export type Completion = ReturnType<typeof createCompletion>

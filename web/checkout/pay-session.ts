@@ -127,9 +127,18 @@ export function readSheet(stored: unknown): SavedSheet {
   return { ...saved, rows: saved.rows.map(({ attempt: came, ...row }) => ({ ...row, came })) }
 }
 
-/** The open payment sheet, as far as an extra may touch it. */
-export interface OpenSheet {
+/** The payment sheet, as the files that it is made of see it. */
+export interface ShownSheet {
+  /** Nothing while none is open. */
   session(): PaySession | null
+  /** Draws again what follows from the rows. */
+  paint(): void
+  /** Draws all of it anew. */
+  show(session: PaySession): void
+}
+
+/** The open payment sheet, as far as an extra may touch it. */
+export interface OpenSheet extends Pick<ShownSheet, 'session' | 'paint'> {
   row(id: string | undefined): PayRow | undefined
   /** Leaves a payment with less, and takes the rest by another method. */
   takeLess(row: PayRow, amount: number): void
@@ -137,8 +146,6 @@ export interface OpenSheet {
   useMethod(row: PayRow, methodId: string): void
   /** Changes what rows owe: amounts that were exact stay so. */
   adjust(work: () => void): void
-  /** Draws again what follows from the rows. */
-  paint(): void
   /** Makes the sale as its button would, and says in the sheet what keeps it from being made. */
   confirm(): Promise<void>
   /** Makes money that is there a share of the ticket at hand, whose other guests are still to pay. */
@@ -238,17 +245,7 @@ export function firstGap(session: PaySession, rows = session.rows): { row: PayRo
 
 export function addRow(session: PaySession, methodId: string, amount = 0): PayRow {
   const id = Math.max(0, ...session.rows.map((row) => row.id)) + 1
-  const row = {
-    id,
-    methodId,
-    amount,
-    reference: '',
-    edcReference: '',
-    came: null,
-    notes: {},
-    share: null,
-    part: null,
-  }
+  const row = { id, methodId, amount, reference: '', edcReference: '', came: null, notes: {}, share: null, part: null }
   session.rows.push(row)
   session.activeId = id
   return row

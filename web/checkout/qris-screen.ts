@@ -1,41 +1,42 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { Client } from '../app/client.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { moneyShift } from '../app/money-shift.ts'
 import { t } from '../i18n.ts'
-import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { BACK } from '../shell/layer.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { appBar, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
+import type { Completion, CompletionDeps } from './complete-sale.ts'
 import { onTopOf, payDue } from './pay-amounts.ts'
-import { firstGap, isSeen, isThere, MAX_REFERENCE, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
-import type { PayView } from './pay-view.ts'
+import type { PayRows } from './pay-rows.ts'
+import {
+  firstGap,
+  isManualQris,
+  isSeen,
+  isThere,
+  MAX_REFERENCE,
+  type PayRow,
+  type PaySession,
+  rowMethod,
+  type ShownSheet,
+} from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
 /** The shop's own code, large enough to scan across the counter, and the cashier's word that the money came. */
 
-/** What it asks of the payment sheet that it lies over. */
-interface ShownFor {
-  session(): PaySession | null
-  /** Nobody is asked for more than is due. */
-  keepToDue(row: PayRow): void
-  paint(): void
-  inHand: Pick<MoneyInHand, 'seen' | 'wentBack'>
-  /** One guest has paid theirs, and others are still to pay, perhaps at another till. */
-  othersPay(row: PayRow): unknown
-}
-
 export function createQris(
-  client: Pick<Client, 'state' | 'page' | 'money' | 'mediaSrc'>,
-  view: PayView,
-  sheet: ShownFor,
+  client: Pick<Client, 'state' | 'page' | 'money' | 'mediaSrc' | 'currentShift'>,
+  { view, inHand }: Pick<CompletionDeps, 'view' | 'inHand'>,
+  /** It lies over the payment. */
+  sheet: ShownSheet & PayRows & Completion,
 ) {
   const { money } = client
   let shown: { session: PaySession; row: PayRow; then?: (() => unknown) | undefined } | undefined
 
   /** `then` waits for this money; nothing does where its code was only chosen, or its tick is looked at again. */
-  function show(session: PaySession, row: PayRow, then?: () => unknown): void {
+  function showQris(session: PaySession, row: PayRow, then?: () => unknown): void {
     const method = rowMethod(session, row)
     if (!method) return
     shown = { session, row, then }
@@ -69,6 +70,18 @@ export function createQris(
     </div></section>`)
   }
 
+  /** A code asks for money: the shop takes the sale, and a manager what is theirs to agree to, before anybody sees it. */
+  async function askByCode(session: PaySession, row: PayRow): Promise<void> {
+    // Closed elsewhere by now, a shift would have the sale refused after the customer paid.
+    moneyShift(client)
+    // Nobody scans a code for nothing: how much is paid this way is said first.
+    if (!row.amount) return view.focusAmount(row.id)
+    if (!(await sheet.isUpToDate(session)) || sheet.refusal(session)) return
+    await sheet.rehearse(session)
+    // While others were heard, the guest may have taken to another way.
+    if (session.rows.includes(row) && isManualQris(rowMethod(session, row))) showQris(session, row)
+  }
+
   function confirm(): unknown {
     const answer = view.qrisAnswer()
     if (!shown || shown.session !== sheet.session() || !answer) return undefined
@@ -76,10 +89,10 @@ export function createQris(
     if (!answer.verified && !isSeen(row)) return view.refuseQris(t('qris.tickFirst'))
     if (answer.verified) {
       row.reference = answer.reference.trim().slice(0, MAX_REFERENCE)
-      sheet.inHand.seen(row, session)
+      inHand.seen(row, session)
       // What is tapped next is about the next guest.
       session.activeId = session.rows.find((other) => !isThere(other))?.id ?? row.id
-    } else sheet.inHand.wentBack(row)
+    } else inHand.wentBack(row)
     view.closeQris()
     sheet.paint()
     if (!answer.verified) return undefined
@@ -87,8 +100,20 @@ export function createQris(
     // What the next guest pays by is still theirs to say.
     const isSaid = session.rows.every((each) => each.picked || isThere(each) || !each.amount)
     const isCovered = sum(session.rows, (each) => each.amount) >= payDue(session)
-    return isSaid && isCovered ? view.submit() : sheet.othersPay(row)
+    return isSaid && isCovered ? view.submit() : sheet.keepShare(row)
   }
 
-  return { show, confirm }
+  const actions: ActionTable = {
+    'qris-show'({ dataset }) {
+      const [session, row] = [sheet.session(), sheet.rowNamed(dataset.id)]
+      if (!session || !row) return undefined
+      if (isSeen(row)) return showQris(session, row)
+      sheet.setPayRow(row.id)
+      return askByCode(session, row)
+    },
+    'qris-back': view.closeQris,
+    'qris-confirm': confirm,
+  }
+
+  return { showQris, askByCode, actions }
 }
