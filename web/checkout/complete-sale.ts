@@ -89,7 +89,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const { view } = deps
   const autoDrawer = createDrawer(client, deps)
   const { nextNumber, overText, dataOf, approvedFor, refusal, rehearse } = createTriedSale(client, deps.basket)
-  /** Payments that are being confirmed: two quick taps on an amount confirm once. */
+  /** Sheets that are being confirmed: a second tap meanwhile does nothing. */
   const atWork = new WeakSet<PaySession>()
 
   async function once(work: (open: PaySession) => Promise<void>): Promise<void> {
@@ -103,7 +103,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  /** Asks for the money of a payment that isn't there yet: from its provider, or by the shop's own code. */
+  /** What asks for the money of a payment: its provider, or the shop's own code. Cash, and what has come, is asked of nobody. */
   function asking(open: PaySession, row: PayRow): ((then?: () => Promise<unknown>) => unknown) | undefined {
     const method = row.amount > 0 && !isThere(row) && rowMethod(open, row)
     const provider = method && providerOf(open.extras, method)
@@ -115,7 +115,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  /** Whose money is asked for next. What a provider refuses, a cashier may still take another way. */
+  /** The payment whose money is asked for next. Providers come first: what one refuses can still be paid another way. */
   function nextAsked(open: PaySession, rows: readonly PayRow[]): PayRow | undefined {
     const waiting = rows.filter((row) => asking(open, row))
     const next = waiting.find((row) => !isManualQris(rowMethod(open, row))) ?? waiting[0]
@@ -123,22 +123,22 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return next
   }
 
-  /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */
+  /** Goes on with what is left, where a colleague took a share of the ticket or gave one back. True where it had to. */
   function followShares(open: PaySession): boolean {
     const now = heldOf(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
     const { held } = now
-    // A share that the shop refused is this sheet's money again, also where a colleague took as much.
+    // A share that the shop refused is a payment of this sheet again, also where a colleague took as much.
     const rows = deps.inHand.rowsOf(open)
     if (held === open.held && rows.length <= open.rows.length) return false
     setHeld(open, { ...now, rows })
     sheet.show(open)
-    // Where money that is there had paid for them too, the sheet says what goes back.
+    // Where money goes back now, the sheet says so itself.
     const due = client.money(payDue(open))
     if (!givenBack(open)) client.toast(t('ticketPay.summary', { paid: client.money(held), due }))
     return true
   }
 
-  /** Where a ticket has no version, only its revision tells that dishes have gone from it since, which others pay for. */
+  /** Whether the ticket is as this till opened it. With a version, its sale is checked for that; else its revision tells. */
   function isAsOpened(): boolean {
     const { currentTicket, ticketRevision, ticketVersion } = page
     const ticket = findById(client.state.tickets, currentTicket)
@@ -209,12 +209,12 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return `${goneText(client.state, page.currentTicket, page.pendingTicketName)} ${t('ticketPay.takeNone')}`
   }
 
-  /** Said as soon as it is known: the money may still be in the guest's hand. */
+  /** After each sync, the sheet says what others did to this order: the money may still be in the guest's hand. */
   function follow(): void {
     const open = sheet.session()
     if (!open) return
     const text = paidElsewhereText(open)
-    // What colleagues have taken meanwhile is asked of nobody; a code that a guest is scanning stays.
+    // Nobody is asked for what colleagues have taken. A code that a guest is scanning stays as it is.
     if (!text && !atWork.has(open) && !view.isAsking()) followShares(open)
     if (!text) return
     view.refuse(text)
@@ -261,7 +261,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     client.closeModal()
   }
 
-  /** Only money that has come brings its tip along, and not to every shop server. */
+  /** A share brings its tip along only where its money has come, and not to every shop server. */
   const losesTip = (open: PaySession, row: PayRow) => (open.plainShares || !isSeen(row)) && onTopOf(open, row) > 0
 
   /** Takes what is entered as a share; the ticket waits for the others. */
@@ -307,7 +307,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
         await deps.takeShares(open, [row])
         sheet.show(open)
       } catch {
-        // What this till has yet to save, or nobody may divide, stays with the sheet.
+        // The order may not be saved yet, or not be divided: the money stays with this sheet.
         sheet.paint()
       }
     })

@@ -27,13 +27,13 @@ import {
 } from './pay-session.ts'
 import { shareAnew } from './split-draft.ts'
 
-/** Until a sale that is confirmed now is made. */
+/** The time that a sale may take from its confirmation until it is sent. */
 const TIME_TO_SEND = 60_000
 
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)
 
-/** Those at work now, with the fees that the basket was frozen with: the customer pays what the receipt will say. */
+/** The ways to pay that are open now, with the fees of when the basket was begun: the receipt will name those. */
 function methodsOf(state: State, catalog: State): PaymentMethod[] {
   const frozen = payMethods(catalog)
   return payMethods(state).flatMap(({ id, qrImage }) => {
@@ -55,7 +55,7 @@ export interface Opening {
 
 type SessionClient = Pick<Client, 'state' | 'envelope' | 'page' | 'uid' | 'now'>
 
-/** What depends on whose sale it is: what it comes to, and the ways to pay it. */
+/** The total and the ways to pay it, which another customer may change. */
 function payTerms({ state }: SessionClient, { payload, catalog, extras }: Opening, pricedAt: string) {
   const sale = calculateSale(catalog, { ...payload, pricedAt })
   const orderType = checkoutType(state, catalog, payload)
@@ -105,20 +105,20 @@ export function openSession(
 export const isPricedNow = ({ now }: Pick<Client, 'now'>, pricedAt: string): boolean =>
   Date.parse(now()) - Date.parse(pricedAt) < PRICED_WINDOW
 
-/** The moment whose prices come closest to those that the guests were told: a sale takes none that are older. */
+/** The time whose prices the guests were told, or the earliest after it that a sale is still accepted with. */
 export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): string {
   const oldest = Date.parse(now()) - PRICED_WINDOW + TIME_TO_SEND
   return new Date(Math.max(oldest, Date.parse(pricedAt))).toISOString()
 }
 
-/** The money of a guest whose share was one of another bill. */
+/** A payment without its share: that was worked out for a bill which is another by now. */
 function unshared({ part, ...row }: PayRow): PayRow {
   return { ...row, share: null, part: part?.label ? { label: part.label } : null }
 }
 
 /**
- * A payment goes on after its page was closed, or its till has died. What came in stays, with the payment that may still
- * come; where the order has changed, the rest is asked for anew.
+ * Opens a payment again after its page was closed, or its till has died. Money that came stays, and so does the payment that was
+ * asked for last. Where the order has changed, the rest is proposed anew.
  */
 export function openAgain(client: SessionClient, opening: Opening, before: SavedSheet): PaySession {
   const { saleId, externalRef, printReceipt, rowId } = before
@@ -137,8 +137,8 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
 }
 
 /**
- * Other prices hold, as where the sale is somebody else's now: what they have with the shop pays, and nothing of the last
- * customer's.
+ * Gives an open payment other prices, as where the sale is another customer's now. Ways to pay that were the last customer's,
+ * such as their deposit, make way for the first one there is.
  */
 export function priceAnew(
   client: SessionClient,

@@ -15,11 +15,11 @@ import {
 } from './pay-session.ts'
 
 /**
- * What each payment of an open sheet is asked for, and how the sale is told of it. No sale is made of amounts that nobody has
- * proposed yet; what comes of them is the engine's word alone (`rehearsal.ts`).
+ * How much each payment of an open sheet is to be, and how the sale is told of them. What they come to, with fees, rounding and
+ * change, is worked out by the engine (`rehearsal.ts`).
  */
 
-/** Shares of other guests that go back in cash, since the money that is there paid for them too. */
+/** What goes back in cash to guests who paid a share, since the money that has come here pays for their dishes too. */
 export const givenBack = ({ total, held, rows, plainShares }: PaySession): number =>
   plainShares
     ? 0
@@ -37,7 +37,7 @@ export const payDue = (session: PaySession): number => Math.max(0, session.total
 
 export const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
 
-/** What a guest pays of a divided bill. Those who pay in cash do so in coins that there are, and together what the bill rounds to. */
+/** What a guest pays of a divided bill. Cash is rounded to coins, so that all cash together is what the bill rounds to. */
 function shareDue(session: PaySession, row: PayRow, share: number): number {
   const { rounding } = session
   if (!rounding || !isCash(session, row)) return share
@@ -49,7 +49,7 @@ function shareDue(session: PaySession, row: PayRow, share: number): number {
   return coins(upTo(place + 1)) - coins(upTo(place))
 }
 
-/** What a payment brings beside its share. Cash brings it in the notes that are handed over. */
+/** The tip that comes with a payment. That of cash is in the notes that are handed over. */
 export const onTopOf = (session: PaySession, row: PayRow): number =>
   sum(session.extras, (extra) => extra.onTop?.(row, session) ?? 0)
 
@@ -62,7 +62,7 @@ export function tipWith(session: PaySession, row: PayRow): Pick<SavedSheet, 'onT
 
 const cashOnTop = (session: PaySession, row: PayRow): number => (isCash(session, row) ? onTopOf(session, row) : 0)
 
-/** What each payment settles: the change of a guest who pays their own share is theirs, and only cash has any. */
+/** What each payment pays of the bill: neither its tip, nor the change of a guest who pays their own share. */
 function settles(session: PaySession): PaidShare[] {
   return session.rows.map((row) => {
     const amount = Math.max(0, (row.amount || 0) - cashOnTop(session, row))
@@ -87,7 +87,7 @@ export function addRest(session: PaySession, methodId: string): PayRow {
   return row
 }
 
-/** Amounts that were exact stay so, whatever the work does to what is due. */
+/** Does work that changes what is due. Payments that were exactly their due are so afterwards. */
 export function keepingExact(session: PaySession, work: () => void): void {
   const exact = session.rows.filter((row) => !isThere(row) && row.amount === rowDue(session, row))
   const tips = exact.map((row) => cashOnTop(session, row))
@@ -97,14 +97,14 @@ export function keepingExact(session: PaySession, work: () => void): void {
   for (const row of exact) row.amount = rowDue(session, row)
 }
 
-/** There is change of cash alone: any other payment is at most what the others of its kind leave of the bill. */
+/** The most that a payment may be. Only cash has change: any other pays what those beside cash leave of the bill. */
 export function mostOf(session: PaySession, row: PayRow): number {
   if (isCash(session, row)) return Number.POSITIVE_INFINITY
   const others = session.rows.filter((other) => other !== row && !isCash(session, other))
   return Math.max(0, payDue(session) - sum(others, ({ amount }) => amount || 0))
 }
 
-/** What is left once the cash that is there was counted too, unless a note covers the whole bill. */
+/** What all others leave for a payment. Cash among them isn't counted where it covers the whole bill. */
 function leftFor(session: PaySession, row: PayRow): number {
   const due = row.share === null && !isCash(session, row) ? rowDue(session, row) : 0
   return due > 0 ? due : mostOf(session, row)
@@ -114,31 +114,30 @@ function leftFor(session: PaySession, row: PayRow): number {
 const within = (session: PaySession, row: PayRow, amount: number): number =>
   Math.min(amount, ...session.extras.map((extra) => extra.most?.(row, session) ?? amount))
 
-/** Cash beside a payment that nobody has counted yet: it is the rest, whatever that payment takes. */
+/** Cash beside a payment whose amount nobody has said: it pays the rest, whatever that payment takes. */
 const uncountedBeside = (session: PaySession, row: PayRow): PayRow[] =>
   session.rows.filter((other) => {
     const isFree = other !== row && !other.counted && other.share === null && isCash(session, other)
     return isFree && other.amount === rowDue(session, other)
   })
 
-/** What a tap on the exact amount takes. Cash that pays the rest comes after it: its rounding changes nothing. */
+/** What a tap on "Exact amount" takes. Cash that pays the rest is worked out after it, so that its rounding changes nothing. */
 export function proposedFor(session: PaySession, row: PayRow): number {
   const after = isCash(session, row) ? [] : uncountedBeside(session, row)
   const rows = session.rows.map((other) => (after.includes(other) ? { ...other, amount: 0 } : other))
   return within(session, row, rowDue({ ...session, rows }, row))
 }
 
-/** Somebody says what a payment is: cash that nobody has counted yet is the rest. */
+/** Somebody says how much a payment is. Cash whose amount nobody has said pays what is left after it. */
 export function sayAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
   const uncounted = uncountedBeside(session, row)
   Object.assign(row, { amount, counted, picked: true })
-  // Cash that nobody has counted yet pays what is left after this amount.
   for (const other of uncounted) other.amount = 0
   row.amount = within(session, row, Math.min(amount, leftFor(session, row)))
   for (const other of uncounted) other.amount = rowDue(session, other)
 }
 
-/** Shares that clear a ticket are rounded in the last one alone: those before it are paid in coins that there are. */
+/** Cash that pays a ticket off together: all but the last payment are cut to whole coins, and the last one takes the rest. */
 export function roundShares(session: PaySession): void {
   const last = session.rows.findLast((row) => row.amount > 0 && isCash(session, row))
   if (!last || session.rows.some((row) => row.share !== null)) return
@@ -147,17 +146,17 @@ export function roundShares(session: PaySession): void {
   last.amount = Math.max(last.amount, rowDue(session, last))
 }
 
-/** Only cash may be more than what the others leave, and first of all that of guests who pay their own share. */
+/** The order in which payments pay the bill: cash last, since only cash has change, and of that guests' own shares first. */
 export function cashLast(session: PaySession, rows: readonly PayRow[]): PayRow[] {
   const place = (row: PayRow) => (isCash(session, row) ? (row.share === null ? 2 : 1) : 0)
   return rows.toSorted((one, other) => place(one) - place(other))
 }
 
-/** The bill, with its cash in coins that there are. */
+/** The bill, with what is paid in cash rounded to coins. */
 const targetOf = (session: PaySession): number =>
   payDue(session) + cashRoundingFor(payDue(session), settles(session), session.rounding)
 
-/** What each payment takes off the bill. The rest of the cash that was handed over is its guest's own change. */
+/** What each payment takes off the bill. The rest of cash that was handed over goes back to its guest. */
 function settledBy(session: PaySession): Map<PayRow, number> {
   const settled = new Map(settles(session).map(({ amount }, at) => [session.rows[at], amount]))
   let left = targetOf(session)
@@ -184,8 +183,8 @@ export function ownChange(session: PaySession, row: PayRow): number {
 }
 
 /**
- * The payments as the sale takes them. Where there is change, or a tip in cash, the largest note settles last: notes that
- * weren't needed go with it.
+ * The payments as the sale takes them. Where cash has change, or a tip, the payment with most of that comes last, and takes along
+ * the notes that weren't needed.
  */
 export function settlingRows(session: PaySession): SettlingRow[] {
   const rows = session.rows.filter((row) => row.amount > 0)

@@ -20,7 +20,7 @@ import type { Client, CommandOptions } from '../app/client.ts'
 import { orderAtHand } from '../app/page-memory.ts'
 import type { Markup } from '../ui/html.ts'
 
-/** What one open payment sheet knows. The page only shows it, so that a redraw never loses what was typed. */
+/** All that is known of one open payment. The page only shows it, so that nothing typed is lost when it is drawn again. */
 
 export type PayMethod = Pick<
   PaymentMethod,
@@ -36,28 +36,28 @@ export interface PayRow {
   methodId: string
   /** No number while what is typed is none. */
   amount: number
-  /** Somebody said how much this is: what others pay leaves it as it is. */
+  /** Somebody typed this amount, or tapped a note: it stays as it is when others pay more or less. */
   counted?: boolean
-  /** Somebody typed or chose this amount: the till has not only proposed it. */
+  /** Somebody chose the amount in any way, or how this share is paid: it is no longer the till's proposal. */
   picked?: boolean
   reference: string
   /** Printed by the card terminal. */
   edcReference: string
-  /** Money that is there: on a provider's word, or on that of a cashier who has `seen` it. It is kept apart, and only its own way back changes it. */
+  /** The money, once it has come: a provider says so, or a cashier has `seen` it. Only giving it back changes it from then on. */
   came: { id: string; amount: number; seen?: true } | null
-  /** What each extra remembers of it. */
+  /** What each extra remembers of it, such as its tip. */
   notes: Record<string, object>
-  /** What its guest owes of a divided bill; null where it takes what the others leave. */
+  /** What its guest owes of a divided bill; null where the payment takes whatever the others leave. */
   share: number | null
-  /** Whose share of the bill it is. */
+  /** Who pays, and for which dishes. */
   part: SplitPart | null
 }
 
 /** A payment as the sale takes it. */
 export interface SettlingRow extends PayRow {
-  /** Handed over, where another guest's larger note settles after it. */
+  /** The note that was handed over, where `amount` is without its change. */
   tendered?: number
-  /** Cash that the bill doesn't need goes along. */
+  /** Payments in cash that the bill didn't need: they are sent as part of this one, and go back as its change. */
   more?: readonly PayRow[]
 }
 
@@ -65,15 +65,15 @@ export interface PaySession {
   /** Every submit of one sheet names the same sale, so a payment taken by a provider finds it. */
   readonly saleId: string
   pricedAt: string
-  /** The basket that is paid: a page that holds another list by now sold, saved or cleared this one. */
+  /** The basket that is paid. Once the page holds another list, this one was sold, saved or cleared. */
   readonly basket: readonly BasketLine[]
   /** The sale without its payments, and the rules by which they are settled. */
   priced: { state: State; sale: PricedBasket }
-  /** What the basket comes to at the price frozen when the sheet opened. */
+  /** What the basket comes to at the prices of `pricedAt`. */
   total: number
-  /** Whose prices these are; with none named, those of a group that the customer joins later would count. */
+  /** The customer group that these prices are for. The sale names it, or a group joined meanwhile would change them. */
   customerGroupId: string | null
-  /** Already paid on the open ticket. */
+  /** What its guests have paid as shares of the open ticket. */
   held: number
   /** The dishes of guests who paid their own and left. */
   paidShares: readonly LineShare[]
@@ -86,7 +86,7 @@ export interface PaySession {
   isOver?: boolean
   /** At a shop server that somebody else wrote, no share of a table brings a tip, or goes back with a sale. */
   readonly plainShares: boolean
-  /** Why guests of the ticket get back what they have paid too much. */
+  /** Why guests get money back, where their shares are more than the bill by now. */
   givesBack?: ReasonSpec
   externalRef: string
   printReceipt: boolean
@@ -99,7 +99,7 @@ export interface SavedSheet
   extends Pick<PaySession, 'saleId' | 'pricedAt' | 'basket' | 'rows' | 'externalRef' | 'printReceipt'> {
   /** The payment that was asked for. */
   rowId: number
-  /** What the payments made together. */
+  /** What was still to pay then. */
   due?: number
   /** What its guests' table was called. */
   table?: string
@@ -108,14 +108,14 @@ export interface SavedSheet
   tipStaff?: SalePayload['tipStaff']
 }
 
-/** The same guests, whatever they ordered or sent back since. */
+/** Two baskets with a line in common are of the same guests, whatever they ordered or sent back since. */
 export function isSameOrder(one: readonly BasketLine[], other: readonly BasketLine[]): boolean {
   const ids = new Set(one.flatMap(({ id }) => id ?? []))
   if (!ids.size) return JSON.stringify(one) === JSON.stringify(other)
   return other.some(({ id }) => id !== undefined && ids.has(id))
 }
 
-/** As it is stored: what came for a row is its `attempt` there, also for the pages of before. */
+/** As it is stored. `came` is named `attempt` there, as pages have always stored it. */
 export const savedSheet = (session: PaySession, row: PayRow) => {
   const { saleId, pricedAt, basket, externalRef, printReceipt, total, held } = session
   const rows = session.rows.map(({ came, ...kept }) => ({ ...kept, attempt: came }))
@@ -206,8 +206,8 @@ export interface PayExtra {
 }
 
 /**
- * Others have paid or closed the order at hand, or joined it to another: no money is taken for it here any more. What has come
- * pays its dishes wherever they stand.
+ * Others have paid or closed the order at hand, or joined it to another: no money is asked for it here any more. What had come
+ * before still pays for its dishes, where they stand on another ticket now.
  */
 export function isPaidElsewhere(
   { state, page }: Pick<Client, 'state' | 'page'>,
@@ -251,7 +251,7 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
   return row
 }
 
-/** The payment that is talked about. Money that is there stays as it is: whoever pays next is at hand then. */
+/** The payment that a tap is about. Where its money has come, it is the one of the next guest. */
 export function activeRow({ rows, activeId }: PaySession): PayRow | undefined {
   const open = rows.filter((row) => !isThere(row))
   return open.find(({ id }) => id >= activeId) ?? open.at(-1) ?? rows.at(-1)
@@ -261,19 +261,19 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
   return session.methods.find((method) => method.id === row.methodId)
 }
 
-/** On a cashier's word. */
+/** It came on a cashier's word. */
 export const isSeen = ({ came }: PayRow): boolean => came?.seen === true
 
 /** What a guest left with the shop before, on a card too: no money changes hands for it now. */
 export const isPaidAhead = (method: PayMethod | undefined): boolean =>
   method?.type === 'deposit' || method?.type === 'prepaid'
 
-/** The money is there: by a provider's word, or a cashier saw it arrive. */
+/** The money has come: a provider says so, or a cashier saw it. */
 export const isThere = ({ came }: PayRow): boolean => came !== null
 
 /**
- * The shares that leave the ticket open: what somebody has named, or paid. Of equal ones that nobody touched it is the one at
- * hand, and never the whole bill.
+ * What "Pay a share" takes: the payments that somebody has chosen, or whose money has come. Where nobody has touched an evenly
+ * divided bill, it is the one at hand.
  */
 export function sharesAtHand(session: PaySession): PayRow[] {
   const named = session.rows.filter((row) => row.picked || row.part || isThere(row))

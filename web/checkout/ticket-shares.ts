@@ -30,7 +30,7 @@ export type SharesClient = Pick<
 
 export interface SharesDeps {
   askReason: AskReason
-  /** Those who stay order at any till. */
+  /** Lets other tills edit the ticket: those who stay may order anywhere. */
   giveBack(): Promise<void>
 }
 
@@ -48,7 +48,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
 
   function shareOf(session: PaySession, row: PayRow, due: number | undefined): ShareRow {
     const method = rowMethod(session, row)
-    // What is missing to the last coin is no debt: the ticket is cleared, and its rounding noted.
+    // Where only a coin that doesn't exist is missing, the share pays the ticket off, and the rounding is noted.
     const clears = !payFigures({ ...session, rows: [row] }).remaining
     return {
       methodId: row.methodId,
@@ -56,12 +56,12 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       amount: clears ? Math.max(row.amount, payDue(session)) : row.amount,
       ...proofOf(method, row),
       payer: row.part?.label,
-      // What is transferred above a share leaves the next guest less to pay.
+      // Cash above a share is change; what is transferred above it leaves the next guest less to pay.
       ...(!clears && method?.type === 'cash' && { due }),
     }
   }
 
-  /** The dishes that a payment was for; what pays less than they cost leaves them to the others. */
+  /** The dishes that a payment was for. None where it is less than they cost: the others still owe them. */
   function dishesOf(session: PaySession, row: PayRow, paid: number, due = 0) {
     const { lineShares = [] } = row.part ?? {}
     if (!lineShares.length || paid < Math.min(row.share ?? 0, due)) return {}
@@ -73,8 +73,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   }
 
   /**
-   * Takes each of these payments as a share and returns what came in. A refusal leaves the sheet with what is still to take, and
-   * never takes a share twice.
+   * Takes each of these payments as a share, and returns what they came to. Each leaves the sheet as soon as it is taken: after a
+   * refusal, only those that are left are taken again.
    */
   async function takeShares(session: PaySession, rows: readonly PayRow[]): Promise<number> {
     const ticket = savedTicket()
@@ -88,9 +88,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     if (sum(others, (row) => row.amount || 0) > payDue(session)) throw new Error(t('error.OVERPAYMENT'))
     const together = { ...session, rows: [...rows] }
     if (!payFigures(together).remaining) roundShares(together)
-    // As they stand together: a share that is taken changes nothing of the next.
+    // Worked out before the first is taken, which would change the rounding of the next.
     const dues = new Map(rows.flatMap((row) => (row.share === null ? [] : [[row, rowDue(session, row)]])))
-    // What others are proposed to pay follows what is left, also where a colleague took a share meanwhile.
+    // Payments of those who stay, as the till proposed them: afterwards they follow what is left.
     const proposed = session.rows.filter(
       (row) => !rows.includes(row) && !isThere(row) && row.amount === rowDue(session, row),
     )
@@ -114,9 +114,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     return taken
   }
 
-  /** Whoever may not hand it out alone reads that before they look for a reason. */
+  /** Asks why shares go back. A cashier reads first that a manager has to agree. */
   function askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void {
-    // Where none goes back with a sale, one of the shares does first.
+    // A server that somebody else wrote gives none back with a sale: somebody gives a share back before it.
     if (client.envelope && !isOwnServer(client.envelope)) {
       throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
     }
@@ -168,7 +168,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     })
   }
 
-  /** Ticked by mistake: as long as the table is open, whoever takes money there takes that back, and goes on with `then`. */
+  /** Takes back a share that was ticked by mistake, as whoever takes money may while the table is open; then goes on with `then`. */
   function unseePart(id: string, then: () => void): void {
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return

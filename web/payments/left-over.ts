@@ -41,11 +41,11 @@ export function reasonOf({ code, detail, attemptId }: PaymentException): string 
   return [codeText(code), detail?.code, attemptId ?? detail?.reference].filter(Boolean).join(' · ')
 }
 
-/** Whose money it is: guests are still at their table, or somebody remembers them. */
+/** By what people find out whose money it is. */
 const factsOf = ({ table, at, by, atCounter, detail }: PaymentException): string =>
   [table, at && formatDate(at), by, atCounter && detail?.reference].filter(Boolean).join(' · ')
 
-/** Money that its guest gets back the way it came. What else a provider may have taken beside it is on its own list. */
+/** Money that its provider can send back. */
 const SENT_BACK: readonly string[] = [
   'SETTLED_OTHERWISE',
   'WITHOUT_SALE',
@@ -65,7 +65,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   const { status, document } = deps
   const { money } = client
   let list: Layer | null = null
-  /** What else is to be looked at, and nobody can settle here. */
+  /** Rows that others add, and that nobody can settle here. */
   let beside: readonly Markup[] = []
 
   const nameOf = (methodId: string | undefined) => deps.methodName(methodId ?? '') || t('payStatus.title')
@@ -118,11 +118,11 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       },
     })
     const rest = totalOf(restIn(exception))
-    // Money whose sale may still be made is given back only where its guests have gone.
+    // Not the first choice where its sale may still be made, or where only a part is to go back.
     const weight = code === 'WITHOUT_SALE' || rest > 0 ? 'ghost' : 'primary'
     const way = (does: string, label: string, look = weight) =>
       html`<button type="button" class="${look}" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button>`
-    // Out of the drawer it goes by a cashier's hand too, once a manager agrees.
+    // A cashier may hand it out of the drawer, once a manager agrees.
     const [sends, pays] = [isSentBack(exception) && mayReturn(), exception.atCounter && client.can('cash.move')]
     const ways = [
       sends && way('send-back', t('payBack.send', { amount: money(amount) })),
@@ -200,7 +200,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const method = nameOf(attempt?.methodId)
     const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')
     const slip = [method, detail?.reference].filter(Boolean).join(' ')
-    // What guests paid too much between them is in shares, which their shift counts already.
+    // Shares above a bill that others had closed: their shift counts them already.
     const isOwedShare = exception.attemptId?.endsWith(':owed')
     list?.close()
     deps.payOut({

@@ -48,7 +48,7 @@ export interface ProviderDeps {
     warm(): void
     pay(body: Asked, told: PspTold, saved: unknown): Promise<void>
   }
-  /** Payments of other tills for the table at hand, beside which this one is taken all the same. */
+  /** Payments at other tills for the same table, of which the cashier has read: this one is taken all the same. */
   knows(): readonly string[]
   /** Hands money out of the drawer. */
   payOut(given: PayingOut): void
@@ -104,7 +104,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     asked.catch(client.showError)
   }
 
-  /** Money that was sent back counts no longer, also where the till never heard of it. */
+  /** Asks what became of money that was being sent back: the answer may never have reached this till. */
   async function hearReturns(session: PaySession): Promise<void> {
     for (const row of session.rows) {
       const back = row.came && inHand.backOf(row.came.id)
@@ -113,7 +113,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     }
   }
 
-  /** The page that asked is gone: the sale is made once all of it is paid, and nobody is asked for more by itself. */
+  /** After a payment page was opened again: its sale is made where all of it is paid, and else waits for the cashier. */
   async function takeStock(session: PaySession): Promise<unknown> {
     // Others may have gone on with this table since.
     if (orderAtHand(client.page)) await hearOthers(client)
@@ -123,19 +123,19 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const paying = session.rows.filter((row) => row.amount > 0)
     const paid = sum(paying.filter(isThere), (row) => row.amount)
     sheet.paint()
-    // What only a cashier's word stands for may have to be put right first: they confirm it themselves.
+    // A cashier may still have to correct what they noted themselves: they confirm it.
     if (paying.every(isThere)) return paying.every(rowAttempt) && sheet.confirm()
     for (const row of paying.filter(rowAttempt)) await sheet.keepShare(row)
     return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
   }
 
   /**
-   * Goes on with an order where a till that died or lost its network, or a payment page that was closed, has left it: nobody
-   * pays it twice. False where the order isn't the one at hand.
+   * Opens a payment again that a till left when it died or lost its network, or whose page was closed: nobody pays it twice. False
+   * where its order isn't the one at hand.
    */
   function goOn({ sheet: saved }: InHand): boolean {
     const live = sheet.session()
-    // What was done in the sheet since is known here, unless the till has died.
+    // The open page knows what was done since it was stored.
     const rows = inHand.rowsOf(live?.saleId === saved.saleId ? live : saved)
     const session = sheet.resume({ ...saved, rows })
     if (!session) return false
@@ -146,13 +146,13 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     return true
   }
 
-  /** Whichever of them is of the order at hand, the latest first. */
+  /** Opens the latest payment that was left for the order at hand. */
   const goesOn = (): boolean => inHand.open().toReversed().some(goOn)
 
   function collect(row: PayRow, session: PaySession, share?: () => Promise<unknown>): void {
     const method = findById(session.methods, row.methodId)
     if (method && isPspMethod(method) && row.amount > QRIS_MAX) throw new Error(t('error.PSP_AMOUNT_LIMIT'))
-    // It asks for the payment alone: once that has come, nobody can take the tip off any more.
+    // A provider is asked for the bill alone: a tip could no longer be taken off once the money has come.
     if (onTopOf(session, row)) throw new Error(t('tip.inMoney'))
     const used = new Set(session.rows.map(({ came }) => came?.id))
     const earlier = inHand.ofOrder(session.basket).find(({ attempt }) => !used.has(attempt.id))
@@ -170,7 +170,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const { methodId, amount } = row
     const { activeStore: storeId } = client.page
     const ticketId = orderAtHand(client.page)
-    // Guests who pay their shares may do so at several tills at once: no sale binds them.
+    // Guests may pay their shares at several tills at once: those name their table, and no sale.
     const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
     const knows = deps.knows()
     const about = { ...subject, shiftId: client.currentShift()?.id ?? null, ...(knows.length && { knows }) }
@@ -182,7 +182,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const sendButton = ({ id, amount }: PayRow): Markup =>
     ghost(t('payBack.send', { amount: client.money(amount) }), 'pay-send-back', { id })
 
-  /** What only a cashier's word stands for goes on the list of refusals, once they confirm. */
+  /** Others have paid its table. A provider sends it back; what a cashier saw goes on the list of refusals, once they confirm. */
   function tooMuch(row: PayRow, { methods }: PaySession): Markup {
     const amount = client.money(row.amount)
     const method = findById(methods, row.methodId)?.name ?? row.methodId
@@ -192,8 +192,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   }
 
   /**
-   * The bill became smaller than what came for it: a provider takes all of it back. Of any other money the rest leaves the drawer,
-   * by a cashier's hand too, once a manager agrees.
+   * The bill is smaller by now than what came for it. A provider sends all of it back; of other money, what is too much leaves the
+   * drawer. A cashier may hand that out, once a manager agrees.
    */
   function moreThanDue(row: PayRow, session: PaySession): Markup {
     const amount = client.money(rowAttempt(row) ? row.amount : overOf(row, session))
@@ -219,7 +219,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     client.toast(t('payBack.sent', { amount: client.money(amount) }))
   }
 
-  /** Its guest still owes it, unless others have paid. */
+  /** It went back to its guest, who still owes it unless others have paid. */
   function returned(row: PayRow, session: PaySession): void {
     inHand.wentBack(row)
     row.amount = 0
@@ -238,7 +238,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     return over < row.amount ? over : over + onTopOf(session, row) + feeOf(row, over)
   }
 
-  /** Of the shop's own code or a bank's terminal: it leaves the drawer, and its guests pay with what is left. */
+  /** Gives back, out of the drawer, what came too much by the shop's own code or a bank's terminal. The rest still pays. */
   function payBack(row: PayRow, session: PaySession): void {
     const { methodId, came } = row
     const amount = overOf(row, session)
@@ -247,7 +247,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const what = [name, row.edcReference].filter(Boolean).join(' ')
     const word = t('payBack.word', { name: staffName(client.state, client.actor()), what })
     const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
-    // The slip has the fee of what went back, too.
+    // The bank's slip also holds the fee on what goes back.
     const onSlip = amount < row.amount ? amount + feeOf(row, amount) : amount
     const money = { moneyId: came.id, came: [{ methodId, amount: onSlip }], word }
     // Once others close the table, all of it stands in the list of refusals.
@@ -257,7 +257,6 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       if (left > 0) inHand.seen(Object.assign(row, { amount: left, came: { ...came, amount: left } }), session)
       else inHand.wentBack(row)
     }
-    // The payment goes on with what is left of it.
     deps.payOut({ amount, reason, ...money, isOwed, isOursAlone: () => true, noted, after: goesOn })
   }
 
@@ -303,10 +302,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   async function recover(): Promise<void> {
     const { envelope } = client
     if (!envelope || envelope.demo || isTrainingState(envelope.state)) return
-    // Whoever follows a payment asks for it themselves.
+    // A payment that is being followed is asked about already.
     if (deps.isBusy()) return void (await status.refreshExceptions())
     await status.recover(inHand.isSold)
-    // Nobody waits for an answer about money that a cashier saw: it is there at the next charge.
+    // What a cashier saw needs no answer: the next charge of its order finds it.
     const asked = inHand.open().filter((entry) => !isSeen(entry))
     if (!deps.isBusy()) asked.toReversed().some(goOn)
   }

@@ -52,7 +52,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     }
   }
 
-  /** What was heard before its sale was made may be on a receipt by now. */
+  /** Payments for the order at hand that were asked for elsewhere, and that no receipt counts yet. */
   const elsewhere = () =>
     tables.filter(
       ({ id, tables: its }) => its.some((table) => table === orderAtHand(page)) && !bookedIn(client.state, id),
@@ -62,7 +62,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
 
   const atTable = () => (orderAtHand(page) ? deps.session() : null)
 
-  /** Others may have gone on while its guests look for their money. */
+  /** Asks again while a payment is open, and draws it where something is new. */
   async function follow(): Promise<void> {
     if (!atTable()) return
     const before = JSON.stringify(elsewhere())
@@ -84,11 +84,11 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     return [`${client.money(amount)} · ${method}`, by].filter(Boolean).join(' · ')
   }
 
-  /** What the cashier has read, and takes more all the same. */
+  /** Payments that the cashier has read of: they are warned once of each. */
   const read = new Set<string>()
   const mark = ({ id, hasCome }: TableMoney) => `${id} ${hasCome}`
 
-  /** The till that took it is off, or broken: what its guests have paid pays their table from here. */
+  /** Makes money that another till took a share of its table here, as where that till is off or broken. */
   async function useHere(id: string | undefined): Promise<void> {
     const session = deps.session()
     const come = findById(elsewhere(), id)
