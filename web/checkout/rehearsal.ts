@@ -20,7 +20,7 @@ export function asIfPaid(session: PaySession): PaySession {
   return { ...session, rows: session.rows.map(paid) }
 }
 
-/** The same once the rest is paid too. What is still asked of a payment, such as whose account it charges, is its row's to say. */
+/** The same once the rest is paid too, without payments that still lack something: their row says what. */
 export function asIfCovered(session: PaySession): PaySession {
   const isUpToDate = (row: PayRow) => !session.extras.some(({ missing }) => missing?.(row, session))
   const covered = { ...session, rows: session.rows.filter(isUpToDate) }

@@ -14,7 +14,7 @@ import { isThere, type PaySession, rowAttempt } from './pay-session.ts'
 import { asIfCovered, payFigures } from './rehearsal.ts'
 import { saleData } from './sale-data.ts'
 
-/** The PIN that was given for a table proves nothing for ever. */
+/** How long a manager's PIN holds for a bill that they saw. */
 const APPROVAL_LASTS = 2 * 3_600_000
 
 export type TryingClient = Pick<
@@ -47,7 +47,7 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
     return over > 0 ? t(taken ? 'checkout.overTaken' : 'checkout.over', { amount: client.money(over) }) : ''
   }
 
-  /** Its money is there for what stood on the table then: the shop books it as that of a till that was offline. */
+  /** Money came for the table as this till had loaded it: the sale says so, and the shop takes it as from a till that was offline. */
   function asLoaded(open: PaySession): object {
     const { currentTicket, ticketLines, ticketVersion } = page
     const isChanged = findById(client.state.tickets, currentTicket)?.version !== ticketVersion

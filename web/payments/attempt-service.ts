@@ -38,7 +38,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   const requests = createAttemptRequests(deps, { path: PATH, cancelBy: 'POST' })
   let told: readonly PaymentException[] = []
   let exceptions: readonly PaymentException[] = []
-  /** What the server said first had waited for somebody before. */
+  /** Those that this till has heard of. None of the first answer is news: it had waited before. */
   let known: ReadonlySet<string> | undefined
 
   const unclear = () => store.all().flatMap(({ attempt }) => (attempt.state === 'outcome_unknown' ? attempt : []))
@@ -62,7 +62,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     return exceptions
   }
 
-  /** Money with a sale, and payments without any, are nobody's question any more. */
+  /** Asks what became of each payment, and forgets those that pay for something, or took nothing. */
   async function recover(isSold: (entry: StoredAttempt) => boolean): Promise<void> {
     for (const entry of store.all()) {
       const { attempt } = entry

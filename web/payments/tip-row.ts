@@ -41,7 +41,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     tipsEnabled(pricingState(client.state, page.basketCatalog), page.activeStore)
   const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
-  /** Whose tip is being given: the payment at hand, where money comes by it. What has come brought its own, as its slip tells. */
+  /** The payment that a tip is for: the one at hand, if it is money. Once all have come, it is the last card: its slip tells a tip. */
   function tipTarget(session: PaySession): PayRow | undefined {
     const open = session.rows.filter((row) => !isThere(row))
     if (!open.length) return session.rows.findLast((row) => isSeen(row) && row.edcReference)
@@ -53,14 +53,14 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   const chip = (label: Content, on: boolean, action: string, id: string | number = ''): Markup =>
     ghost(label, action, { id, className: on ? 'chip active' : 'chip', attrs: { 'aria-pressed': String(on) } })
 
-  /** Cash that would come back as change, or would have. */
+  /** The change that a guest may leave as a tip, or has left. */
   function changeOf(session: PaySession, row: PayRow): number {
     const { amount, kept } = tipOf(row)
     const change = row.share === null ? payFigures(session).change : ownChange(session, row)
     return rowMethod(session, row)?.type === 'cash' && (change > 0 || kept) ? change + amount : 0
   }
 
-  /** What the guest hands over without a tip: lifted to a round sum, it is one that coins can pay. */
+  /** What the guest hands over without a tip. Suggestions round it up. */
   function collected(session: PaySession, row: PayRow): number {
     const { bill, fees, rounding } = payFigures(session)
     if (row.share === null) return bill + fees + rounding
@@ -136,7 +136,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
 
   const chips: PayExtra & Screen = {
     name: 'tip',
-    /** Of another payment than the one at hand. */
+    /** The tips of payments that nobody is changing now. */
     part(row, session) {
       const { amount } = tipOf(row)
       return html`${amount > 0 && isOn(session) && row !== tipTarget(session) && tag(`${t('tip.label')} ${money(amount)}`)}`
