@@ -21,3 +21,11 @@ test('a shop that gave way to another, read again after a full disk, goes on wit
   timers.mockRestore()
   expect(length).toBe(0)
 })
+
+test('a journal is read again where its payments name their money, as they did for a day', () => {
+  const { shop, journal, restart } = opened()
+  const payments = [{ methodId: 'cash', amount: 25_000, moneyId: 'seen-1' }]
+  journal.append({ kind: 'command', command: coffee({ id: 'older' }, { payments }) })
+  restart()
+  expect(shop().state.sales).toHaveLength(1)
+})
