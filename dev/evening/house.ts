@@ -53,6 +53,10 @@ export async function openHouse(seed: number, isPlain = false) {
   await owner('POST /api/session', { token: server.key })
   const ask = async (call: string, body?: object): Promise<PlainObject> => (await clock.during(owner(call, body)))[1]
 
+  const isJoined = ({ type, data }: PlainObject) =>
+    type === 'ticket.pay' &&
+    server.shop().state.tickets.some(({ joined }) => joined?.includes(String((data as PlainObject).ticketId)))
+
   /** The tills as they stand now. */
   const tills: Array<() => TillPage> = []
   let parties = 0
@@ -61,7 +65,7 @@ export async function openHouse(seed: number, isPlain = false) {
     ...createBooks({ isPlain, server, guests, tills, ask }),
     clock,
     weather,
-    newLine: () => newLine(isPlain ? plainly(server.newFetch()) : server.newFetch()),
+    newLine: () => newLine(isPlain ? plainly(server.newFetch(), isJoined) : server.newFetch()),
     guests,
     /** Refusals that somebody has dealt with. */
     readBefore: new Set<string>(),
