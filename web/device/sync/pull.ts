@@ -45,7 +45,8 @@ export function rebuilt(
   ofRoom = NONE_KNOWN,
 ): Envelope {
   const ids = knownWith(ofRoom, latest, answer.state)
-  const envelope = prunePeers(latest, ids)
+  // Only our own server names its shop, and somebody else's may have taken its place.
+  const { shop: _, ...envelope } = prunePeers(latest, ids)
   const principal = principalNow(envelope, answer.principal)
   const { receiptPrefix = envelope.receiptPrefix } = answer
   const pulled = keepFetched(sharing(envelope.state, answer.state), envelope.state)

@@ -69,6 +69,22 @@ test('a server that somebody else wrote hears no word that only ours knows, also
   ])
 })
 
+test('what waits for our own server is told in plain words to another that took its place', async () => {
+  const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
+  const save = command('ticket.save', { id: 't1', lines, changedFrom: { lines } })
+  const till = await openWindow(createMemoryStorage(workspace({ outbox: [save] })), {
+    '/api/bootstrap': () => ({ state: shop() }),
+    '/api/commands': (body) => {
+      const { commands, deviceId: _, ...more } = body as { commands: ClientCommand[]; deviceId: string }
+      const isPlain = !Object.keys(more).length && !commands.some(({ data }) => 'changedFrom' in data)
+      if (!isPlain) throw Object.assign(new Error('sentAt'), { status: 400, code: 'UNKNOWN_FIELD', body: {} })
+      return { accepted: commands.map(({ id }) => id) }
+    },
+  })
+  await till.sync(false)
+  expect([till.screen.envelope?.outbox, till.status().lastError]).toEqual([[], ''])
+})
+
 test('an order changed on the floor leaves the basket at the till to be sold', async () => {
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
   const storage = createMemoryStorage(workspace({ cart: { basket: lines } as unknown as CartSnapshot }))
@@ -300,7 +316,7 @@ function judging(state: State) {
       const rejected = commands.flatMap((sent) => refused(sent, frozen))
       return { accepted: commands.flatMap(({ id }) => (rejected.some((row) => row.id === id) ? [] : id)), rejected }
     },
-    '/api/bootstrap': () => ({ state: shop.state }),
+    '/api/bootstrap': () => ({ shop: 'ours', state: shop.state }),
   })
   return { shop, routes }
 }

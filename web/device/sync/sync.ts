@@ -181,15 +181,17 @@ export function createSync(deps: SyncDeps) {
     return renumbered
   }
 
-  /** Nothing where the server lacks what came before these. */
+  /** Nothing where the server has to tell its state first: it lacks what came before these. */
   async function send({ commands, ...more }: PushRequest): Promise<PushAnswer | null> {
     try {
       return readPush(await request('POST', '/api/commands', { commands, ...more }), commands)
     } catch (error) {
-      if ((error as ServerError).code === 'SERVER_PUT_BACK') return null
       const body = judgedBody(error)
-      if (!body) throw error
-      return readPush(body, commands)
+      if (body) return readPush(body, commands)
+      const { code } = error as ServerError
+      // Another one may stand at the address of ours by now, which takes no word of ours: its state tells.
+      if (code === 'SERVER_PUT_BACK' || (code === 'UNKNOWN_FIELD' && more.sentAt)) return null
+      throw error
     }
   }
 
