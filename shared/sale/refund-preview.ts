@@ -8,7 +8,7 @@ import { effectiveSale } from './records.ts'
 import { type RefundedLines, refundedLines } from './refund-lines.ts'
 import { isQris, refundPayments, refundRoundings, refundSurcharges, returnValueMoney } from './refund-payments.ts'
 import { impliedRefundPayments } from './refund-shares.ts'
-import { refundedSoFar } from './refund-status.ts'
+import { refundedSoFar, refundStatus } from './refund-status.ts'
 import type { PaymentRow } from './rows.ts'
 import { refundTip, type TipFields } from './tips.ts'
 
@@ -59,6 +59,16 @@ export function refundPreview(state: State, value: unknown): RefundPreview {
     asPaid: asPaid(state, sale, { lines, total, valueTotal }),
     ...(valueLines.length && { valueLines, valueTotal }),
   }
+}
+
+/** What earlier refunds left of the goods, and the value that was sold while some of it is unspent. */
+export function restOfSale(state: State, sale: EffectiveSale, at: string): { lineId: number; quantity: number }[] {
+  const goods = refundStatus(state, sale.id)?.lines ?? []
+  const value = (sale.valueLines ?? []).map(({ id }) => ({ lineId: id, quantity: 1 }))
+  return [
+    ...goods.flatMap(({ lineId, remaining }) => (remaining > 0 ? [{ lineId, quantity: remaining }] : [])),
+    ...value.filter((line) => unlessRefused(() => refundPreview(state, { saleId: sale.id, lines: [line], at }))),
+  ]
 }
 
 /** The money that goes back, with the fees, the coins and, with a void, the tips that go along. */

@@ -3,7 +3,6 @@ import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { paysOut, rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
 import { isCredit } from '../../shared/sale/refund-payments.ts'
-import { refundStatus } from '../../shared/sale/refund-status.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
 import { AS_PAID, cannotReturn, openWays, STORE_CREDIT } from '../../shared/sale/way-back.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
@@ -75,12 +74,6 @@ export function refundEntries(sale: EffectiveSale, values: FormValues): RefundEn
   })
   const value = (sale.valueLines ?? []).filter(({ id }) => values[`refund-value-${id}`] === true)
   return [...goods, ...value.map(({ id }) => ({ lineId: id, quantity: 1 }))]
-}
-
-/** What earlier refunds left of the goods. */
-export function restOfSale(state: State, sale: EffectiveSale): RefundEntry[] {
-  const lines = refundStatus(state, sale.id)?.lines ?? []
-  return lines.flatMap(({ lineId, remaining }) => (remaining > 0 ? [{ lineId, quantity: remaining }] : []))
 }
 
 export function wholeSale(sale: EffectiveSale): RefundEntry[] {

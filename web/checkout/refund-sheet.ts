@@ -8,6 +8,7 @@ import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { comesInParts } from '../../shared/sale/refund-lines.ts'
 import { isCredit, isQris } from '../../shared/sale/refund-payments.ts'
+import { restOfSale } from '../../shared/sale/refund-preview.ts'
 import type { Refunding } from '../../shared/sale/refunds.ts'
 import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import { shiftGivingBack } from '../../shared/sale/shift.ts'
@@ -49,7 +50,6 @@ import {
   refundEntries,
   refundMethods,
   repayment,
-  restOfSale,
   touchesStock,
   wholeSale,
 } from './refund-data.ts'
@@ -171,14 +171,14 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   }
 
   /** Value goes back whole, as far as nobody has spent it. */
-  const valueBlock = ({ id, name, amount }: ValueLine): Markup =>
-    switchRow({ label: name, help: money(amount), name: `refund-value-${id}`, checked: false })
+  const valueBlock = ({ id, name, amount }: ValueLine, isLeft: boolean): Markup =>
+    switchRow({ label: name, help: money(amount), name: `refund-value-${id}`, checked: false, disabled: !isLeft })
 
   function refundSale(id: string | undefined): void {
     const { state } = client
     const sale = saleOf(id)
     const reasons = deps.reasonChoices('refund', REASON, {}, { open: true })
-    const rest = restOfSale(state, sale)
+    const rest = restOfSale(state, sale, client.now())
     // One dish may go back by a way that doesn't take them all.
     const pieces = [rest, ...rest.map((line) => [{ ...line, quantity: Math.min(1, line.quantity) }])]
     const leftOf = (lineId: SaleLine['id']) => rest.find((entry) => entry.lineId === lineId)?.quantity ?? 0
@@ -186,7 +186,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const isOpen = (by: string) => pieces.some((goods) => opens(state, sale, goods)(by))
     const body = html`${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
-      <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, leftOf(line.id)))}${(sale.valueLines ?? []).map(valueBlock)}</div>
+      <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, leftOf(line.id)))}${(sale.valueLines ?? []).map((line) => valueBlock(line, leftOf(line.id) > 0))}</div>
       ${viaField(sale, refundMethods(state, sale, t, client.now(), isOpen))}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <div class="refund-back" data-refund-back></div>
@@ -213,7 +213,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   /** The whole receipt in one tap: whoever brings back all of it counts nothing. */
   function refundAll(button: HTMLElement): void {
     for (const field of button.closest('form')?.querySelectorAll<HTMLInputElement>('.refund-lines input') ?? []) {
-      if (field.name.startsWith('refund-value-')) field.checked = true
+      if (field.name.startsWith('refund-value-')) field.checked = !field.disabled
       else if (field.name.startsWith('refund-')) field.value = field.max
       else continue
       field.dispatchEvent(new Event('input', { bubbles: true }))

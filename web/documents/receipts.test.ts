@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { PrintPayload } from '../../shared/documents/paper.ts'
 import { receiptPresentation } from '../../shared/documents/presentation.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import type { SaleRow } from '../../shared/sale/rows.ts'
 import { defaultSettings, type Settings } from '../../shared/schemas/settings.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -182,6 +183,21 @@ test('the end of a sale shows the change and the next sale, a receipt opened lat
   const back = till(run(sold, command('sale.refund', { saleId: 's1', lines, reason: 'Cold' })))
   back.ui.showReceipt('s1')
   expect(back.log[1]).not.toContain('refund-sale')
+})
+
+test('a gift card still goes back once the tea beside it did, and then nothing does', () => {
+  const bought = run(studio(), sell(['tea', giftCard(50_000)], 65_000, { id: 's1', at: SOLD_AT }))
+  const without = (state: State, lineId: number | undefined) =>
+    run(state, command('sale.refund', { saleId: 's1', lines: [{ lineId, quantity: 1 }], reason: 'Cold' }))
+  const [sale] = bought.sales as SaleRow[]
+  const teaBack = without(bought, sale?.lines[0]?.id)
+  const allBack = without(teaBack, sale?.valueLines?.[0]?.id)
+  const offers = [teaBack, allBack].map((state) => {
+    const { ui, log } = till(state)
+    ui.showReceipt('s1')
+    return log[1]?.includes('refund-sale')
+  })
+  expect(offers).toEqual([true, false])
 })
 
 test('the end of a divided bill says what was left to pay, and whose note each change is for', () => {

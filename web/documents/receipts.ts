@@ -11,7 +11,8 @@ import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source
 import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
-import { refundedSoFar, refundStatus } from '../../shared/sale/refund-status.ts'
+import { restOfSale } from '../../shared/sale/refund-preview.ts'
+import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { otherShop } from '../app/other-shop.ts'
@@ -138,9 +139,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const row = findById(client.state.sales, record.id)
     if (!row) return actionRow(record, html`${deps.moreActions(record)}`)
     const sale = effectiveSale(client.state, row)
-    const voided = refundedSoFar(client.state, sale.id).some((refund) => refund.void)
-    const isBack = voided || refundStatus(client.state, sale.id)?.status === 'refunded'
-    const refundable = sale.type === 'SALE' && !isBack && client.can('sale.refund')
+    const isLeft = sale.type === 'SALE' && restOfSale(client.state, sale, client.now()).length > 0
+    const refundable = isLeft && client.can('sale.refund')
     const { id } = sale
     const repay = deps.canRepay(sale) && textButton(t('repay.action'), 'repay-sale', { id })
     const cancel = deps.canVoid(sale) && textButton(t('voids.saleButton'), 'void-sale', { id, danger: true })
