@@ -29,6 +29,7 @@ import { methodChoice } from '../ui/method-choice.ts'
 import { notice, tag } from '../ui/states.ts'
 import { namesTyped } from '../ui/submit-amount.ts'
 import { namesTaken } from '../ui/taken-money.ts'
+import { createLotSheet } from './lot-sheet.ts'
 import { dayName, lotName } from './value-words.ts'
 
 /** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
@@ -48,6 +49,7 @@ export interface HeldDeps {
 
 export function createHeldValue(client: HeldClient, { reopen, leave, backToReceipt }: HeldDeps) {
   const { money } = client
+  const adjust = createLotSheet(client)
   const heldBy = (customerId: string) =>
     deposits(client.state, { customerId })
       .filter(({ remaining }) => remaining > 0)
@@ -70,6 +72,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       title: lotName(lot),
       subtitle: until || t('value.noExpiry'),
       trailing: html`<span class="amount${!expired && ' is-credit'}" data-lot="${lotId}">${money(remaining)}</span>`,
+      ...(givesBack(client) && { action: 'prepaid-adjust', id: lotId }),
     })
   }
 
@@ -267,6 +270,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
   const actions: ActionTable = {
     'deposit-take': ({ dataset }) => takeDeposit(dataset.id ?? ''),
     'prepaid-issue': ({ dataset }) => topUp(dataset.id ?? ''),
+    'prepaid-adjust': ({ dataset }) => adjust(dataset.id ?? ''),
     'deposit-refund': ({ dataset }) => giveBack(dataset.id ?? ''),
     'deposit-rest': ({ dataset }) => giveRestBack(dataset.id ?? ''),
     'tf-giveback': ({ dataset }) => giveBackTo(dataset.id ?? ''),

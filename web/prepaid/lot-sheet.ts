@@ -26,7 +26,7 @@ function holderOf(account: string) {
 }
 
 export function createLotSheet(client: LotClient) {
-  function open(lotId: string): void {
+  return function open(lotId: string): void {
     const lot = prepaidLots(client.state, { at: client.now() }).find((row) => row.lotId === lotId)
     if (!lot || !givesBack(client)) throw new Error(t('auth.ownerOnly'))
     const isCard = lot.units !== undefined
@@ -62,5 +62,4 @@ export function createLotSheet(client: LotClient) {
       name: 'prepaid-adjust',
     })
   }
-  return { open }
 }

@@ -6,7 +6,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { accountCode, cardTail } from '../../shared/value/cards.ts'
 import { lotKind, prepaidLots } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
-import type { ActionTable } from '../app/client.ts'
+import type { ActionTable, Client } from '../app/client.ts'
 import { givesBack } from '../app/gives-back.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
@@ -19,14 +19,14 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, panel, textButton } from '../ui/kit.ts'
 import { reportStores, shopChips } from '../ui/report-stores.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { createLotSheet } from './lot-sheet.ts'
 import { createServedPrepaid } from './served-prepaid.ts'
 import { createValueItemSheet, type ValueFieldSet } from './value-item-sheet.ts'
 import { dayName } from './value-words.ts'
 
 /** What the shop owes in value that was paid for: by kind, by when it runs out, and the story of one card. */
 
-type PageClient = Parameters<typeof createLotSheet>[0] &
+type PageClient = Pick<Client, 'money'> &
+  Parameters<typeof givesBack>[0] &
   Parameters<typeof accountantFile>[0] &
   Parameters<typeof createServedPrepaid>[0] &
   Parameters<typeof createValueItemSheet>[0]
@@ -42,7 +42,6 @@ type Kind = PrepaidReport['byType'][number]
 
 export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   const { money } = client
-  const lotSheet = createLotSheet(client)
   const served = createServedPrepaid(client, () => client.render())
   const itemSheet = createValueItemSheet(client, deps.valueFields)
   let storeId = ''
@@ -162,7 +161,6 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
       storeId = dataset.id ?? ''
       client.render()
     },
-    'prepaid-adjust': ({ dataset }) => lotSheet.open(dataset.id ?? ''),
     'prepaid-item': ({ dataset }) => itemSheet(dataset.id ?? ''),
     'prepaid-csv': ({ dataset }) => exportRows(dataset.id === 'moves' ? 'moves' : 'lots'),
   }
