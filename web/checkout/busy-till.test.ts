@@ -216,6 +216,9 @@ test('what the till says of a sale is what is booked', async () => {
       seen.sets++
     }
     const due = charge()
+    const priced = basket.safeSale()
+    const charges = basket.chargeList(priced).filter((row) => !('included' in row))
+    expect([guest, priced.subtotal - priced.discount + sum(charges, ({ amount }) => amount)]).toEqual([guest, due])
     tap('checkout')
     const open = session()
     expect([guest, open?.total]).toEqual([guest, due])

@@ -10,6 +10,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
+import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
@@ -237,19 +238,21 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     return findById(item.variants, variantId)?.price ?? item.price
   }
 
-  /** Service charge and taxes as rows with their words; `receipt` takes the language that receipts are printed in. */
+  /** Service charge, taxes and what punch cards pay, with their words; `receipt` takes the language that receipts are printed in. */
   function chargeList(sale: SalePreview, receipt = false) {
     const { receiptLanguage } = client.state.settings
     const language = receipt && isLanguage(receiptLanguage) ? receiptLanguage : getLanguage()
     const words = { t: translator(language), percent: (rate: number) => formatNumber(rate, language) }
     const rows = receiptTaxRows(client.state, sale)
     const plain = rows.every(({ kind }) => kind === 'tax')
-    return rows
+    const charges = rows
       .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount !== 0 || (!receipt && plain))
       .map((row) => {
         const { kind, amount, included } = row
         return { kind, label: taxRowLabel(row, words), amount, ...(included && { included: true }) }
       })
+    const byCard = toCollect(sale) - sale.total - (sale.valueTotal ?? 0)
+    return byCard ? [...charges, { kind: 'card', label: words.t('prepaid.type.units'), amount: byCard }] : charges
   }
 
   return {
