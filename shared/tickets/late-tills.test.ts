@@ -81,6 +81,14 @@ test('a table is never deleted with dishes that its till did not know', () => {
   expect(takenOffBefore(run(seen, remove, late), 'sale')?.amount).toBe(20_000)
 })
 
+test('a dish that came since is not void where tables were joined, and its line has the old name of a paid one', () => {
+  const start = run(cafe(), open(line('coffee')), command('ticket.save', { id: 'u', lines: [line('cake')] }))
+  const join = command('ticket.merge', { ids: ['t', 'u'], targetId: 't' })
+  const now = run(start, save(start, [...ticket(start).lines, line('breakfast')]), join, send())
+  const sold = run(now, pay(run(start, join), 50_000, { voidReason: { reason: 'Mistake' } }))
+  expect([dishes(ticket(sold).lines), sold.voids]).toEqual([[['breakfast', 1]], []])
+})
+
 test('a sale from an older copy pays what it knew, and leaves open what came since', () => {
   const seen = run(cafe(), open(line('coffee')), send())
   const now = run(seen, add(line('cake', 6)), send())
@@ -555,10 +563,20 @@ test('what was taken off an order before the shop heard of it is taken off once'
   expect(dishes(ticket(run(now, { ...late, id: 'late' })).lines)).toContainEqual(['coffee', 2])
 })
 
-test('what a late till ordered for a table that joined another one stands on the bill of both', () => {
+test.each([
+  ['guests', [open({ ...line('coffee'), id: 'a' })]],
+  [
+    'guests with a bill of their own',
+    [
+      command('ticket.save', { id: 'v', lines: [{ ...line('coffee'), id: 'a' }, line('cake')] }),
+      command('ticket.split', { id: 'v', newId: 't', lineIds: ['a'] }),
+      command('ticket.delete', { id: 'v', voidReason: { reason: 'Left' } }),
+    ],
+  ],
+])('what a late till ordered for %s who joined another table stands on the bill of both', (_guests, opening) => {
   const other = command('ticket.save', { id: 'u', name: 'Table 8', lines: [{ ...line('cake'), id: 'c' }] })
   const join = command('ticket.merge', { ids: ['u', 't'], targetId: 'u' })
-  const joined = run(cafe(), open({ ...line('coffee'), id: 'a' }), other, join)
+  const joined = run(cafe(), ...opening, other, join)
   const round = add({ ...line('cake'), id: 'b' }) as ClientCommand
   expect(refusal(() => run(joined, round))).toContain('TICKET_CLOSED')
   const { tickets } = run(joined, { ...orderAsItFits(joined, round, 'TICKET_CLOSED'), id: 'late' })

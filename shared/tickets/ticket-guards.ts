@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import type { PlainObject } from '../core/validate.ts'
 import { billHeld } from '../documents/bills.ts'
-import { ticketPaid } from '../sale/held-parts.ts'
+import { joinedTo, ticketPaid } from '../sale/held-parts.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
@@ -12,10 +12,11 @@ import { ticketTotal } from './ticket-record.ts'
 
 /**
  * Whether a ticket was open once. If it is gone by now, it was paid, joined to another or deleted, and a late till must not bring it
- * back. One that a split made counts only if money was paid on it, which would otherwise count again.
+ * back. One that a split made counts only if money was paid on it, or while it belongs to the bill that it joined: that money would
+ * otherwise count again.
  */
 export function wasSaved(state: State, ticketId: string): boolean {
-  if (rowsWith(state.ticketPayments, 'ticketId', ticketId).length) return true
+  if (rowsWith(state.ticketPayments, 'ticketId', ticketId).length || joinedTo(state, ticketId)) return true
   // A save that named no ticket opened one under its own id.
   const opening = rowById(state.audit, ticketId)
   if (opening?.type === 'ticket.save' && !opening.refId) return true
