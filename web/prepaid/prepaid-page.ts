@@ -71,6 +71,8 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
         { label: t('common.type'), type: 'text', value: ({ type }) => t(`prepaid.type.${type}`) },
         column(t('prepaid.move.issue'), ({ issued }) => issued),
         column(t('prepaid.move.use'), ({ consumed, returned }) => consumed - returned),
+        column(t('prepaid.move.refund'), ({ refunded }) => refunded),
+        column(t('prepaid.move.adjust'), ({ adjusted }) => adjusted),
         column(t('prepaid.move.expire'), ({ expired, residual }) => expired + residual),
         column(t('prepaid.left'), ({ liability }) => liability, true),
       ],
