@@ -5,7 +5,7 @@ import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
 import { bookedIn } from '../../shared/payments/came.ts'
 import type { LikeSlip } from '../../shared/payments/rows.ts'
 import { billOf } from '../../shared/sale/held-parts.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { BasketLine, PaymentInput } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { aboveBill, aboveBillId, ticketDue } from '../../shared/tickets/payments.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
@@ -31,34 +31,28 @@ import type { Windows } from '../device/windows.ts'
 import { t } from '../i18n.ts'
 
 /**
- * Payments of this till whose sale isn't made yet. What a cashier saw come stands in its payment page, which a reload brings back,
- * until it is a share of a table or on a receipt. What a provider was asked for, the server knows too.
+ * Money that came at this till, or is being asked for, and that no receipt counts yet. What a cashier saw is known here alone until
+ * it is a share of a table or on a receipt; of what a provider was asked for, the server knows too.
  */
 
-/** One payment of an order, with the sheet that asked for it. Its end may not be known yet. */
+/** One payment, with the payment page that it belongs to. It may still be on its way. */
 export interface InHand extends StoredAttempt {
   sheet: SavedSheet
 }
 
-/** Somebody's word for it: the provider's, or a cashier's. */
+/** The provider says so, or a cashier has seen it. */
 export const hasCome = ({ attempt }: StoredAttempt): boolean => attempt.state === 'succeeded'
 
 /** The provider took, or returned, nothing. */
 const isOver = (entry: StoredAttempt): boolean => isTerminal(entry.attempt.state) && !hasCome(entry)
 
-/** A cashier's word, which only this till knows. */
+/** It came on a cashier's word. */
 export const isSeen = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
 
 type MoneyClient = Pick<
   Client,
   'state' | 'envelope' | 'page' | 'uid' | 'command' | 'currentShift' | 'persist' | 'actor' | 'now' | 'money' | 'toast'
 >
-
-/** Practice has money of its own, which goes with the page. */
-function practiceStore(): AttemptStore {
-  const rows = new Map<string, string>()
-  return createAttemptStore({ getItem: (key) => rows.get(key) ?? null, setItem: (key, text) => rows.set(key, text) })
-}
 
 export interface MoneyDeps {
   windows: Windows
@@ -67,65 +61,69 @@ export interface MoneyDeps {
 }
 
 export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { windows, isTyping }: MoneyDeps) {
-  const practice = practiceStore()
+  /** Practice has money of its own, which goes with the page. */
+  const practice = createAttemptStore(undefined)
   const store = () => (client.envelope && isTrainingState(client.state) ? practice : real)
 
+  /** Refunds that a provider was asked for stand among them, without a `sheet`. */
+  const all = () => store().all() as InHand[]
   const refused = () => client.envelope?.rejected ?? []
 
+  /** What the provider was asked to return of a payment. Its answer may never have come. */
+  const backOf = (id: string) => all().find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
+
+  /** Without what went back to its guest, and without what the list of refusals names as above the bill. */
+  function leftOf(entry: InHand): number {
+    const { id, amount } = entry.attempt
+    if (isOver(entry) || backOf(id)?.state === 'succeeded') return 0
+    const listed = refused().filter(({ command }) => command.data.id === aboveBillId(id))
+    const back = sum(paidOutFor(client.state, id), (row) => row.amount)
+    return amount - back - sum(listed, ({ command }) => Number(command.data.amount))
+  }
+
   /**
-   * A receipt or a share counts it. Where the shop refused that, the list of refusals has what a cashier saw, and this till no
-   * longer; a provider's money is open here again.
+   * Where the money of a payment is, as in the first table of `shared/payments/money-that-came.md`: a row of its payment `page`,
+   * `counted` by a share or a receipt, or `refused`. Once nothing is left of it, it is `back` with its guest.
    */
-  function isBooked(entry: InHand): boolean {
-    const { id } = entry.attempt
-    const { saleId } = entry.sheet
-    const { ticketPayments, sales } = client.state
+  function placeOf(entry: InHand): 'page' | 'counted' | 'refused' | 'back' {
+    if (leftOf(entry) <= 0) return 'back'
+    const { state, envelope } = client
+    const [{ id }, { saleId }] = [entry.attempt, entry.sheet]
     const isNamed = ({ data }: ClientCommand) => [id, saleId].includes(String(data.id))
     const isRefused = refused().some(({ command }) => isNamed(command))
     if (isSeen(entry)) {
-      const isSent = isRefused || client.envelope?.outbox.some(isNamed)
-      return isSent || Boolean(rowById(ticketPayments, id) ?? rowById(sales, saleId))
+      if (rowById(state.ticketPayments, id) ?? rowById(state.sales, saleId)) return 'counted'
+      // Also while it is sent again from the list of refusals.
+      return isRefused || envelope?.outbox.some(isNamed) ? 'refused' : 'page'
     }
-    const by = bookedIn(client.state, id)
-    return by !== undefined && !(isRefused && by.deviceId === client.envelope?.deviceId)
+    // Where the shop refused what this till had made of it, a provider's money is on its page again.
+    const by = bookedIn(state, id)
+    const isOpen = !by || (isRefused && by.deviceId === envelope?.deviceId)
+    return isOpen && !isAllocated(entry.attempt) ? 'page' : 'counted'
   }
 
-  /** Of what a cashier saw, a part may have gone back out of the drawer, or stands in the list of refusals. */
-  function leftOf({ attempt: { id, amount } }: StoredAttempt): number {
-    const back = paidOutFor(client.state, id)
-    const listed = refused().filter(({ command }) => command.data.id === aboveBillId(id))
-    return amount - sum(back, (row) => row.amount) - sum(listed, ({ command }) => Number(command.data.amount))
+  /** All that is on a payment page, the latest last. */
+  function open(): InHand[] {
+    if (!client.envelope) return []
+    return all().flatMap((entry) => {
+      if (!entry.sheet || placeOf(entry) !== 'page') return []
+      return { ...entry, attempt: { ...entry.attempt, amount: leftOf(entry) }, sheet: readSheet(entry.sheet) }
+    })
   }
 
   /** Its sale was made, with this money or another. */
   const isSold = ({ body }: StoredAttempt): boolean => rowById(client.state.sales, body.saleId) !== undefined
 
-  /** What the provider was asked to return of a payment. Its answer may never have come. */
-  const backOf = (id: string, known = store().all()) =>
-    known.find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
-
-  /** All that has no sale yet, the latest last. */
-  function open(): InHand[] {
-    if (!client.envelope) return []
-    const known = store().all()
-    return known.flatMap((entry) => {
-      const amount = leftOf(entry)
-      if (!entry.sheet || isOver(entry) || isAllocated(entry.attempt) || amount <= 0) return []
-      const read = { ...entry, attempt: { ...entry.attempt, amount }, sheet: readSheet(entry.sheet) }
-      return isBooked(read) || backOf(entry.attempt.id, known)?.state === 'succeeded' ? [] : read
-    })
-  }
-
-  /** Of the order at hand, also where its guests took another dish in the place of the one that they had paid. */
+  /** What came for the order at hand, whatever its guests ordered or sent back since. */
   const ofOrder = (basket: readonly BasketLine[]) =>
     open().filter(({ sheet }) => sheet.saleId === client.page.saleId || isSameOrder(sheet.basket, basket))
 
-  /** Money that this window saw, or took over from a page that is gone: another window moves its own. */
+  /** What came in this window, or in one that was closed. Only this window makes it a share of its table. */
   const ours = new Set<string>()
-  /** Of these, what came before this page was opened. */
+  /** Of these, what came before this page was loaded: its guest may have paid elsewhere since. */
   const wasOff = new Set<string>()
 
-  /** A cashier saw it arrive, or read it off the slip. Said again, it is the same money with what is known of it now. */
+  /** A cashier saw money come, or typed its slip. Called again, it stores what is known of the same money now. */
   function seen(row: PayRow, session: PaySession): void {
     row.came ??= { id: client.uid(), amount: row.amount, seen: true }
     const { methodId, came } = row
@@ -143,7 +141,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     })
   }
 
-  /** It was another guest's, hasn't come, or its provider sent it back. */
+  /** The money of a payment went back to its guest, or had never come. */
   function wentBack(row: PayRow): void {
     const known = row.came && store().get(row.came.id)
     if (known && isSeen(known)) store().forget(known.attempt.id)
@@ -151,17 +149,17 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     row.came = null
   }
 
-  /** The payments of a sheet as its money stands now: none that was booked or went back, and all that came since. */
+  /** The payments of a page, brought up to date: without money that is elsewhere by now, and with all that came since. */
   function rowsOf({ saleId, rows }: Pick<SavedSheet, 'saleId' | 'rows'>): PayRow[] {
-    const held = open().filter((entry) => entry.sheet.saleId === saleId)
+    const here = open().filter((entry) => entry.sheet.saleId === saleId)
     const entryOf = ({ id, methodId }: PayRow) =>
-      held.find(({ sheet, attempt }) => sheet.rowId === id && attempt.methodId === methodId)
+      here.find(({ sheet, attempt }) => sheet.rowId === id && attempt.methodId === methodId)
     const known = rows.filter((row) => !row.came || entryOf(row))
-    const missing = held.flatMap((entry) => {
+    const missing = here.flatMap((entry) => {
       const isThere = known.some((row) => entryOf(row) === entry)
       return isThere ? [] : entry.sheet.rows.filter((row) => entryOf(row) === entry)
     })
-    // A way to pay that was chosen while nobody knew how the one before ended, and that took nothing yet, makes way for it.
+    // Another way may have been chosen in the same row while a provider's answer was missing: that payment comes first.
     const stays = (row: PayRow) => row.came !== null || !missing.some(({ id }) => id === row.id)
     return [...known.filter(stays), ...missing].map((row) => {
       const entry = entryOf(row)
@@ -174,7 +172,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
 
   // ---------- a share of its table ----------
 
-  /** As its table takes it. */
+  /** What `ticket.pay` is told of a payment. */
   function shareOf({ attempt: { id, methodId }, body, sheet }: InHand, ticketId: string) {
     const row = rowsOf(sheet).find(({ came }) => came?.id === id)
     const method = findById(client.state.paymentMethods, methodId)
@@ -201,7 +199,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     return { id: share.id, type: 'ticket.pay', data: share, at: client.now(), deviceId }
   }
 
-  /** What another till booked while this one was off: its guest may have shown the slip there, and no table is paid twice with it. */
+  /** A slip like this one that another till booked for the table while this one was off: the guest may have shown it there too. */
   function bookedSince({ sheet }: InHand, share: Share): LikeSlip | null {
     const like = wasOff.has(share.id) ? slipLike(client.state, paying(share)) : null
     return like && like.at > sheet.pricedAt ? like : null
@@ -214,7 +212,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     return entry && share ? bookedSince(entry, share) : null
   }
 
-  /** The table gets what it owes. All else is its guest's, and the list of refusals names it until somebody has dealt with it. */
+  /** Pays a table what it owes. The rest is its guest's: the list of refusals names it until somebody has given it back. */
   async function pay(entry: InHand, share: Share, open: Ticket | undefined): Promise<void> {
     const [at, table] = [client.now(), open?.name || entry.sheet.table || t('common.openTicket')]
     const { due = 0 } = ticketDue(client.state, share.ticketId, at) ?? {}
@@ -234,8 +232,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
 
   let isBooking = false
   /**
-   * What came for an order becomes a share of its table once this till has left that order: every till then knows what is left.
-   * Until then it stays with its payment page, and so does what its table can't take yet. `atOnce` leaves the order at hand too.
+   * Makes what came for an order a share of its table, once this till has left that order: every till then knows what is still to
+   * pay. What the table can't take yet stays on its payment page. `atOnce` leaves the order at hand too.
    */
   async function leave(atOnce = false): Promise<void> {
     // The first digits of a slip aren't its number.
@@ -246,19 +244,19 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
         const { body, sheet } = entry
         const { tickets, engagements } = client.state
         const isAtHand = !atOnce && isSameOrder(sheet.basket, client.page.basket)
-        // An order that was put aside since is known by its dishes. Those of a paid table may stand on the next order of its guests.
+        // An order that was saved since is found by its dishes. Those of a table may stand on its guests' next order by now.
         const table = body.ticketId
           ? billOf(client.state, body.ticketId)
           : tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
         const ticketId = table?.id ?? body.ticketId
         if (!ticketId || findById(engagements, ticketId)) continue
-        // Once others have closed it, its dishes tell no more whose money this is.
+        // Kept: once others have closed that table, it can't be found by its dishes any more.
         if (ticketId !== body.ticketId) store().put(entry.attempt.id, { body: { ...body, ticketId } })
         const share = shareOf(entry, ticketId)
         if (!share || (table && isAtHand && !wasOff.has(share.id))) continue
         if (isSeen(entry) && isBookedElsewhere(client.state, paying(share))) store().forget(share.id)
         else if (!table || !(isAtHand || bookedSince(entry, share))) {
-          // Looked at again after the next sync.
+          // Tried again after the next sync.
           await pay(entry, share, table).catch(() => undefined)
         }
       }
@@ -267,7 +265,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     }
   }
 
-  /** Goes on where this till was before: what that left behind is this page's now, but for the rows of another window. */
+  /** Takes over what was left by pages that are closed, and by none that is open in another window. */
   async function start(): Promise<void> {
     const others = await windows.others()
     for (const { attempt, window } of open().filter(isSeen)) {
@@ -278,20 +276,20 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     await leave()
   }
 
-  /** A refusal is settled once its money went back, or the provider's payments that it names pay for something else. */
+  /** Settles refusals whose money went back, or whose payments by a provider pay for something else by now. */
   function settleRefusals(): void {
-    const entries = store().all()
-    const held = new Set(entries.flatMap(({ attempt }) => (attempt.state === 'cancelled' ? [] : attempt.id)))
-    // The till may have died once the drawer had paid it out.
+    const entries = all()
     const isBack = ({ id, command: { data } }: RejectedRow) => {
-      // Sales of before don't name what a cashier had seen: its own record does.
-      const gone = entries.filter((entry) => isSeen(entry) && entry.body.saleId === data.id && leftOf(entry) <= 0)
-      const isAll = gone.length > 0 && gone.length === (data.payments as unknown[] | undefined)?.length
+      // What a cashier saw may have gone back from its payment page, and not from the list of refusals.
+      const back = entries.filter((each) => isSeen(each) && each.body.saleId === data.id && placeOf(each) === 'back')
+      const isAll = back.length > 0 && back.length === (data.payments as unknown[] | undefined)?.length
       return isAll || paidOutFor(client.state, id).length > 0
     }
+    const isHeld = ({ attemptId }: PaymentInput) =>
+      entries.some(({ attempt }) => attempt.id === attemptId && attempt.state !== 'cancelled')
     const isUsed = (row: RejectedRow) => {
       const named = listedElsewhere(row.command)
-      return !moneyTaken(row) && named.length > 0 && !named.some(({ attemptId = '' }) => held.has(attemptId))
+      return !moneyTaken(row) && named.length > 0 && !named.some(isHeld)
     }
     const over = refused().filter((row) => !isDecided(row) && (isBack(row) || isUsed(row)))
     if (!over.length) return
@@ -301,13 +299,13 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     void client.persist((latest) => ({ ...latest, rejected: over.reduce(settle, latest.rejected ?? []) }))
   }
 
-  /** Whatever is booked by now is no longer kept. */
+  /** Forgets what a cashier saw once it is elsewhere than on its page. */
   function afterSync(): void {
     settleRefusals()
-    for (const entry of store().all().filter(isSeen) as InHand[]) {
-      if (isBooked(entry) || leftOf(entry) <= 0) store().forget(entry.attempt.id)
+    for (const entry of all()) {
+      if (isSeen(entry) && placeOf(entry) !== 'page') store().forget(entry.attempt.id)
     }
-    // Others may have closed a table since whose money waits here.
+    // Others may have closed a table whose money is still here.
     void leave()
   }
 
