@@ -22,7 +22,7 @@ export function othersBills(
   )
   const owners = [...paidByAccounts(state, sale, back, client.now())].map(([account, amount]) => {
     const payers = payersOf(state, account, id)
-    // What customers had paid themselves is theirs without a word.
+    // A customer who had paid themselves needn't be named.
     const isOwn = customerId !== null && findAccount(state, account)?.customerId === customerId
     const names = payers.length || isOwn ? payers : [account]
     return { amount, name: names.map((payer) => accountTitle(state, payer)).join(', ') }

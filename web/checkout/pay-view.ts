@@ -39,7 +39,7 @@ export function createPayView(page: Document) {
       }
       const submit = find<HTMLButtonElement>('[type="submit"]')
       const waits = find('#pay-waits')?.textContent ?? ''
-      // One that is shut because the sale is being made stays so.
+      // While the sale is being made, the button stays shut.
       if (submit && (waits || painted.get(submit))) submit.disabled = waits !== ''
       if (submit) painted.set(submit, waits)
       for (const row of page.querySelectorAll<HTMLElement>('#payment-rows .payment-row')) {
@@ -72,7 +72,7 @@ export function createPayView(page: Document) {
       if (field && field.value !== String(amount)) field.value = String(amount)
     },
     focusAmount: (id: number): void => amountField(id)?.focus(),
-    /** The keys start there, unless those of the screen would cover it. */
+    /** Puts the cursor there, unless a keyboard on the screen would then cover the sheet. */
     beginAt(id: number): void {
       if (!page.defaultView?.matchMedia('(pointer: coarse)').matches) amountField(id)?.focus()
     },

@@ -35,7 +35,7 @@ export function createQris(
   const { money } = client
   let shown: { session: PaySession; row: PayRow; then?: (() => unknown) | undefined } | undefined
 
-  /** `then` waits for this money; nothing does where its code was only chosen, or its tick is looked at again. */
+  /** Once the money was seen, `then` goes on. It is missing where a code was only chosen, or its tick is looked at again. */
   function showQris(session: PaySession, row: PayRow, then?: () => unknown): void {
     const method = rowMethod(session, row)
     if (!method) return
@@ -49,7 +49,7 @@ export function createQris(
     const total = row.amount + fee
     const asked = money(total + tip)
     const verified = isSeen(row)
-    // Before the guest has paid, and gone with the phone that shows it.
+    // Said before the guest has paid, and left with the phone that proves it.
     const lacks = firstGap(session, [row])
     const reference = { autocomplete: 'off', attrs: { maxlength: MAX_REFERENCE } }
     view.openQris(html`<section id="qris-screen" class="qris-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${method.name}">
@@ -97,7 +97,7 @@ export function createQris(
     sheet.paint()
     if (!answer.verified) return undefined
     if (then) return then()
-    // What the next guest pays by is still theirs to say.
+    // The next guest may still have to say how they pay.
     const isSaid = session.rows.every((each) => each.picked || isThere(each) || !each.amount)
     const isCovered = sum(session.rows, (each) => each.amount) >= payDue(session)
     return isSaid && isCovered ? view.submit() : sheet.keepShare(row)

@@ -62,14 +62,14 @@ export interface RefundDeps
   extends Pick<Reasons, 'reasonChoices' | 'readReason'>,
     Pick<ReturnType<typeof createVoidRules>, 'canVoid' | 'canRepay'> {
   document: Document
-  /** New cards for what stays as credit of nobody in particular; none where the shop has no cards. */
+  /** New cards for the credit of customers whom nobody knows; none where the shop has no cards. */
   vouchers(): Vouchers | undefined
   showReceipt(id: string): unknown
   autoDrawer(origin: DrawerOrigin, refId: string): Promise<void>
 }
 
 export interface Vouchers {
-  /** Draws a code, which stays on this till, and gives what stands for it. */
+  /** Makes up a card's code, which never leaves this till, and returns what stands for it. */
   draw(): string
   /** Shows it this once, to be printed. */
   show(ref: string, amount: number): void
@@ -88,7 +88,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     return effectiveSale(client.state, row)
   }
 
-  /** Whether these goods can go back by a way. While none are named, each may still be chosen. */
+  /** Whether the money for these goods can go back `by` this way. While no goods are named, it can by any. */
   const opens =
     (state: State, sale: EffectiveSale, lines: readonly RefundEntry[], voided = false) =>
     (by: string): boolean =>
@@ -118,7 +118,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   const backRows = (sale: EffectiveSale, back: WayBack, voided: boolean) =>
     html`${moneyBackRows(client, back.rows, givingShift(sale, voided))}${othersBills(client, sale, back)}`
 
-  /** What no customer could spend is put on a new card. */
+  /** The credit of a customer whom nobody knows goes on a new card. */
   function paymentsOf(sale: EffectiveSale, { payments }: WayBack, by: string): Pick<Refunding, 'payments'> {
     if (!payments) return {}
     const code = by === STORE_CREDIT && !sale.customerId ? deps.vouchers()?.draw() : undefined
@@ -132,7 +132,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     data: Omit<Refunding, 'saleId'>,
     done: string,
   ): Promise<void> {
-    // Refused here, and not once the money has left the drawer, where another till gave it back already.
+    // Another till may have given it back already: that has to be known before money leaves the drawer.
     await hearOthers(client)
     if (paidMeanwhile(client.state, sale, data.payments ?? [])) throw new Error(t('refund.paidMeanwhile'))
     const drawer = drawerOf(sale, data.void === true)
@@ -231,7 +231,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     return choice.value
   }
 
-  /** On the sheet, and on its button: that names what leaves the hand, and nothing that goes back to a card or off an account. */
+  /** Shows what goes back. The button names only what is handed over, and nothing that goes to a card or off an account. */
   function showBack(form: HTMLFormElement | null, sale: EffectiveSale, back: WayBack | null, voided = false): void {
     const place = form?.querySelector('[data-refund-back]')
     if (place) fill(place, back ? backRows(sale, back, voided) : html``)
@@ -261,7 +261,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const { state } = client
     const sale = saleOf(id)
     if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
-    // Money has to bring it back, and nothing but a debt, a deposit or a balance would.
+    // A tip goes back as money, and this sale was paid with nothing but a debt, a deposit or a balance.
     const isTipped = saleTipTotal(state, sale) > 0
     if (isTipped && openWays(state, sale, client.now()).rows.every(isCredit)) throw new Error(t('voids.tipStays'))
     const lines = wholeSale(sale)

@@ -16,7 +16,7 @@ export function paymentInput(session: PaySession, row: SettlingRow): PaymentInpu
   }
 }
 
-/** A payment as its extras want it stored, which may be in several pieces: the first names what its guest had. */
+/** A payment as it is sent: in several pieces where an extra splits it. The first names who paid, and for which dishes. */
 function paymentInputs(session: PaySession, row: SettlingRow): PaymentInput[] {
   const pieces = (payments: readonly PaymentInput[], { splits }: PayExtra) =>
     splits ? payments.flatMap((payment) => splits(payment, session, row)) : payments

@@ -31,7 +31,7 @@ interface Followed {
   name: string
 }
 
-/** A till works through the night; what it sold this long ago has been answered. */
+/** So many sales are followed at once: the shop has answered those before them. */
 const KEEP = 50
 
 export function createSaleNews(
@@ -44,7 +44,7 @@ export function createSaleNews(
   function tell(saleId: string, text: string, refused: boolean): void {
     client.toast(text, { error: refused, ...(refused && showRefused()) })
     const sheet = document.querySelector(`[data-receipt="${saleId}"]`)
-    // A sale that the shop refused isn't complete: that goes where it said so.
+    // The receipt says that the sale is complete: a refusal takes the place of that.
     const place = (refused && sheet?.querySelector('.receipt-done')) || sheet?.querySelector('[data-receipt-news]')
     if (place) fill(place, notice(text, refused ? 'error' : 'warn'))
   }
@@ -54,7 +54,7 @@ export function createSaleNews(
     return row ? refusedText(row, name) || t('ticketPay.notCounted', { name }) : ''
   }
 
-  /** Until its sale counts, nobody can say what its guests still owe. */
+  /** What guests still owe of the table, as for a dish that came meanwhile. Nobody can say before the sale counts. */
   function left({ saleId, ticketId, name }: Followed): string {
     if (!rowById(client.state.sales, saleId)) return ''
     const ticket = findById(client.state.tickets, ticketId)
@@ -62,7 +62,7 @@ export function createSaleNews(
     return due > 0 ? t('ticketPay.left', { name: ticket?.name || name, amount: client.money(due) }) : ''
   }
 
-  /** Another guest's share, which the payment here had covered: a server that somebody else wrote counts it as change. */
+  /** What goes back to a guest whose share was paid here once more. A server that somebody else wrote counts it as change. */
   function back({ saleId, name, change }: Followed): string {
     const sale = rowById(client.state.sales, saleId)
     const amount = sale?.type === 'SALE' && (sale.sharesBack ?? (sale.change ?? 0) - change)

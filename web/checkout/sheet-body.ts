@@ -46,7 +46,7 @@ function loyalty({ state, page }: PartsClient): Markup | false {
   )
 }
 
-/** Said until the first sale here: whoever counts the other drawer would miss this money. */
+/** A warning, until the first sale here, that the shift was opened at another till: its drawer won't have this money. */
 function bookedElsewhere({ state, envelope, currentShift }: PartsClient): Markup | false {
   const shift = currentShift()
   const deviceId = envelope?.deviceId

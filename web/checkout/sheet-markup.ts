@@ -26,7 +26,7 @@ import {
 import { type PayFigures, payFigures, type RowFee } from './rehearsal.ts'
 import { partWords } from './split-draft.ts'
 
-/** What follows from the payments of the sheet. */
+/** Draws what changes with the payments: the sums, the buttons, and what stands beside each amount. */
 
 type Money = Client['money']
 
@@ -77,7 +77,7 @@ function methodChip({ id, methodId }: PayRow, method: PayMethod | undefined): Ma
   return html`<input type="hidden" name="methodId" value="${methodId}"><button type="button" class="chip pay-chip" aria-label="${t('payment.method')}: ${name}" ${dataAttr('pay-row', id)}>${payIcon(method?.type ?? '')}${name}</button>`
 }
 
-/** What the terminal printed, where nobody but the cashier knows of it. */
+/** The number on a bank terminal's slip, which no provider tells the till. */
 const slipField = ({ id, edcReference }: PayRow): Markup =>
   field(`edcReference${id}`, t('payment.edcReference'), edcReference, 'text', {
     autocomplete: 'off',
@@ -95,7 +95,7 @@ function note(row: PayRow, session: PaySession, { rate, fee, charge }: RowFee, m
   }`
 }
 
-/** What is in the shop already, and nobody is asked for. */
+/** What has come already, or was left with the shop before: nobody is asked for it. */
 const paidAhead = (session: PaySession, { rows }: PayFigures): number => {
   const paid = session.rows.map((row, at) => {
     if (isPaidAhead(rowMethod(session, row))) return row.amount

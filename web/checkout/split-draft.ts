@@ -56,10 +56,10 @@ export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<nu
     takenShares(session),
   )
 
-/** What a payment takes off the bill: never the note that its guest hands over for their share. */
+/** What a payment takes off the bill: its guest's share, whatever note they hand over for it. */
 const covered = ({ share, amount }: PayRow): number => share ?? amount
 
-/** Money that came in, or that a payer was asked for, stays as it is. */
+/** Dividing the rest changes nothing of a payment that is for certain dishes, or whose money has come. */
 const isKept = (row: PayRow): boolean => Boolean(row.part || isThere(row))
 
 /** What is left to divide. */
@@ -96,7 +96,7 @@ export function splitEvenly(session: PaySession, n: number): void {
   const [own, others] = [methodOf(session), othersMethod(session)]
   const amounts = splitEqual(unassigned(session), n)
   const kept = session.rows.filter(isKept)
-  // Whoever gave a tip, or named their card, is the first of them.
+  // What was noted already, such as a tip or a card, goes to the first of them.
   const notes = session.rows.filter((row) => !kept.includes(row)).map((row) => row.notes)
   session.rows = kept
   const [first] = amounts.map((share, at) =>
@@ -107,7 +107,7 @@ export function splitEvenly(session: PaySession, n: number): void {
   session.activeId = first?.id ?? 0
 }
 
-/** A payment for what one payer had; the only one there is takes it, unless it is somebody's already. */
+/** Adds a payment for what one payer had. Where the sheet has a single one that is nobody's yet, it becomes theirs. */
 export function addPart(session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): void {
   const share = draftAmount(session, lines, draft)
   const lineShares = draftShares(draft)

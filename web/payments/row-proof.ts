@@ -35,7 +35,7 @@ export function createRowProof(
   { sheet, takePhoto, view }: RowProofDeps,
 ): PayExtra & Screen {
   const { t, page } = client
-  /** Whoever switches it off is free of it at once, whatever was rung up before. */
+  /** Once the shop no longer asks for photos, an order that was begun before needs none either. */
   const isRequired = (session: PaySession, row: PayRow): boolean =>
     proofRequiredOf(rowMethod(session, row)) && proofRequiredOf(findById(client.state.paymentMethods, row.methodId))
 
@@ -99,7 +99,7 @@ export function createRowProof(
     },
     missing,
     waits(session) {
-      // A code shows first, and a terminal asks: only then is the photo all that is missing.
+      // Of money that is asked for by a code or a terminal, there is nothing to take a photo of before it has come.
       const isAsked = (row: PayRow) => isManualQris(rowMethod(session, row)) || byProvider(session, row)
       const row = session.rows.find((each) => missing(each, session) && (isThere(each) || !isAsked(each)))
       return row && missing(row, session)
