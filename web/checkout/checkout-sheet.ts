@@ -110,7 +110,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return opened
   }
 
-  /** Money came for this basket, and its sale was never made. */
+  /** Opens a payment again whose money came for this basket, and whose sale was never made. */
   function resume(saved: SavedSheet): PaySession | null {
     const isItsMoney = saved.saleId === page.saleId && saved.rows.some(isThere)
     if (!page.basket.length || !(isItsMoney || isSameOrder(saved.basket, page.basket))) return null
@@ -148,7 +148,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     onceSeen(() => client.sync(false), ON_GLASS)
   }
 
-  /** Prices hold for half an hour. Where the same is to pay after that, nobody has to hear of it. */
+  /** Prices hold for half an hour, and are then worked out anew. False where guests have to hear another sum. */
   function isCurrent(): boolean {
     if (!session || isPricedNow(client, session.pricedAt)) return true
     const before = payDue(session)

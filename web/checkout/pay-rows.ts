@@ -26,7 +26,7 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
     paint()
   }
 
-  /** What is being typed in is left as it stands. */
+  /** Does work that changes amounts, and writes them into their fields, but for the one that is being `typed` in. */
   function writingAmounts(open: PaySession, work: () => void, typed?: PayRow): void {
     const before = open.rows.map(({ amount }) => amount)
     work()
@@ -41,7 +41,7 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
       for (const row of open.rows.filter(isSeen)) inHand.seen(row, open)
     })
 
-  /** Whoever pays next has a payment of their own: what is tapped changes nothing of money that is there. */
+  /** Once the money of all payments has come, another one asks for the rest. */
   function askRest(open: PaySession): void {
     const [method] = open.methods
     if (!method || !open.rows.every(isThere)) return
@@ -69,7 +69,7 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
 
   const drawRows = () => change((open) => view.setRows(html`${open.rows.map((row) => paymentRow(row, open))}`))
 
-  /** Nobody is asked by a code or a terminal for more than is due: there is no change of it. */
+  /** A code or a terminal asks for no more than is due: they give no change. */
   function keepToDue(row: PayRow): void {
     const open = session()
     const due = open ? mostOf(open, row) : row.amount

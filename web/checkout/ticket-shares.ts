@@ -168,7 +168,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     })
   }
 
-  /** Takes back a share that was ticked by mistake, as whoever takes money may while the table is open; then goes on with `then`. */
+  /** Takes back a share that was ticked by mistake, as whoever takes money may while the table is open. */
   function unseePart(id: string, then: () => void): void {
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return

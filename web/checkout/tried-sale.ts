@@ -47,7 +47,7 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
     return over > 0 ? t(taken ? 'checkout.overTaken' : 'checkout.over', { amount: client.money(over) }) : ''
   }
 
-  /** Money came for the table as this till had loaded it: the sale says so, and the shop takes it as from a till that was offline. */
+  /** Money came for the table as this till had loaded it: the shop takes that sale as one of a till that was offline. */
   function asLoaded(open: PaySession): object {
     const { currentTicket, ticketLines, ticketVersion } = page
     const isChanged = findById(client.state.tickets, currentTicket)?.version !== ticketVersion
