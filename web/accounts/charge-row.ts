@@ -11,12 +11,12 @@ import type { Approval } from '../../shared/state/command.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import {
-  noteOf,
   type OpenSheet,
   type PayExtra,
   type PayRow,
   type PaySession,
   rowMethod,
+  wayNoteOf,
 } from '../checkout/pay-session.ts'
 import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
@@ -26,7 +26,7 @@ import type { LimitGate } from './limit-gate.ts'
 /** A payment on account: whom it charges, and whether they may owe that much. */
 
 /** Null until somebody says; empty is the customer's own account. */
-const chargeOf = noteOf('account', (): { accountId: string | null } => ({ accountId: null }))
+const chargeOf = wayNoteOf('account', (): { accountId: string | null } => ({ accountId: null }))
 
 type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'now' | 'toast'>
 

@@ -220,6 +220,7 @@ export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'pa
 /** The row takes another method: an amount that was exact stays so, and only cash is handed over above its due. */
 export function changeMethod(session: PaySession, row: PayRow, method: PayMethod): void {
   keepingExact(session, () => {
+    if (row.methodId !== method.id) delete row.notes.way
     Object.assign(row, { methodId: method.id, reference: '', edcReference: '' })
   })
   row.amount = Math.min(row.amount || rowDue(session, row), leftFor(session, row))

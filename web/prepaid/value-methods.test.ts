@@ -3,7 +3,8 @@ import type { State } from '../../shared/state/model.ts'
 import { command, NOON, run } from '../../shared/testing/shop.ts'
 import { sell, studio } from '../../shared/testing/studio.ts'
 import type { Client } from '../app/client.ts'
-import type { PayRow, PaySession } from '../checkout/pay-session.ts'
+import { changeMethod } from '../checkout/pay-amounts.ts'
+import { addRow, type PayMethod, type PayRow, type PaySession } from '../checkout/pay-session.ts'
 import { t } from '../i18n.ts'
 import { createValueMethods } from './value-methods.ts'
 
@@ -48,4 +49,30 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
   ])
   expect(methods.missing?.({ ...row(3), amount: 200_000 }, session)).toBe(t('error.DEPOSIT_INSUFFICIENT'))
   expect(() => run(state, sell([{ itemId: 'tea', quantity: 8 }], payments))).not.toThrow()
+})
+
+test('a card pays for nobody else: it is asked for anew once its payment was changed to cash', () => {
+  let asked = 0
+  const session = { rows: [], total: 50_000, held: 0, extras: [], methods: [], rounding: null } as unknown as PaySession
+  const client = { state, page: { basket: [] }, t, networkDown: () => false }
+  const methods = createValueMethods(client as unknown as Client, {
+    sheet: { session: () => session, paint() {} } as never,
+    cards: {
+      open({ onPick }) {
+        asked += 1
+        onPick?.({ ref: `card-${asked}`, last4: '1234', balance: 80_000, units: 0 })
+      },
+    },
+    sale: () => ({ lines: [], valueTotal: 0 }),
+  })
+  const [card, cash] = [
+    { id: 'value:card', type: 'prepaid' },
+    { id: 'cash', type: 'cash' },
+  ] as PayMethod[]
+  const row = addRow(session, 'cash', 50_000)
+  for (const method of [card, card, cash, card]) {
+    changeMethod(session, row, method as PayMethod)
+    methods.chosen?.(row, session)
+  }
+  expect([asked, methods.sends?.(row, session).code]).toEqual([2, 'card-2'])
 })

@@ -11,13 +11,13 @@ import { isPickup } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import { payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
-  noteOf,
   type OpenSheet,
   type PayExtra,
   type PayMethod,
   type PayRow,
   type PaySession,
   rowMethod,
+  wayNoteOf,
 } from '../checkout/pay-session.ts'
 import { html } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
@@ -29,7 +29,7 @@ import type { CardSheet, FoundCard } from './card-sheet.ts'
 const CARD_METHOD_ID = 'value:card'
 
 const noCard = (): FoundCard => ({ ref: '', last4: '', balance: 0, units: 0 })
-const cardOf = noteOf('card', noCard)
+const cardOf = wayNoteOf('card', noCard)
 const isCard = ({ methodId }: PayRow) => methodId === CARD_METHOD_ID
 
 export const cardsOn = ({ settings }: Pick<State, 'settings'>): boolean =>
