@@ -9,7 +9,7 @@ import { allowKeys, assertArray, assertId, assertString, isPlainObject, optional
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { receiptNamed } from '../state/named.ts'
-import { MAX_REASON_TEXT, reasonIdOf } from '../state/reasons.ts'
+import { reasonIdOf } from '../state/reasons.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { heldPart } from './held-parts.ts'
 import type { PaymentCorrection, SaleRow } from './receipt-rows.ts'
@@ -101,8 +101,7 @@ export function repaySale(state: State, command: Command<PaymentChange>): Paymen
   assertStillOpen(state, sale, command.at)
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
   if (!reason) fail('INVALID_STRING', 'data.reason is required')
-  // The lists keep shorter texts than a correction may hold.
-  const reasonId = reasonIdOf(state, data.reasonId, reason.slice(0, MAX_REASON_TEXT), 'void')
+  const reasonId = reasonIdOf(state, data.reasonId, reason, 'void')
   const note = optionalText(data.note, 'data.note', { max: 1000 })
 
   const { payments: to, tendered, change, surcharge, rounding } = settleAgain(state, sale, data.payments)
