@@ -7,7 +7,16 @@ import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { toldOf } from './changes-since.ts'
 import type { Ticket } from './rows.ts'
-import { changesOf, type Data, linesOf, lineWith, ORDERS, ticketsHolding, withData } from './table-work.ts'
+import {
+  changesOf,
+  type Data,
+  hidesChanges,
+  linesOf,
+  lineWith,
+  ORDERS,
+  ticketsHolding,
+  withData,
+} from './table-work.ts'
 import { builtOn } from './ticket-record.ts'
 
 /** A till did something at a table, and the shop refused it, having gone on with that table: how it fits the tables of now. */
@@ -34,6 +43,7 @@ export const roundOf = ({ id, storeId }: { id?: unknown; storeId?: unknown }, li
 function asNextOrder(state: State, command: ClientCommand): ClientCommand {
   const { tickets } = state
   const { type, data } = command
+  if (hidesChanges(data)) return command
   const id = nextOrder(data.id)
   const { added, removed } = changesOf(command)
   const open = findById(tickets, id)

@@ -63,6 +63,10 @@ export interface Changes {
   touched: BasketLine[]
 }
 
+/** A save of an open table that doesn't tell the copy that it changed: nobody knows which of its dishes are new. */
+export const hidesChanges = ({ changedFrom, expectedRevision }: Data): boolean =>
+  !changedFrom && expectedRevision != null
+
 /** Lines of a command by their first names, which they had before any merge. */
 export const firstNamed = ({ changedFrom }: Data, lines: readonly BasketLine[]): BasketLine[] =>
   lines.map((line) => (line.id ? { ...line, id: firstId((changedFrom ?? {}) as Data, line.id) } : line))

@@ -11,6 +11,7 @@ import { changesOf, linesOf, OFF_CODES, ORDERS, ticketsHolding } from '../../sha
 import type { Client } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { moneyTaken } from '../device/refused/refused-money.ts'
+import { isLateRound } from '../device/refused/send-again.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { compareText } from '../payments/slip-words.ts'
 import { valueAdvice } from './refused-value.ts'
@@ -125,13 +126,12 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
   }
 
   function atTable(state: State, row: RejectedRow): string | null {
-    const { code, command, sale, part } = row
+    const { command, sale, part } = row
     const { type, data } = command
     if (part || sale) return paidAt(state, row)
     if (MOVES.includes(type)) return t('syncStatus.tableChanged')
-    const { added, removed } = changesOf(command)
-    if (ORDERS.includes(type) && code === 'TICKET_CLOSED' && added.length) return t('syncStatus.nextOrder')
-    const tables = namesOf(ticketsHolding(state, data.id, removed))
+    if (isLateRound(row)) return t('syncStatus.nextOrder')
+    const tables = namesOf(ticketsHolding(state, data.id, changesOf(command).removed))
     return tables ? t('syncStatus.changeAt', { tables }) : null
   }
 

@@ -44,3 +44,18 @@ test('who paid half of a divided bill, and must find it elsewhere, leaves the ot
     ['b', 2],
   ])
 })
+
+test('at another shop’s server, what was done late at a table bills no dish twice, and leaves none unpaid', () => {
+  const [coffee, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const divided = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['tea'], expectedRevision: 1 })
+  const paid = command('sale.complete', { ticketId: 't2', lines: [tea] })
+  const noted = command('ticket.save', { id: 't1', lines: [coffee, { ...tea, note: 'Hot' }], expectedRevision: 1 })
+  const open = run(shop(), command('ticket.save', { id: 't1', lines: [coffee, tea] }))
+  const rejected = [{ id: divided.id, code: 'TICKET_REVISION_CONFLICT', command: divided }]
+  const again = (state: unknown, late: ClientCommand, code: string) =>
+    asItFits({ state, outbox: [], rejected } as unknown as Envelope, late, { code })
+  const grown = run(open, command('ticket.lines.add', { id: 't1', lines: [{ ...coffee, id: 'more' }] }))
+  expect(again(grown, divided, 'TICKET_REVISION_CONFLICT').data.expectedRevision).toBe(2)
+  expect(again(grown, paid, 'UNKNOWN_TICKET')).toBe(paid)
+  expect(again(shop(), noted, 'TICKET_CLOSED')).toBe(noted)
+})

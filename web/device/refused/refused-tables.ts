@@ -26,7 +26,7 @@ import {
 } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
 import { builtOn } from '../../../shared/tickets/ticket-record.ts'
-import type { Envelope, RejectedRow } from '../envelope.ts'
+import { type Envelope, isOwnServer, type RejectedRow } from '../envelope.ts'
 import { canSignAgain, mayCome } from './sign-again.ts'
 
 /**
@@ -122,6 +122,9 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
   const { ticketId } = command.data
   const data = asUndivided(envelope, command.data)
   const paid = billPaid(envelope, ticketId, paidOf(data))
+  const holder = paid === ticketId ? undefined : findById(envelope.state.tickets, paid)
+  // Another's server closes the whole table by it, also the dishes that nobody paid.
+  if (holder && !isOwnServer(envelope) && !holder.lines.every((line) => isAmong(linesOf(data), line))) return command
   if (paid !== ticketId) {
     // Both halves of a divided bill may have the same version, and only one of them was paid.
     const version = findById(envelope.state.tickets, paid)?.version
@@ -210,5 +213,7 @@ export function asItFits(envelope: Envelope, given: ClientCommand, { code }: Pic
   if (type === 'ticket.pay') return shareAsItFits(envelope, command)
   if (ORDERS.includes(type)) return orderAsItFits(envelope.state, command, code)
   if (SENDS.includes(type)) return sendAsItFits(envelope.state, command)
-  return MOVES.includes(type) ? moveAsItFits(envelope.state, command, code) : command
+  // Only our own server judges a split by what its till knew of the table.
+  const isMove = MOVES.includes(type) || (isSplit(command) && !isOwnServer(envelope))
+  return isMove ? moveAsItFits(envelope.state, command, code) : command
 }

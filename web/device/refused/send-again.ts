@@ -11,7 +11,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
-import { changesOf, ELSEWHERE, linesOf, OFF_CODES, ORDERS } from '../../../shared/tickets/table-work.ts'
+import { changesOf, ELSEWHERE, hidesChanges, linesOf, OFF_CODES, ORDERS } from '../../../shared/tickets/table-work.ts'
 import { partFacts } from '../../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../../shared/wire/own-words.ts'
 import { restId } from '../../../shared/wire/refusal-row.ts'
@@ -147,7 +147,10 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
 
 /** Whether it is an order for a table that was paid meanwhile. */
 export const isLateRound = ({ code, command }: RejectedRow): boolean =>
-  code === 'TICKET_CLOSED' && ORDERS.includes(command.type) && changesOf(command).added.length > 0
+  code === 'TICKET_CLOSED' &&
+  ORDERS.includes(command.type) &&
+  !hidesChanges(command.data) &&
+  changesOf(command).added.length > 0
 
 /** Queues a refused command once more, changed to fit; `patch` may have a fresh grant of its author. */
 export function requeued(
