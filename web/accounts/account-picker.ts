@@ -83,7 +83,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
   }
 
   function createFoot(): Markup {
-    const name = folioName('newFolioLabel', query)
+    const name = folioName('newFolioLabel', query || (asked?.query ?? ''))
     return html`${name}${ghost(t('common.cancel'), 'pick-new-cancel')}${primary(t('folios.create'), 'pick-create')}`
   }
 
@@ -120,10 +120,17 @@ export function createAccountPicker(client: PickerClient, document: Document) {
     asked = null
   }
 
+  /** Whether a search finds anybody. */
+  const finds = (text: string): boolean =>
+    openRows(client.state, page.activeStore, client.now()).some((row) =>
+      matchesAccount(client.state, row.account, text),
+    ) || searchCustomers(client.state.customers, text, { limit: 1 }).rows.length > 0
+
   function choose(options: Picking): void {
     closePicker()
     asked = options
-    query = options.query ?? ''
+    // The number plate on a company's order is no account's name: it would hide them all.
+    query = options.query && finds(options.query) ? options.query : ''
     selected = ''
     creating = false
     const title = t('folios.pick.title')
