@@ -110,10 +110,15 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       action: 'ticket-conflict-keep',
     })}`
     const reload = () => {
+      // What was rung up here comes along: nobody else will charge it.
+      const since = page.ticketLines ? linesSince(page, client.uid) : []
       deps.resetBasket()
       client.closeModal()
-      if (findById(client.state.tickets, data.id)) deps.loadTicket(data.id)
-      else client.render()
+      if (findById(client.state.tickets, data.id)) {
+        deps.loadTicket(data.id)
+        page.basket.push(...since)
+      }
+      client.render()
       client.toast(t('ticket.conflictReloaded'))
     }
     client.showModal(t('ticket.conflictTitle'), body, reload, {

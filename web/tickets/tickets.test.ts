@@ -152,6 +152,23 @@ test('a ticket changed elsewhere is never written over: the order can go on as i
   expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
 })
 
+test('whoever takes the newest version of an order keeps what they added to it', async () => {
+  const { ui, tap, confirm, elsewhere, quantities } = till()
+  ui.loadTicket('t4')
+  elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea', 3)] })
+  tap('tea')
+  ui.saveTicket()
+  await confirm({ name: 'Table 4' })
+  await confirm()
+  ui.saveTicket()
+  await confirm({ name: 'Table 4' })
+  expect(quantities('t4')).toEqual([
+    ['coffee', 2],
+    ['tea', 3],
+    ['tea', 1],
+  ])
+})
+
 test('an order that goes on as its own has nothing cooked again that the other version holds', async () => {
   const { ui, tap, confirm, elsewhere, client, page } = till()
   client.state.settings.plugins = { production: { enabled: true } }
