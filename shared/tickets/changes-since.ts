@@ -15,7 +15,8 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { stillToCome } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
-import { dishOf, firstId, mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
+import { dishKey } from './slips.ts'
+import { firstId, mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
 
 /**
  * A till without its network takes the cake off table 5 while another one notes a tea there, and both must hold. So what a
@@ -63,7 +64,7 @@ type Lines = ReadonlyMap<string, BasketLine>
 /** Lines by the names that they had before any merge. */
 const byKey = (lines: readonly BasketLine[], names: Pick<Ticket, 'firstIds'>): Lines =>
   new Map(lines.map((line, index) => [firstId(names, ticketLineKey(line, index)), line]))
-const isDish = (one: BasketLine, other: BasketLine) => dishOf(one) === dishOf(other)
+const isDish = (one: BasketLine, other: BasketLine) => dishKey(one) === dishKey(other)
 
 function refuse({ id }: Ticket, { itemId }: BasketLine): never {
   return fail(

@@ -9,7 +9,7 @@ import { unitPrice } from './line-worth.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine } from './rows.ts'
 import { dishKey, dishQuantities, soldAs } from './slips.ts'
 import { countSent, type SentDish, sentDishes } from './station-picture.ts'
-import { dishOf, firstId } from './ticket-record.ts'
+import { firstId } from './ticket-record.ts'
 import { sentLines } from './unsent-lines.ts'
 
 /** What a table loses when its lines change: dishes that a station had received, and their worth. */
@@ -79,7 +79,7 @@ function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null>
 export const goingLines = (lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] =>
   linesWithout(
     lines,
-    (line) => next.find((row) => row.id && row.id === line.id && dishOf(row) === dishOf(line))?.quantity ?? 0,
+    (line) => next.find((row) => row.id && row.id === line.id && dishKey(row) === dishKey(line))?.quantity ?? 0,
   )
 
 /** How many of each dish the stations have made and the next lines lack. What the lines of before lacked is no loss of now. */

@@ -8,7 +8,8 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { neverHeard } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
-import { dishOf, firstId, mayBeOf, ticketLineKey } from './ticket-record.ts'
+import { dishKey } from './slips.ts'
+import { firstId, mayBeOf, ticketLineKey } from './ticket-record.ts'
 
 /**
  * Whose dish is it? A late sale pays an older copy of its table, and others have split, joined or paid that table since: where its
@@ -45,7 +46,7 @@ interface Known {
 
 function known(line: BasketLine, names: Parameters<typeof firstId>[0]): Known {
   const { id, quantity: _quantity, ...detail } = line
-  return { line, name: firstId(names, idText(id)), dish: dishOf(line), detail: JSON.stringify(detail) }
+  return { line, name: firstId(names, idText(id)), dish: dishKey(line), detail: JSON.stringify(detail) }
 }
 
 /** How much of each line the till had on the ticket that it paid; nothing where it doesn't say. */
@@ -111,7 +112,7 @@ function onAnyBill(isIt: IsIt): Step {
   return ({ payable, due }) => pay(isIt, payable, due)
 }
 
-/** Another till may have noted the dish there. Guests who joined them, or pay apart, keep their own. */
+/** Another till may have noted the dish there. Guests who joined them keep their own, and so do those who pay `apart`. */
 function atTheirTable(isIt: IsIt): Step {
   return ({ sale, bills, payable, due }) => {
     const kept = objectsIn(isPlainObject(sale.changedFrom) && sale.changedFrom.apart).flatMap(({ id, quantity }) => {
@@ -164,8 +165,8 @@ const STEPS: readonly Step[] = [
 ]
 
 /**
- * What goes from each bill, and what stays, when a till pays from an older copy. A dish that nobody finds was paid by others:
- * the shop refuses the sale.
+ * What goes from each bill, and what stays, when a till pays from an older copy; and what it pays of dishes that somebody took
+ * `off`, or of which the shop is yet to hear. A dish that nobody finds was paid by others: the shop refuses the sale.
  */
 export function findDishes(state: State, tickets: readonly Ticket[], command: Command) {
   const search = searchFor(state, tickets, command)
@@ -185,5 +186,5 @@ export function findDishes(state: State, tickets: readonly Ticket[], command: Co
     })
     return { ticket, kept, gone: linesWithout(ticket.lines, (_, index) => rows[index]?.line.quantity ?? 0) }
   })
-  return { ...search, bills }
+  return { bills, off: search.off, unheard: search.unheard }
 }

@@ -83,7 +83,7 @@ export function struckOut(slips: readonly KitchenOrder[]): StruckOut {
 
   /**
    * Strikes a line out on a `board`, its station's own or that of a pass: on the slips of these guests, then on those of the tickets
-   * from which their dishes came.
+   * from which their dishes came, as many as came.
    */
   function cancel(slip: KitchenOrder, line: SlipLine, board: string): void {
     const { stationId, createdAt } = slip

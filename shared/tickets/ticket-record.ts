@@ -7,6 +7,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
+import { dishKey } from './slips.ts'
 
 /**
  * What a ticket keeps of its past: versions, the first names of its lines, the tickets that they came from. By these, a till
@@ -116,21 +117,18 @@ export const keptFirstIds = (ticket: Ticket | undefined, lines: readonly BasketL
     ? { firstIds: Object.fromEntries(lines.flatMap(({ id }) => (id ? [[id, firstId(ticket, id)]] : []))) }
     : {}
 
-/** The same dish has the same text, whatever its price, options and note. */
-export const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
-
 /** Adds to `takenOff` what a ticket loses with these lines. A dish that only went to another line, say with a note, stays. */
 export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketLine[]): Pick<Ticket, 'takenOff'> {
   const countOf = (rows: readonly BasketLine[], dish: string) =>
-    sum(rows, (row) => (dishOf(row) === dish ? row.quantity : 0))
+    sum(rows, (row) => (dishKey(row) === dish ? row.quantity : 0))
   const { takenOff: before, lines: rows = [] } = ticket ?? {}
   const takenOff = { ...before }
-  const lost = new Map(rows.map(dishOf).map((dish) => [dish, countOf(rows, dish) - countOf(lines, dish)]))
+  const lost = new Map(rows.map(dishKey).map((dish) => [dish, countOf(rows, dish) - countOf(lines, dish)]))
   for (const [index, line] of rows.entries()) {
     const gone = line.quantity - (lines.find(({ id }) => id === line.id)?.quantity ?? 0)
-    const off = Math.min(gone, lost.get(dishOf(line)) ?? 0)
+    const off = Math.min(gone, lost.get(dishKey(line)) ?? 0)
     if (off <= 0) continue
-    lost.set(dishOf(line), (lost.get(dishOf(line)) ?? 0) - off)
+    lost.set(dishKey(line), (lost.get(dishKey(line)) ?? 0) - off)
     const name = firstId(ticket ?? {}, ticketLineKey(line, index))
     takenOff[name] = roundQuantity((takenOff[name] ?? 0) + off)
   }

@@ -69,13 +69,13 @@ export function createAttemptRequests(
       store.put(body.id, { body, attempt: placeholder(body), ...(sheet !== undefined && { sheet }) })
       return post(body)
     },
-    /** Null where nobody answers and nothing is known. Where it is `settled`, its order needs no money any more. */
-    async consult(id: string, settled = false): Promise<PayAnswer | null> {
+    /** Null where nobody answers and nothing is known. A start that never arrived is sent again, or with `forgets` forgotten. */
+    async consult(id: string, forgets = false): Promise<PayAnswer | null> {
       const known = store.get(id)
       try {
         return await ask('GET', pathOf(id))
       } catch (error) {
-        if ((error as ServerError).status === 404 && settled) {
+        if ((error as ServerError).status === 404 && forgets) {
           store.forget(id)
           return null
         }

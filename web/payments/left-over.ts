@@ -200,7 +200,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const method = nameOf(attempt?.methodId)
     const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')
     const slip = [method, detail?.reference].filter(Boolean).join(' ')
-    // Shares above a bill that others had closed: their shift counts them already.
+    // So the server names shares above a bill that others had closed: their shift counts them already.
     const isOwedShare = exception.attemptId?.endsWith(':owed')
     list?.close()
     deps.payOut({

@@ -155,6 +155,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     // A provider is asked for the bill alone: a tip could no longer be taken off once the money has come.
     if (onTopOf(session, row)) throw new Error(t('tip.inMoney'))
     const used = new Set(session.rows.map(({ came }) => came?.id))
+    // It was asked for before, or has come: its guest pays once.
     const earlier = inHand.ofOrder(session.basket).find(({ attempt }) => !used.has(attempt.id))
     if (earlier) {
       // The sheet that asked is still about to end.

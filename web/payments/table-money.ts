@@ -119,7 +119,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
       const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
       await Promise.all([hearOthers(client), Promise.race([hear(), enough])])
       const isAsking = rows.some((row) => row.amount > 0 && !isThere(row))
-      // Friends may pay their shares at several tills at once.
+      // Friends may pay at several tills at once: of 80.000, one pays 30.000 there and the other 50.000 here.
       const isTooMuch = sum([...rows, ...elsewhere()], ({ amount }) => amount) > payDue(session)
       const news = isAsking && isTooMuch ? elsewhere().filter((row) => !read.has(mark(row))) : []
       if (!news.length) return
