@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { isCorrectable } from '../../shared/sale/corrections.ts'
 import type { ReceiptRow, RefundRow } from '../../shared/sale/receipt-rows.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import { isStoredValue } from '../../shared/value/payments.ts'
 import type { Client } from '../app/client.ts'
 import { givesBack } from '../app/gives-back.ts'
 import { dayOf } from '../app/page-memory.ts'
@@ -21,9 +22,11 @@ export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 
     return shift?.status === 'open' && !shift.closedAt
   }
 
-  /** A provider knows what it took: that stays as it was. */
+  /** A provider knows what it took. And one method for the whole sale would give a gift card or deposit back unseen. */
   const canRepay = (sale: ReceiptRow): boolean =>
-    canVoid(sale) && !sale.payments.some((row) => row.attemptId) && isCorrectable(client.state, sale.id)
+    canVoid(sale) &&
+    !sale.payments.some((row) => row.attemptId || isStoredValue(row)) &&
+    isCorrectable(client.state, sale.id)
 
   return { voidRefund, canVoid, canRepay }
 }

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { createVoidRules } from './void-rules.ts'
+
+const cash = (amount: number) => ({ methodId: 'cash', amount })
+const byDeposit = { methodId: 'value:deposit', depositId: 'd', amount: 10_000 }
+
+test.each([
+  ['cash', [cash(25_000)], true],
+  ['a deposit and cash', [byDeposit, cash(15_000)], false],
+])('a sale paid with %s: its method can be put right is %s', (_paid, payments, correctable) => {
+  const sold = run(
+    shop({ customers: [{ id: 'sari', name: 'Sari' }] }),
+    command('deposit.take', { id: 'd', customerId: 'sari', amount: 10_000, payments: [cash(10_000)] }),
+    command('sale.complete', { id: 's', customerId: 'sari', lines: [{ itemId: 'coffee', quantity: 1 }], payments }),
+  )
+  const rules = createVoidRules({ state: sold, role: () => 'owner', can: () => true, now: () => NOON })
+  const [sale] = sold.sales
+  expect(sale && rules.canRepay(sale)).toBe(correctable)
+})
