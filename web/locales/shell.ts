@@ -607,9 +607,9 @@ export const shell = {
     fr: 'Rendez cet argent aux clients.',
   },
   'syncStatus.collectNowhere': {
-    en: 'Another till has paid this table or taken its dishes off.',
-    id: 'Kasir lain sudah menerima pembayaran meja ini atau menghapus pesanannya.',
-    fr: 'Une autre caisse a encaissé cette table ou retiré ses plats.',
+    en: 'Another till has paid this table, joined it with another one, or taken its dishes off.',
+    id: 'Kasir lain sudah menerima pembayaran meja ini, menggabungnya dengan meja lain, atau menghapus pesanannya.',
+    fr: 'Une autre caisse a encaissé cette table, l’a regroupée avec une autre ou a retiré ses plats.',
   },
   'syncStatus.collectNowhere.money': {
     en: 'If the guests paid twice, give this money back.',
