@@ -4,6 +4,7 @@ import { dishLines } from '../../shared/tickets/lost-dishes.ts'
 import { inPlaceOrder, placeNames } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
+import { assertNoParts } from '../../shared/tickets/ticket-guards.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
@@ -95,6 +96,8 @@ export function createMergeTickets(
 
   function deleteTicket(id: string): void {
     const ticket = ticketById(client.state, id)
+    // Said before a manager is asked for it.
+    assertNoParts(client.state, ticket)
     const held = voidList(dishLines(client.state, ticket))
     const options = {
       title: t('action.deleteTicketTitle'),
