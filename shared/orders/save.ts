@@ -11,7 +11,7 @@ import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { assertDiscountReason } from '../state/reasons.ts'
 import { sameGoods } from '../stock/goods.ts'
-import { orderTicket } from '../tickets/ticket-delete.ts'
+import { postponeTicket } from '../tickets/ticket-delete.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
 import { LINE_MEMBERS, ORDER_MEMBERS, savedOver, type ToldOrder, toldOf } from './changes-since.ts'
@@ -283,7 +283,7 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
     createdAt: stored?.createdAt ?? at,
     updatedAt: stored ? at : undefined,
   })
-  if (data.ticketId != null) orderTicket(state, place.storeId, command)
+  if (data.ticketId != null) postponeTicket(state, place.storeId, command)
   state.engagements ??= []
   if (stored) state.engagements[state.engagements.indexOf(stored)] = row
   else state.engagements.push(row)

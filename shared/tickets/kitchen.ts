@@ -8,7 +8,7 @@ import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { closeSlip, settleArrivals, stepSlip } from './hand-over.ts'
-import { isKnownThere } from './not-made.ts'
+import { stationKnowsAll } from './not-made.ts'
 import { servedAt } from './places.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import {
@@ -72,7 +72,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   }
   state.kitchenOrders ??= []
   settleArrivals(state, ticket.id, [stationId])
-  state.kitchenOrders.push(isKnownThere(state, slip) ? closeSlip(slip, command) : slip)
+  state.kitchenOrders.push(stationKnowsAll(state, slip) ? closeSlip(slip, command) : slip)
   return slip
 }
 

@@ -9,7 +9,7 @@ import type { KitchenOrder, SlipLine } from './rows.ts'
 import { type Party, waitingParties } from './slip-now.ts'
 import { dishOfKey, slipDishes } from './slips.ts'
 import { stationPicture, ticketSlips } from './station-picture.ts'
-import { isKnown, struckOut } from './struck-out.ts'
+import { stationKnows, struckOut } from './struck-out.ts'
 
 /** Dishes that a station cancelled while their guests wait for them, until somebody deals with it. */
 
@@ -30,10 +30,10 @@ const isTurnedDown = ({ status, answered, kind, lines, createdAt, closedAt = cre
   Date.parse(closedAt) - Date.parse(createdAt) < HUNGRY_MS
 
 /** Whether a slip only takes off what its station had cancelled itself. */
-export function isKnownThere(state: State, slip: KitchenOrder): boolean {
+export function stationKnowsAll(state: State, slip: KitchenOrder): boolean {
   if (!slip.ticketId || !slip.lines.length) return false
   const off = struckOut([...ticketSlips(state, slip.ticketId), slip])
-  return slip.lines.every((line) => isKnown(off, line))
+  return slip.lines.every((line) => stationKnows(off, line))
 }
 
 /** How much of a dish somebody took off an order, of which its station has yet to hear. */

@@ -14,7 +14,7 @@ export interface StruckOut {
 }
 
 /** Whether a line only takes off what its station had cancelled itself, and needn't hear of. */
-export function isKnown(off: StruckOut, line: SlipLine): boolean {
+export function stationKnows(off: StruckOut, line: SlipLine): boolean {
   const on = off.struckOn(line)
   return on.length > 0 && on.every(({ status }) => status === 'cancelled')
 }

@@ -55,7 +55,7 @@ export function deleteTicket(state: State, command: Command<TicketDeletion>): vo
  * Guests come another day for the dishes of a ticket: these leave it for an order. What a station has got already is eaten today,
  * and stays until somebody pays for it or says why not.
  */
-export function orderTicket(state: State, storeId: string, command: Command): void {
+export function postponeTicket(state: State, storeId: string, command: Command): void {
   const { ticketId, ticketCopy } = command.data
   const ticket = findById(state.tickets, ticketId)
   if (!ticket || (ticket.storeId ?? MAIN_STORE) !== storeId) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')

@@ -2,7 +2,7 @@ import { activeStationIds } from '../../shared/schemas/stations.ts'
 import type { State } from '../../shared/state/model.ts'
 import { fromEarlierDay } from '../../shared/tickets/earlier-slips.ts'
 import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
-import { isKnown, struckOut } from '../../shared/tickets/struck-out.ts'
+import { stationKnows, struckOut } from '../../shared/tickets/struck-out.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -39,7 +39,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
   const off = struckOut(here)
   const isToDo = (slip: KitchenOrder) => !isFinished(slip) && !isEarlier(slip)
   /** It is struck out where a cook still reads it, or was cancelled there before: it needs no card of its own. */
-  const isElsewhere = (line: SlipLine) => off.struckOn(line).some(isToDo) || isKnown(off, line)
+  const isElsewhere = (line: SlipLine) => off.struckOn(line).some(isToDo) || stationKnows(off, line)
   const isStruck = (slip: KitchenOrder) => !isFinished(slip) && slip.lines.length > 0 && slip.lines.every(isElsewhere)
   const cancelling = here.filter((slip) => slip.lines.some((line) => off.struckOn(line).length > 0))
   const open = here.filter((slip) => isToDo(slip) && !isStruck(slip))

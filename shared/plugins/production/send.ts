@@ -8,7 +8,7 @@ import type { Command, Received } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { closeSlip, leaveWaiting, settleArrivals } from '../../tickets/hand-over.ts'
-import { isKnownThere } from '../../tickets/not-made.ts'
+import { stationKnowsAll } from '../../tickets/not-made.ts'
 import { servedAt } from '../../tickets/places.ts'
 import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
 import { assertChosen, soldOut } from '../../tickets/slips.ts'
@@ -119,7 +119,7 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
     const more = { ...about(state, ticketId, slip, mode), ...(noAllergy && { allergy: null }) }
     const written = stationSlip(state, command, station, content, more)
     // Where nobody is at work any more, it is on record, and waits for nobody.
-    const isOver = (slip.off && !isAtWork(state, ticketId, station.id)) || isKnownThere(state, written)
+    const isOver = (slip.off && !isAtWork(state, ticketId, station.id)) || stationKnowsAll(state, written)
     return isOver ? closeSlip(written, command) : written
   })
   const passes = mode === 'all' ? passSlips(state, command, slips) : []
