@@ -116,7 +116,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       client.closeModal()
       if (findById(client.state.tickets, data.id)) {
         deps.loadTicket(data.id)
-        page.basket.push(...since)
+        // A till that was killed after its save has these in both.
+        page.basket.push(...since.filter(({ id }) => !page.basket.some((line) => line.id === id)))
       }
       client.render()
       client.toast(t('ticket.conflictReloaded'))

@@ -152,16 +152,22 @@ test('a ticket changed elsewhere is never written over: the order can go on as i
   expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
 })
 
-test('whoever takes the newest version of an order keeps what they added to it', async () => {
-  const { ui, tap, confirm, elsewhere, quantities } = till()
+test('whoever takes the newest version of an order keeps what they added to it, once', async () => {
+  const { ui, tap, page, confirm, elsewhere, quantities } = till()
+  const save = async () => {
+    ui.saveTicket()
+    await confirm({ name: 'Table 4' })
+  }
   ui.loadTicket('t4')
   elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea', 3)] })
   tap('tea')
-  ui.saveTicket()
-  await confirm({ name: 'Table 4' })
+  await save()
   await confirm()
-  ui.saveTicket()
-  await confirm({ name: 'Table 4' })
+  // This till's own save arrived, and the till was killed before it knew.
+  elsewhere('ticket.lines.add', { id: 't4', lines: page.basket.slice(2) })
+  await save()
+  await confirm()
+  await save()
   expect(quantities('t4')).toEqual([
     ['coffee', 2],
     ['tea', 3],
