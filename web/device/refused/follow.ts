@@ -68,7 +68,6 @@ export function createFollowing(deps: FollowDeps) {
   }
 
   async function followTables(): Promise<boolean> {
-    const before = refusals().length
     const envelope = getEnvelope() as Envelope
     const whyWaits = createWhyWaits(envelope, now())
     const rows = refusals().filter((row) => followsItself(envelope, row) && !whyWaits(row))
@@ -80,7 +79,7 @@ export function createFollowing(deps: FollowDeps) {
     const paid = [...late].flatMap(([table, whole]) => (table && !whole ? table : []))
     if (paid.length) toast(t('sync.nextOrder', { tables: paid.join(', ') }))
     for (const [table, whole] of late) if (table && whole) toast(t('sync.joinedOrder', { table, whole }))
-    return refusals().length < before
+    return rows.length > 0
   }
 
   return {
