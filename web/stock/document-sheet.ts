@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { averageCosting, referenceCost } from '../../shared/stock/average-cost.ts'
+import { keepsCosts } from '../../shared/stock/average-cost.ts'
 import { sizesToCount } from '../../shared/stock/counts.ts'
 import type { SimpleType, StockDocument } from '../../shared/stock/document-rows.ts'
 import { type DocumentSaving, documentKeys, isFinal } from '../../shared/stock/documents.ts'
@@ -12,7 +12,7 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import type { DocumentLines, LineDraft, WrittenLine } from './document-lines.ts'
+import type { DocumentLines, LineDraft } from './document-lines.ts'
 import { writtenStores } from './stock-access.ts'
 
 /** A count, a delivery, a shipment: written down first, and applied to the stock once. */
@@ -109,15 +109,6 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
     return fieldGroup(t('doc.photo'), html`${shown}${add}${link}`)
   }
 
-  /** Goods came at another price, and profits go on with the one on the item: whoever typed it would expect otherwise. */
-  function keepsCosts(lines: readonly WrittenLine[]): boolean {
-    const isOther = ({ itemId, variantId, cost }: WrittenLine) => {
-      const item = findById(client.state.items, itemId)
-      return Boolean(item && cost && cost !== referenceCost(item, variantId ?? null))
-    }
-    return !averageCosting(client.state) && lines.some(isOther)
-  }
-
   function open(document: StockDocument | undefined, type: string, isCounting = false): void {
     const stored = (document && 'lines' in document ? document.lines : []) as readonly LineDraft[]
     const received = document && ['reception', 'purchase'].includes(document.type) && stored.length > 0
@@ -150,8 +141,8 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       const counted = type === 'inventory_count' && status === 'applied'
       const missing = counted ? sizesToCount(client.state, { storeId, lines: data.lines }) : []
       const came = status === 'received' || status === 'applied'
-      const saved =
-        came && keepsCosts(data.lines) ? 'doc.costsKept' : status === 'draft' ? 'doc.draftSaved' : 'doc.saved'
+      const isKept = came && keepsCosts(client.state, data.lines)
+      const saved = isKept ? 'doc.costsKept' : status === 'draft' ? 'doc.draftSaved' : 'doc.saved'
       sheetDone(client, missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : t(saved))
     }
 

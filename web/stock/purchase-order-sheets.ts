@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { OrderLine, PurchaseOrder } from '../../shared/stock/document-rows.ts'
+import { keepsCosts } from '../../shared/stock/average-cost.ts'
+import type { OrderLine, PurchaseOrder, PurchaseReceipt } from '../../shared/stock/document-rows.ts'
 import { nextDelivery, purchaseRemaining, type RemainingRow } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -73,8 +74,9 @@ export function createPurchaseOrderSheets(
       const note = String(values.note ?? '').trim()
       const { charges, allocation } = readCharges(form)
       const book = async (known: PurchaseOrder) => {
+        const receiptId = client.uid()
         await client.command('document.save', {
-          id: client.uid(),
+          id: receiptId,
           type: 'purchase_receipt',
           status: 'received',
           purchaseId: order.id,
@@ -87,7 +89,8 @@ export function createPurchaseOrderSheets(
         })
         client.closeModal()
         done()
-        client.toast(t('rp.received'))
+        const receipt = findById(client.state.documents, receiptId) as PurchaseReceipt
+        client.toast(t(keepsCosts(client.state, receipt.lines) ? 'doc.costsKept' : 'rp.received'))
       }
       try {
         await book(order)

@@ -2,7 +2,8 @@ import { findById } from '../../shared/core/validate.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
-import { costOf } from '../../shared/stock/average-cost.ts'
+import { costOf, keepsCosts } from '../../shared/stock/average-cost.ts'
+import type { PurchaseReceipt } from '../../shared/stock/document-rows.ts'
 import { slotVariant } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -30,6 +31,7 @@ type ReceptionClient = Pick<
   | 'closeModal'
   | 'render'
   | 'uid'
+  | 'toast'
   | 'now'
   | 'actor'
 >
@@ -95,6 +97,8 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     client.closeModal()
     client.render()
     showReceipt(data.id)
+    const receipt = findById(client.state.documents, data.id) as PurchaseReceipt
+    if (keepsCosts(client.state, receipt.lines)) client.toast(t('doc.costsKept'))
   }
 
   function details(): Markup {
