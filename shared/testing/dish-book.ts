@@ -36,7 +36,9 @@ export function createDishBook() {
   function note(seen: State, { type, data }: Command, before: State, after: State): void {
     const id = String(data.ticketId ?? data.id)
     const find = ({ tickets }: State) => tickets.find((ticket) => ticket.id === id)
-    if (type === 'kitchen.send') told.set(id, find(after)?.version)
+    // A slip that only cancels asks for nothing: a dish that came back since then takes the place of one that was void.
+    const asks = after.kitchenOrders.at(-1)?.lines.some(({ quantity }) => quantity > 0)
+    if (type === 'kitchen.send' && asks) told.set(id, find(after)?.version)
     if (type === 'ticket.split') since.set(String(data.newId), after)
     if (['ticket.split', 'sale.complete'].includes(type)) since.set(id, after)
     if (type === 'ticket.merge') for (const one of data.ids as string[]) since.set(one, after)
