@@ -70,12 +70,12 @@ export function ticketDue(state: State, ticketId: string, at = new Date().toISOS
 /** A guest paid 72.000 for a table that owes 41.000: the other 31.000 have an id of their own. */
 export const aboveBillId = (shareId: string): string => `${shareId}:over`
 
-/** Those 31.000 as a share of their own. The tip stays with the 41.000. */
-export function aboveBill<Share extends { id: string; heldTip?: unknown; tipStaff?: unknown }>(
+/** Those 31.000 as a share of their own. The tip and the rounding stay with the 41.000. */
+export function aboveBill<Share extends { id: string; clears?: unknown; heldTip?: unknown; tipStaff?: unknown }>(
   share: Share,
   amount: number,
 ) {
-  const { heldTip: _tip, tipStaff: _staff, ...rest } = share
+  const { clears: _coins, heldTip: _tip, tipStaff: _staff, ...rest } = share
   return { ...rest, id: aboveBillId(share.id), amount }
 }
 

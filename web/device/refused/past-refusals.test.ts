@@ -3,7 +3,7 @@ import { command, run, shop } from '../../../shared/testing/shop.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 import { pastRefusals, withMoneySettled } from './past-refusals.ts'
-import { followsItself } from './send-again.ts'
+import { followsItself, requeued } from './send-again.ts'
 
 const ordered = run(
   shop(),
@@ -51,4 +51,17 @@ test('of a share that went back in cash, no part is sent again to a table that o
     followsItself({ state, rejected: rows.map(row) } as unknown as Envelope, row(share) as RejectedRow)
   const less = run(ordered, others)
   expect([follows(less, share, back), follows(less, share), follows(ordered, share, back)]).toEqual([false, true, true])
+})
+
+test('of cash that a table no longer owes, the guest gets what is left once the bill is rounded to coins', () => {
+  const [store] = ordered.stores
+  const stores = [{ ...store, cashRounding: 500, cashRoundingMode: 'up' }] as typeof ordered.stores
+  const others = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 10_034 })
+  const state = run({ ...ordered, stores }, others)
+  const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 20_000 })
+  const row = { id: share.id, code: 'TICKET_OVERPAID', command: share, ...saleFacts(state, share) }
+  const envelope = { state, outbox: [], rejected: [row] } as unknown as Envelope
+  const now = requeued(envelope, share.id, {}, (before, sent) => run(before, sent as typeof share), share.at)
+  const { amount = 0, rounding = 0 } = now.state.ticketPayments?.at(-1) ?? {}
+  expect([amount, rounding, now.rejected?.map(({ part }) => part?.cash)]).toEqual([14_966, 34, [5_000]])
 })

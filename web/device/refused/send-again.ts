@@ -86,14 +86,15 @@ function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: C
 }
 
 /** A share of 72.000 for a table that owes 41.000: these go, and the other 31.000 stay on the list. */
-function withinBill(envelope: Envelope, share: ClientCommand, now: string) {
+function withinBill({ state }: Envelope, share: ClientCommand, { part }: RejectedRow, now: string) {
   const { id, data } = share
-  const over = Number(data.amount) - (ticketDue(envelope.state, String(data.ticketId), now)?.due ?? 0)
-  if (share.type !== 'ticket.pay' || over <= 0 || over >= Number(data.amount)) return { sent: share }
-  return {
-    sent: { ...share, data: { ...data, amount: Number(data.amount) - over } },
-    rest: { ...share, id: restId(id), data: aboveBill({ ...data, id: String(data.id ?? id) }, over) },
-  }
+  const due = ticketDue(state, String(data.ticketId), now)?.due ?? 0
+  if (share.type !== 'ticket.pay' || !due || due >= Number(data.amount)) return { sent: share }
+  const sent = { ...share, data: { ...data, amount: due, clears: true } }
+  // Of 40.000 in cash for 33.534, the shop counts 33.500 where it rounds to coins.
+  const over = (part?.cash || Number(data.amount)) - (partFacts(state, sent)?.cash || due)
+  if (over <= 0) return { sent }
+  return { sent, rest: { ...share, id: restId(id), data: aboveBill({ ...data, id: String(data.id ?? id) }, over) } }
 }
 
 /** How often a command goes again by itself. Refused once more, it waits for people. */
@@ -170,7 +171,7 @@ export function requeued(
   const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
   const whole = STEPS.reduce((made, step) => step(envelope, made, row, now), first)
   const off = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
-  const { sent: command, rest } = off.length ? divided(whole, off) : withinBill(envelope, whole, now)
+  const { sent: command, rest } = off.length ? divided(whole, off) : withinBill(envelope, whole, row, now)
   const { sale, table, resolution } = row
   // A share that is divided leaves two refusals, each with its own money.
   const partOf = (share: ClientCommand) => row.part && ((rest && partFacts(envelope.state, share)) || row.part)
