@@ -4,6 +4,7 @@ import { shiftExpected } from '../cash/expected.ts'
 import { EngineError } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { DEFAULT_POLICY } from '../orders/settings.ts'
+import { seenOf } from '../sale/as-seen.ts'
 import { computeBasket } from '../sale/basket.ts'
 import { refundPreview } from '../sale/refund-preview.ts'
 import { refundStatus } from '../sale/refund-status.ts'
@@ -210,7 +211,8 @@ const payPart = atTable((state, { id }, draw, at) => {
   if (!due) return null
   const amount = draw.chance(0.3) ? due : 1 + draw.below(due)
   const methodId = draw.pick(['cash', 'card', 'bank'])
-  return ['ticket.pay', { ticketId: id, methodId, amount, ...(methodId === 'cash' && { tendered: amount + 50_000 }) }]
+  const tendered = methodId === 'cash' && { tendered: amount + 50_000 }
+  return ['ticket.pay', { ticketId: id, methodId, amount, ...(amount === due && { clears: true }), ...tendered }]
 })
 
 const returnPart: Deed = (state, draw) => {
@@ -274,7 +276,8 @@ const giveBack: Deed = (state, draw, at) => {
   const lines = [...goods, ...value]
   if (!lines.length) return null
   const { total, valueTotal = 0 } = refundPreview(state, { saleId, lines, at })
-  const terms = { ...(voided && { void: true }), ...(draw.chance(0.2) && { refundTip: true }) }
+  const seen = seenOf(state, saleId)
+  const terms = { seen, ...(voided && { void: true }), ...(draw.chance(0.2) && { refundTip: true }) }
   return ['sale.refund', { saleId, lines, reason: 'Unwanted', ...terms, ...returnedBy(total, valueTotal, sale, draw) }]
 }
 
