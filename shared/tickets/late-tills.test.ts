@@ -181,6 +181,20 @@ test('guests pay a dish that somebody took off at that moment, and no like dish 
   expect(told).toMatchObject({ refId: state.sales[0]?.id, data: { takenOff: [{ itemId: 'coffee', quantity: 1 }] } })
 })
 
+test('what was taken off a table is known after it was divided and joined again, in any order', () => {
+  const seen = run(cafe(), open({ id: 'c', ...line('coffee', 4) }))
+  const less = (state: State, quantity: number) => run(state, save(state, [{ id: 'c', ...line('coffee', quantity) }]))
+  const split = command('ticket.split', { id: 't', newId: 'n', lines: [{ lineId: 'c', quantity: 1 }] })
+  const apart = less(run(less(seen, 3), split), 1)
+  for (const ids of [
+    ['t', 'n'],
+    ['n', 't'],
+  ]) {
+    const paid = run(apart, command('ticket.merge', { ids, targetId: 't' }), payKnown(seen, 80_000))
+    expect([paid.sales[0]?.total, paid.tickets]).toEqual([80_000, []])
+  }
+})
+
 test('guests pay the line that they had, and leave others theirs, which is noted otherwise', () => {
   const seen = run(cafe(), open({ id: 'c', ...line('coffee', 2) }))
   const apart = run(seen, command('ticket.split', { id: 't', newId: 'half', lines: [{ lineId: 'c', quantity: 1 }] }))

@@ -79,7 +79,9 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   }
   whole.lines = lines
   whole.firstIds = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.first ?? line.id]))
-  const takenOff: Record<string, number> = Object.assign({}, ...tickets.map((ticket) => ticket.takenOff ?? {}))
+  // A bill that was split off has the counts of then: its table may have lost more since.
+  const counts = tickets.flatMap((ticket) => Object.entries(ticket.takenOff ?? {}))
+  const takenOff = Object.fromEntries(counts.sort(([, one], [, other]) => one - other))
   if (Object.keys(takenOff).length) whole.takenOff = takenOff
   whole.cameFrom = ancestors(tickets)
   whole.joined = tickets.flatMap(({ id, joined = [] }) => (id === targetId ? joined : [id, ...joined]))
