@@ -99,10 +99,13 @@ export function createItemsCSV(client: CsvClient) {
     return stockKept > 0 && notice(t('import.stockKept', { count: stockKept }))
   }
 
-  function errorList({ errors }: ItemImport): Content {
+  /** Whose headings were read as columns knows them by the words of the form. */
+  function errorList({ errors }: ItemImport, corrected: boolean): Content {
     if (!errors.length) return null
     const lines = errors.slice(0, ERRORS_IN_SIGHT).map(({ row, error, cell }) => {
-      const message = [client.errorText(error), cell && t('import.writeAs', cell)].filter(Boolean).join(' ')
+      const field = corrected && error instanceof Fault && FIELDS[error.values.key ?? '']
+      const told = field ? new Fault(error.key, { ...error.values, key: t(field) }) : error
+      const message = [client.errorText(told), cell && t('import.writeAs', cell)].filter(Boolean).join(' ')
       return html`<li>${t('import.rowError', { row, message })}</li>`
     })
     const more = errors.length - lines.length
@@ -189,7 +192,7 @@ export function createItemsCSV(client: CsvClient) {
       sheetDone(client, t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summary(result)}${doubled(result)}${priceless(result)}${uncounted(result)}${keptStock(result)}${errorList(result)}${correct}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    const body = html`${summary(result)}${doubled(result)}${priceless(result)}${uncounted(result)}${keptStock(result)}${errorList(result, corrected)}${correct}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
     client.showModal(t('import.title'), body, apply, { wide: true, submit: t('import.submit'), name: 'import-items' })
     const submit = document.querySelector<HTMLButtonElement>('#modal-form [type="submit"]')
     if (submit) submit.disabled = !ready
