@@ -106,8 +106,9 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
 
   const tilePriceHtml = (item: Item): Content => priceIn(surroundings(), item)
 
-  /** What runs on an item, in a few words; `running` are all promotions of now. */
+  /** What runs on an item, in a few words; `running` are all promotions of now. Balance and cards cost what they are worth. */
   function tileBadge(item: Item, running: readonly Promotion[]): Markup | false {
+    if (item.kind === 'value') return false
     const own = running.filter((promotion) => promotionTargets(promotion, item))
     const [first] = own
     if (!first) return false

@@ -28,6 +28,15 @@ test('a tile shows what the basket holds of it, what it costs here and what is l
   expect(tile(till, 'cake')).toContain('<span class="item-note out">Out of stock</span>')
 })
 
+test('a gift card, which no promotion makes cheaper, promises none', () => {
+  const card = { kind: 'value', value: { type: 'giftcard', amountMode: 'fixed' } } as const
+  const till = fakeTill({
+    items: [item('cut', 75_000, { tags: ['salon'] }), item('card', 200_000, { tags: ['salon'], ...card })],
+    promotions: [{ id: 'p', name: 'Birthday', type: 'percent', value: 20, tags: ['salon'] }] as never,
+  })
+  expect(['cut', 'card'].map((id) => tile(till, id).includes('Birthday'))).toEqual([true, false])
+})
+
 test('a long catalogue is drawn by pages, and searched by name and code', () => {
   const till = fakeTill({
     items: [...many(121), item('x', 1, { variants: [{ id: 'v', name: 'V', price: 1, sku: 'AB9' }] })],
