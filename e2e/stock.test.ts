@@ -8,7 +8,8 @@ const open = useBrowser(shop)
 
 test('an order of any goods names the shop and its units to the supplier, and is found by the words of the list', async () => {
   await shop.upsert('suppliers', { id: 'subak', name: 'Subak Tani', phone: '0812 3456 7890' })
-  await shop.upsert('items', { id: 'rice', name: 'Beras merah', price: 30_000, cost: 20_000, soldByWeight: true })
+  const rice = { id: 'rice', name: 'Beras merah', soldByWeight: true, unit: 'kg' }
+  await shop.upsert('items', { ...rice, price: 30_000, cost: 20_000 })
   const { page } = await open()
   await connect(page, shop, 'console')
   await goTo(page, 'Stock')

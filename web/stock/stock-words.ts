@@ -65,7 +65,9 @@ export function packedQuantity(
   { itemId, quantity, unitName }: { itemId: string; quantity: number; unitName?: string | undefined },
 ): string {
   const item = findById(items, itemId)
-  return `${formatNumber(quantity)} ${unitName || item?.unit || (item?.soldByWeight ? 'kg' : t('stock.pieces'))}`
+  const unit = unitName || item?.unit || (item?.soldByWeight ? '' : t('stock.pieces'))
+  // Oil by the litre and cable by the metre are no kilograms.
+  return `${formatNumber(quantity)} ${unit}`.trim()
 }
 
 /** What a line of a paper is about; the catalogue may have forgotten it since. */

@@ -80,7 +80,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       inputmode: item.soldByWeight ? 'decimal' : 'numeric',
       ...limits,
     }
-    const unit = item.soldByWeight && html`<span class="quantity-unit">${item.unit || 'kg'}</span>`
+    const unit = item.soldByWeight && item.unit && html`<span class="quantity-unit">${item.unit}</span>`
     const button = (step: number) =>
       html`<button type="button" data-step="${step}" aria-label="${t(step < 0 ? 'pos.decrease' : 'pos.increase')}">${uiIcon(step < 0 ? 'minus' : 'plus')}</button>`
     return html`<span class="stepper line-quantity-field">${button(-1)}<span class="quantity-number">${numberInput({ value: quantity, own })}</span>${unit}${button(1)}</span>`
