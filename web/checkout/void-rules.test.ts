@@ -3,15 +3,21 @@ import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { createVoidRules } from './void-rules.ts'
 
 const cash = (amount: number) => ({ methodId: 'cash', amount })
-const byDeposit = { methodId: 'value:deposit', depositId: 'd', amount: 10_000 }
+const byDeposit = (amount: number) => ({ methodId: 'value:deposit', depositId: 'd', amount })
+const onTab = (amount: number) => ({ methodId: 'tab', amount })
 
 test.each([
   ['cash', [cash(25_000)], true],
-  ['a deposit and cash', [byDeposit, cash(15_000)], false],
+  ['a deposit', [byDeposit(25_000)], true],
+  ['a deposit and cash', [byDeposit(10_000), cash(15_000)], false],
+  ['a tab', [onTab(25_000)], true],
+  ['a tab and cash', [onTab(10_000), cash(15_000)], false],
 ])('a sale paid with %s: its method can be put right is %s', (_paid, payments, correctable) => {
+  const { paymentMethods } = shop()
+  const tab = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
   const sold = run(
-    shop({ customers: [{ id: 'sari', name: 'Sari' }] }),
-    command('deposit.take', { id: 'd', customerId: 'sari', amount: 10_000, payments: [cash(10_000)] }),
+    shop({ customers: [{ id: 'sari', name: 'Sari' }], paymentMethods: [...paymentMethods, tab] }),
+    command('deposit.take', { id: 'd', customerId: 'sari', amount: 25_000, payments: [cash(25_000)] }),
     command('sale.complete', { id: 's', customerId: 'sari', lines: [{ itemId: 'coffee', quantity: 1 }], payments }),
   )
   const rules = createVoidRules({ state: sold, role: () => 'owner', can: () => true, now: () => NOON })

@@ -22,10 +22,15 @@ export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 
     return shift?.status === 'open' && !shift.closedAt
   }
 
-  /** A provider knows what it took. And one method for the whole sale would give a gift card or deposit back unseen. */
+  /** One method for the whole sale would undo, unseen, what a gift card, deposit or tab paid of it. */
+  const paidInPart = ({ payments }: ReceiptRow): boolean =>
+    payments.length > 1 && payments.some((row) => row.type === 'account' || isStoredValue(row))
+
+  /** A provider knows what it took: that stays as it was. */
   const canRepay = (sale: ReceiptRow): boolean =>
     canVoid(sale) &&
-    !sale.payments.some((row) => row.attemptId || isStoredValue(row)) &&
+    !sale.payments.some((row) => row.attemptId) &&
+    !paidInPart(sale) &&
     isCorrectable(client.state, sale.id)
 
   return { voidRefund, canVoid, canRepay }
