@@ -46,6 +46,7 @@ const REPORTS =
 const TICKET =
   words(`id name lines customerId discount storeId note diningOption createdAt updatedAt shiftId ticketId redeemedPoints
   ext customerGroupId orderTypeId externalRef revision updatedBy updatedDeviceId createdBy lineAuthors claim`)
+const AUDIT = words('id type entity actor deviceId at refId approval')
 /** Of the receipts that a till doesn't hold. */
 const HISTORY = words(
   `from days partial totalSales accountCarry valueCarry ingredients units receiptNumbers cards prepaidCarry`,
@@ -110,8 +111,9 @@ export function plainly(fetch: Fetch, isClosed: (command: PlainObject) => boolea
     const { shop: _shop, state, ...body } = await answer.json()
     if (!state) return told(body, answer)
     const tickets = state.tickets.map((ticket: PlainObject) => only(ticket, TICKET))
+    const audit = state.audit.map((row: PlainObject) => only(row, AUDIT))
     const history = state.history && { history: only(state.history, HISTORY) }
-    return told({ ...body, state: { ...state, tickets, ...history } }, answer)
+    return told({ ...body, state: { ...state, tickets, audit, ...history } }, answer)
   }
 }
 
