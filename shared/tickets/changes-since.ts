@@ -111,7 +111,8 @@ export function givenLines<Line>(value: unknown, path: string): Line[] {
 
 function linesOf(data: PlainObject, path: string, names: PlainObject = data): Lines {
   const lines = givenLines<BasketLine>(data.lines, `${path}.lines`)
-  const isNamed = ({ id }: BasketLine) => typeof (id ?? '') === 'string'
+  const isNamed = ({ id, itemId, variantId, unitId }: BasketLine) =>
+    [id, itemId, variantId, unitId].every((name) => typeof (name ?? '') === 'string')
   if (!lines.every(isNamed)) fail('INVALID_LINE', `${path}.lines: an id is text`)
   return byKey(lines, names)
 }
