@@ -37,6 +37,7 @@ function evening(seed: number, minutes: readonly number[], sentCounters: boolean
   let state = restaurant(sentCounters)
   const cooked: Record<string, number> = {}
   const ordered: Record<string, number> = {}
+  /** How much of each cancellation a cook has followed: its slip may be closed afterwards. */
   const spared = new Map<string, number>()
   const log: string[] = []
 
@@ -58,14 +59,17 @@ function evening(seed: number, minutes: readonly number[], sentCounters: boolean
     if (!slip) return false
     for (const { key, itemId, quantity } of slip.lines) {
       if (quantity <= 0) continue
-      const name = `${stationId} ${key}`
-      const cancelled = state.kitchenOrders
-        .filter((row) => row.stationId === stationId && row.status !== 'cancelled')
-        .flatMap(({ lines }) => lines.filter((line) => line.key === key && line.quantity < 0))
-        .reduce((sum, line) => sum - line.quantity, 0)
-      const left = Math.min(quantity, Math.max(0, cancelled - (spared.get(name) ?? 0)))
-      spared.set(name, (spared.get(name) ?? 0) + left)
-      cooked[itemId] = (cooked[itemId] ?? 0) + quantity - left
+      let due = quantity
+      for (const { id, lines } of state.kitchenOrders.filter(
+        (row) => row.stationId === stationId && row.status !== 'cancelled',
+      )) {
+        const off = lines.find((line) => line.key === key && line.quantity < 0)
+        const before = spared.get(`${id} ${key}`) ?? 0
+        const left = Math.min(due, off ? -off.quantity - before : 0)
+        spared.set(`${id} ${key}`, before + left)
+        due -= left
+      }
+      cooked[itemId] = (cooked[itemId] ?? 0) + due
     }
     return play('kitchen.status', { id: slip.id, status: 'preparing' }, minute)
   }
