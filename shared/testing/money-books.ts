@@ -14,10 +14,6 @@ const inMethods = (rows: readonly Handed[], sign: 1 | -1) =>
     amount: sign * (amount + surcharge + rounding + tip),
   }))
 
-/** New rows of a list. */
-const added = <Row>(after: readonly Row[] = [], before: readonly Row[] = []): readonly Row[] =>
-  after.slice(before.length)
-
 interface Move {
   shiftId: string | null
   methodId: string
@@ -39,6 +35,9 @@ const givenBy = ({ data }: Command): PaymentInput[] => {
 export function moneyBooks() {
   /** By receipt, as a correction replaces the money of its sale. */
   const moves = new Map<string, Move[]>()
+  /** New rows of a list. Those of other tills may come along, and were booked when they were made. */
+  const added = <Row extends { id: string }>(after: readonly Row[] = [], before: readonly Row[] = []) =>
+    after.slice(before.length).filter(({ id }) => !moves.has(id))
   const book = (id: string, shiftId: string | null, rows: ReadonlyArray<Omit<Move, 'shiftId'>>) =>
     moves.set(
       id,
