@@ -26,8 +26,9 @@ test.each(EVENINGS)(
 )
 
 test('so they do at a shop server that somebody else wrote, which refuses what only ours knows', async () => {
-  const { faults } = await player.play(122, undefined, true)
-  expect(faults).toEqual([])
+  const there = played.thread(true)
+  expect((await there.play(122)).faults).toEqual([])
+  await there.end()
 })
 
 test('those evenings met whatever guests do about money', () => {

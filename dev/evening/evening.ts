@@ -41,8 +41,7 @@ export interface Evening {
   met: string[]
 }
 
-/** Where `isPlain`, at a shop server that somebody else wrote. */
-export async function play(seed: number, steps = stepsOf(seed), isPlain = false): Promise<Evening> {
+export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)): Promise<Evening> {
   const house = await openHouse(seed, isPlain)
   const { clock, weather, fault, log, faults } = house
   const tills: Array<{ cashier: Cashier; paying: Paying; work: Promise<unknown> }> = []

@@ -20,7 +20,7 @@ export const PEOPLE = ['ana', 'budi', 'citra', 'mila']
 /** Runs the shop. */
 export const MANAGER = 'mila'
 
-export async function openHouse(seed: number, isPlain = false) {
+export async function openHouse(seed: number, isPlain: boolean) {
   const log: string[] = []
   const faults: Fault[] = []
   const server = opened({

@@ -6,12 +6,12 @@ import { createPlayer, type Player } from './player.ts'
 const THREADS = 2
 
 /** Takes steps out as long as the fault stays. */
-async function smallest({ play }: Player, seed: number, kind: string, isPlain: boolean) {
-  let kept = await play(seed, undefined, isPlain)
+async function smallest({ play }: Player, seed: number, kind: string) {
+  let kept = await play(seed)
   for (let size = kept.steps.length; size >= 1; size = Math.floor(size / 2)) {
     for (let at = 0; at < kept.steps.length; ) {
       const steps: Step[] = kept.steps.toSpliced(at, size)
-      const fewer = await play(seed, steps, isPlain)
+      const fewer = await play(seed, steps)
       if (fewer.faults.some((fault) => fault.kind === kind)) kept = fewer
       else at += size
     }
@@ -29,11 +29,11 @@ async function share<T>(threads: readonly Player[], jobs: T[], work: (job: T, pl
 
 export async function playMany(count: number, first: number, isPlain: boolean): Promise<void> {
   const { thread, end } = await createPlayer()
-  const threads = Array.from({ length: THREADS }, thread)
+  const threads = Array.from({ length: THREADS }, () => thread(isPlain))
   const found = new Map<string, number[]>()
   const seeds = Array.from({ length: count }, (_, at) => first + at)
   await share(threads, seeds, async (seed, { play }) => {
-    const { faults, log } = await play(seed, undefined, isPlain)
+    const { faults, log } = await play(seed)
     if (count === 1) console.log(log.join('\n'))
     for (const { kind, detail } of faults) {
       console.log(`${seed} ${kind}: ${detail}`)
@@ -42,7 +42,7 @@ export async function playMany(count: number, first: number, isPlain: boolean): 
   })
   console.log(`${new Set([...found.values()].flat()).size} of ${count} evenings from ${first} have a fault`)
   await share(threads, [...found], async ([kind, seeds], player) => {
-    const { log } = await smallest(player, seeds[0]!, kind, isPlain)
+    const { log } = await smallest(player, seeds[0]!, kind)
     console.log(`\n=== ${kind}: evenings ${seeds.join(', ')}\n${log.join('\n')}`)
   })
   await Promise.all(threads.map((player) => player.end()))

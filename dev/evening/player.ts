@@ -24,17 +24,19 @@ export async function createPlayer() {
       rollupOptions: { output: { entryFileNames: 'evening.js', codeSplitting: false } },
     },
   })
-  const started = () => new Worker(resolve(folder, 'evening.js'), { resourceLimits: { maxYoungGenerationSizeMb: 256 } })
-  function thread() {
+  /** Where `isPlain`, its evenings are at a shop server that somebody else wrote. */
+  function thread(isPlain = false) {
+    const options = { resourceLimits: { maxYoungGenerationSizeMb: 256 }, workerData: isPlain }
+    const started = () => new Worker(resolve(folder, 'evening.js'), options)
     let worker = started()
     let played = 0
-    async function play(seed: number, steps?: Step[], isPlain = false): Promise<Evening> {
+    async function play(seed: number, steps?: Step[]): Promise<Evening> {
       played += 1
       if (played % FRESH === 0) {
         await worker.terminate()
         worker = started()
       }
-      worker.postMessage({ seed, steps, isPlain })
+      worker.postMessage({ seed, steps })
       const [evening] = await once(worker, 'message')
       return evening
     }

@@ -22,7 +22,7 @@ interface BookedSlip extends PaymentRow {
 }
 
 /** How long a till may have been off, and come back with money of before: until the next day. */
-export const TILL_IS_BACK = 36 * 60 * 60_000
+const TILL_IS_BACK = 36 * 60 * 60_000
 
 /** All that was paid for the table of a command, in shares and on receipts, without what that command itself has paid. */
 function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {

@@ -167,18 +167,13 @@ function tellSent(state: State, command: Command, data: PlainObject): SendPlan |
   const plans = sentSince(state, data).map(({ ticketId, release, hold, unknown }, index): SendPlan | null => {
     const ticket = () => editRow(state.tickets, findById(state.tickets, ticketId) as Ticket)
     if (unknown.length) holdLines(ticket(), unknown)
-    const changes = { ...(release.length && { release }), ...(hold.length && { hold }) }
-    changeTicket(state, ticketId, { allergy: data.allergy, ...changes }, mode)
+    changeTicket(state, ticketId, { ...(release.length && { release }), ...(hold.length && { hold }) }, mode)
     const soldOut = mode === 'all' ? linesSoldOut(state, command, ticketId) : []
     if (soldOut.length) holdLines(ticket(), soldOut)
     isSoldOut ||= soldOut.length > 0
     // The slips of each bill have ids of their own.
     const id = index ? `${command.id}:${index}` : command.id
-    const plan = tellStations(
-      state,
-      { ...command, id },
-      { ticketId, mode, ...(data.allergy === null && { allergy: null }) },
-    )
+    const plan = tellStations(state, { ...command, id }, { ticketId, mode, allergy: data.allergy })
     if (unknown.length) releaseLines(ticket(), unknown)
     return plan
   })
