@@ -7,13 +7,13 @@ import {
 } from '../../shared/access/device-profile.ts'
 import { OWNER_KEY } from '../../shared/access/owner-key.ts'
 import type { PermissionId } from '../../shared/access/permissions.ts'
-import { isDrawerOf } from '../../shared/access/predicates.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import { storeAllowed as accountSees, accountSession } from '../access/account-session.ts'
-import { drawerRules, type Envelope } from '../device/envelope.ts'
+import { drawerOf } from '../device/drawers.ts'
+import type { Envelope } from '../device/envelope.ts'
 import { type NoteStore, notesOf } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import type { PageMemory } from './client.ts'
@@ -126,21 +126,12 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     if (target && target !== page.activeStore) chooseStore(target)
   }
 
-  /** The open shift that money goes into: a cashier's drawer; for others that of this till, else the shop's first. */
+  /** The shift that money goes into now. */
   function currentShift(): Shift | undefined {
-    const workspace = envelope()
-    if (!workspace) return undefined
-    const { state, deviceId } = workspace
-    const own = role() === 'cashier' || state.settings.personalShifts === true
-    const rules = drawerRules(workspace)
-    const open = state.shifts.filter(
-      (shift) =>
-        shift.storeId === page.activeStore &&
-        shift.status !== 'closed' &&
-        !shift.closedAt &&
-        (!own || isDrawerOf(rules, shift, actor(), deviceId)),
-    )
-    return open.find((shift) => shift.deviceId === deviceId) ?? open[0]
+    const here = envelope()
+    return here
+      ? drawerOf(here, page.activeStore, { role: role(), actor: actor(), deviceId: here.deviceId })
+      : undefined
   }
 
   const byAccount = (): boolean => accountSession(real())

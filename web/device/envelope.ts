@@ -227,9 +227,3 @@ export type Stored = Envelope | null | undefined
 /** Whether its shop server is the one that comes with this program, or nobody judges its commands but this device. */
 export const isOwnServer = (envelope: Pick<Envelope, 'shop' | 'demo'> | null): boolean =>
   !envelope || envelope.shop !== undefined || envelope.demo === true
-
-/** The state by which a cashier's drawer is known: another server takes their money in their own shift alone. */
-export const drawerRules = (envelope: Envelope): State =>
-  isOwnServer(envelope)
-    ? envelope.state
-    : { ...envelope.state, settings: { ...envelope.state.settings, requireShift: true } }

@@ -1,4 +1,3 @@
-import { isDrawerOf } from '../../shared/access/predicates.ts'
 import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -10,6 +9,7 @@ import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
 import { changesOf, linesOf } from '../../shared/tickets/table-work.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
+import { drawerOf } from '../device/drawers.ts'
 import type { Conflict, RejectedRow } from '../device/envelope.ts'
 import { restHere, totalOf } from '../device/refused/like-slip.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/refused/sign-again.ts'
@@ -26,7 +26,8 @@ import { holderIn } from './refused-value.ts'
 
 /** One thing that the server refused: what it was about, why, and the way on. */
 
-type RowClient = Pick<Client, 'state' | 'envelope' | 'money' | 'errorText' | 'now'>
+type AtTill = Pick<Client, 'state' | 'envelope'>
+type RowClient = AtTill & Pick<Client, 'money' | 'errorText' | 'now'>
 
 const DRAWER_CODES: readonly string[] = ['SHIFT_CLOSED', 'UNKNOWN_SHIFT']
 
@@ -51,19 +52,18 @@ const hasLeft = (state: State, row: RejectedRow): boolean =>
   RESIGN_CODES.includes(row.code) && !canSignAgain(state, row)
 
 /** A cashier's drawer was counted meanwhile, and they have no other. Nobody books what others have taken money for. */
-function hasNoDrawer(state: State, { code, command }: RejectedRow): boolean {
-  const { type, actor, deviceId, data } = command
-  if (!DRAWER_CODES.includes(code) || type.startsWith('shift.') || paidElsewhere(state, command)) return false
+function hasNoDrawer({ state, envelope }: AtTill, { code, command }: RejectedRow): boolean {
+  const { type, actor, data } = command
+  if (!envelope || !DRAWER_CODES.includes(code) || type.startsWith('shift.') || paidElsewhere(state, command))
+    return false
   const shop = String(data.storeId ?? MAIN_STORE)
-  const role = staffRole(state, findById(state.staff, actor), shop)
-  const isTheirs = (shift: State['shifts'][number]) =>
-    shift.status === 'open' && shift.storeId === shop && isDrawerOf(state, shift, actor, deviceId)
-  return roleBase(state, role) === 'cashier' && !state.shifts.some(isTheirs)
+  const role = roleBase(state, staffRole(state, findById(state.staff, actor), shop))
+  return role === 'cashier' && !drawerOf(envelope, shop, { ...command, role })
 }
 
 /** Its author can't send it again: a manager books it. */
-export const isForManager = (state: State, row: RejectedRow): boolean =>
-  row.code === DENIED || hasLeft(state, row) || hasNoDrawer(state, row)
+export const isForManager = (client: AtTill, row: RejectedRow): boolean =>
+  row.code === DENIED || hasLeft(client.state, row) || hasNoDrawer(client, row)
 
 export function createRefusedRow(client: RowClient) {
   const adviceOn = createAdvice(client)
@@ -94,7 +94,7 @@ export function createRefusedRow(client: RowClient) {
     const who = { name }
     const left =
       (hasLeft(state, row) && t('syncStatus.hasLeft', who)) ||
-      (hasNoDrawer(state, row) && t('syncStatus.hasNoDrawer', who)) ||
+      (hasNoDrawer(client, row) && t('syncStatus.hasNoDrawer', who)) ||
       (code === DENIED && t('syncStatus.notAllowed', who))
     const advice = adviceOn(state, row)
     const refunded = refundedHere(client, row)

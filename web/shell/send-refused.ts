@@ -112,7 +112,7 @@ export function createRefusedSender(
     const name = authorOf(row)?.name ?? actor
     const { staffId, grant } = await askApproval([{ action: 'colleague', name }], actor)
     const isTheirs = (other: RejectedRow) =>
-      other.command.actor === actor && isForManager(client.state, other) && !isDecided(other)
+      other.command.actor === actor && isForManager(client, other) && !isDecided(other)
     const ids = (client.envelope?.rejected ?? []).flatMap((other) =>
       other.id === row.id || isTheirs(other) ? other.id : [],
     )
@@ -144,7 +144,7 @@ export function createRefusedSender(
 
   function retryRejected(id: string): unknown {
     const row = refusal(id)
-    if (row && isForManager(client.state, row)) return takeOver(row)
+    if (row && isForManager(client, row)) return takeOver(row)
     if (row?.code === 'REASON_REQUIRED') return giveReason(row)
     const { data } = row?.command ?? {}
     const order = row?.code === 'DELIVERY_RECEIVED' && rowById(client.state.documents, data?.purchaseId)

@@ -1,4 +1,3 @@
-import { isDrawerOf } from '../../../shared/access/predicates.ts'
 import { roleBase, staffRole } from '../../../shared/access/roles.ts'
 import { present } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
@@ -15,6 +14,7 @@ import { changesOf, ELSEWHERE, hidesChanges, linesOf, OFF_CODES, ORDERS } from '
 import { partFacts } from '../../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../../shared/wire/own-words.ts'
 import { restId } from '../../../shared/wire/refusal-row.ts'
+import { drawerOf } from '../drawers.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
@@ -43,14 +43,9 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   const shift = findById(shifts, shiftId)
   // A shift whose opening waits for a PIN comes with that, so nothing is changed.
   if (shift ? shift.status === 'open' : isUnsigned(envelope, shiftId)) return command
-  const shop = data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE
-  const { actor, deviceId } = command
-  const isCashier = roleBase(state, staffRole(state, findById(state.staff, actor), String(shop))) === 'cashier'
-  // Cashiers answer for their own drawer only: they open one first.
-  const open = shifts.filter(
-    (row) => row.status === 'open' && row.storeId === shop && (!isCashier || isDrawerOf(state, row, actor, deviceId)),
-  )
-  const now = open.find((row) => row.staffId === actor) ?? open.find((row) => row.deviceId === deviceId) ?? open[0]
+  const shop = String(data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE)
+  const role = roleBase(state, staffRole(state, findById(state.staff, command.actor), shop))
+  const now = drawerOf(envelope, shop, { ...command, role })
   if (!now) return command
   return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now.id } }
 }

@@ -1,0 +1,27 @@
+import { isDrawerOf, isOpenShift } from '../../shared/access/predicates.ts'
+import type { Shift } from '../../shared/cash/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import { type Envelope, isOwnServer } from './envelope.ts'
+
+/** The state by which a cashier's drawer is known: another server takes their money in their own shift alone. */
+export const drawerRules = (envelope: Envelope): State =>
+  isOwnServer(envelope)
+    ? envelope.state
+    : { ...envelope.state, settings: { ...envelope.state.settings, requireShift: true } }
+
+/** Who moves money, and at which till. */
+interface Mover {
+  role: string | null
+  actor: string
+  deviceId: string
+}
+
+/** The open shift that money goes into: a cashier's drawer; for others that of their till, else the shop's first. */
+export function drawerOf(envelope: Envelope, storeId: string, { role, actor, deviceId }: Mover): Shift | undefined {
+  const state = drawerRules(envelope)
+  const isOwn = role === 'cashier' || state.settings.personalShifts === true
+  const open = state.shifts.filter(
+    (shift) => shift.storeId === storeId && isOpenShift(shift) && (!isOwn || isDrawerOf(state, shift, actor, deviceId)),
+  )
+  return open.find((shift) => shift.deviceId === deviceId) ?? open[0]
+}
