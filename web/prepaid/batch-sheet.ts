@@ -6,7 +6,6 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { cardCodeFor, resolveCard } from '../../shared/value/cards.ts'
 import { isBearerValue } from '../../shared/value/value-items.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/client.ts'
-import { moneyShift } from '../app/money-shift.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -101,7 +100,8 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
       ...(isFree(item) && { price }),
       methodId: method()?.id ?? null,
       storeId: page.activeStore,
-      shiftId: moneyShift(client),
+      // No money comes in: it may be done without a drawer.
+      shiftId: client.currentShift()?.id ?? null,
     })
     for (const [index, ref] of refs.entries()) codes.set(ref, drawn[index] ?? '')
     const account = accounts().find(({ id }) => id === charged)?.name ?? charged

@@ -142,11 +142,6 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
 
   const wholeAmount = (form: HTMLFormElement) => Number(formText(form, 'amount') || Number.NaN)
 
-  /** The shop and the drawer that the money goes into or comes out of. */
-  function drawer() {
-    return { storeId: client.page.activeStore, shiftId: moneyShift(client) }
-  }
-
   function takeSheet(customerId: string, taking: Taking): void {
     const customer = findById(client.state.customers, customerId)
     if (!customer) return
@@ -165,7 +160,8 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
         customerId,
         amount,
         payments: [{ methodId: formText(form, 'methodId'), amount }],
-        ...drawer(),
+        storeId: client.page.activeStore,
+        shiftId: moneyShift(client),
         ...(note && { note }),
         ...taking.read(form),
       })
@@ -230,6 +226,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       }
       const reason = neededText(form, 'reason', 'value.reasonRequired')
       const methodId = formText(form, 'methodId')
+      const isCredit = methodId === PREPAID_METHOD_ID
       // Used at another till meanwhile, it would be given back twice.
       await hearOthers(client)
       await client.command('deposit.refund', {
@@ -238,10 +235,11 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
         amount,
         payments: [{ methodId, amount }],
         reason,
-        ...drawer(),
+        storeId: client.page.activeStore,
+        // Credit leaves no drawer.
+        shiftId: isCredit ? null : moneyShift(client),
       })
-      const outcome = methodId === PREPAID_METHOD_ID ? 'value.credited' : 'value.refunded'
-      sheetDone(client, t(outcome, { amount: money(amount) }))
+      sheetDone(client, t(isCredit ? 'value.credited' : 'value.refunded', { amount: money(amount) }))
       if (done) done()
       else reopen(customerId)
     }
