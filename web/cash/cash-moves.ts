@@ -3,6 +3,7 @@ import type { Came } from '../../shared/payments/rows.ts'
 import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../app/client.ts'
 import { othersHeard } from '../app/hear-others.ts'
+import { lacksShift } from '../app/money-shift.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -121,9 +122,8 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   function payOut({ amount, reason, moneyId, came, cameIn, word, first, noted, after, ...money }: PayingOut): void {
-    const isCounted = client.state.settings.requireShift !== false
-    const shift = isCounted ? drawerShift() : client.currentShift()
-    if (isCounted && !shift) return
+    if (lacksShift(client)) return void drawerShift()
+    const shift = client.currentShift()
     const limit = shift ? threshold(shift.storeId) : 0
     const amountField = field('amount', t('common.amount'), amount, 'number', {
       money: true,

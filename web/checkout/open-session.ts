@@ -90,7 +90,7 @@ export function openSession(
     activeId: 0,
     externalRef: '',
     printReceipt: state.settings.autoPrint === true,
-    plainShares: !!client.envelope && !isOwnServer(client.envelope),
+    plainShares: !isOwnServer(client.envelope),
     extras,
   }
   // Balances and cards that are sold are paid with money.

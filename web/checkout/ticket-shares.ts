@@ -117,9 +117,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   /** Asks why shares go back. A cashier reads first that a manager has to agree. */
   function askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void {
     // A server that somebody else wrote gives none back with a sale: somebody gives a share back before it.
-    if (client.envelope && !isOwnServer(client.envelope)) {
-      throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
-    }
+    if (!isOwnServer(client.envelope)) throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
     const title = t('payBack.cash', { amount: client.money(amount) })
     const words = client.role() === 'cashier' && notice(t('approval.title'), 'warn')
     const options = { title, notice: words, submit: title, over: true } as const

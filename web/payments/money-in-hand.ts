@@ -178,7 +178,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const method = findById(client.state.paymentMethods, methodId)
     if (!row || !method) return null
     const { onTop: heldTip = 0, tipStaff } = sheet
-    const takesTip = client.envelope && isOwnServer(client.envelope)
+    const takesTip = isOwnServer(client.envelope)
     return {
       id,
       ticketId,
