@@ -139,8 +139,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const row = findById(client.state.sales, record.id)
     if (!row) return actionRow(record, html`${deps.moreActions(record)}`)
     const sale = effectiveSale(client.state, row)
-    const isLeft = sale.type === 'SALE' && restOfSale(client.state, sale, client.now()).length > 0
-    const refundable = isLeft && client.can('sale.refund')
+    const mayRefund = client.can('sale.refund') && sale.type === 'SALE'
+    const refundable = mayRefund && restOfSale(client.state, sale, client.now()).length > 0
     const { id } = sale
     const repay = deps.canRepay(sale) && textButton(t('repay.action'), 'repay-sale', { id })
     const cancel = deps.canVoid(sale) && textButton(t('voids.saleButton'), 'void-sale', { id, danger: true })

@@ -818,7 +818,7 @@ export const catalogue = {
     fr: 'Le stock doit être positif.',
   },
   'csv.quantity': {
-    en: 'Stock “{value}”: write digits alone, such as 1000 or 2,5.',
+    en: 'Stock “{value}”: write digits alone, such as 1000 or 2.5.',
     id: 'Stok “{value}”: tulis angkanya saja, misalnya 1000 atau 2,5.',
     fr: 'Stock « {value} » : écrivez seulement les chiffres, par exemple 1000 ou 2,5.',
   },

@@ -60,7 +60,7 @@ export const prepaid = {
   },
   // Checking a card and paying with it
   'prepaid.verify.title': { en: 'Check a card', id: 'Cek kartu', fr: 'Vérifier une carte' },
-  'prepaid.card.title': { en: 'Pay by card', id: 'Bayar dengan kartu hadiah', fr: 'Payer par carte prépayée' },
+  'prepaid.card.title': { en: 'Pay by card', id: 'Bayar dengan kartu hadiah', fr: 'Payer par carte cadeau' },
   'prepaid.card.needsCode': {
     en: 'Choose the card to pay with.',
     id: 'Pilih kartu untuk membayar.',

@@ -624,7 +624,7 @@ export const shell = {
   'syncStatus.givenTwice': {
     en: 'Another till has already given this money back. If the guest got it twice, ask for it back.',
     id: 'Kasir lain sudah mengembalikan uang ini. Jika tamu menerimanya dua kali, minta kembali.',
-    fr: 'Une autre caisse a déjà remboursé la même chose. Si le client a reçu l’argent deux fois, redemandez-le.',
+    fr: 'Une autre caisse a déjà rendu cet argent. Si le client l’a reçu deux fois, redemandez-le.',
   },
   'syncStatus.depositUsed': {
     en: 'This deposit has already paid for something. If the guest got it back too, ask for it back.',

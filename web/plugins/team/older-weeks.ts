@@ -4,7 +4,6 @@ import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { TIMESHEET_DAYS } from '../../../shared/state/lists.ts'
 import type { Client } from '../../app/client.ts'
 import { createEachSync } from '../../device/each-sync.ts'
-import { isOwnServer } from '../../device/envelope.ts'
 import { withParams } from '../../device/transport.ts'
 
 /** Weeks that this device no longer holds, asked of the server when somebody looks at them. */
@@ -25,7 +24,7 @@ export function createOlderWeeks(client: OlderClient) {
   function holds(start: string): boolean {
     const first = shiftDay(witaDay(client.now()), 1 - TIMESHEET_DAYS)
     const { envelope, state } = client
-    return envelope?.demo === true || !isOwnServer(envelope) || !state.history || start > first
+    return !envelope?.shop || !state.history || start > first
   }
 
   return function weekOf(start: string): Week {

@@ -5,7 +5,6 @@ import type { ServicePool } from '../../../shared/plugins/team/rows.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { sendToServer } from '../../app/send-to-server.ts'
 import { sheetDone } from '../../app/sheet-done.ts'
-import { isOwnServer } from '../../device/envelope.ts'
 import { failure } from '../../device/failure.ts'
 import { withParams } from '../../device/transport.ts'
 import { formatDate, t } from '../../i18n.ts'
@@ -79,7 +78,7 @@ export function createPoolTold(client: Client, { document, print, openExternal }
 
   /** This device holds the tips of the last days only. */
   async function payrollOf(pool: ServicePool): Promise<string> {
-    if (client.envelope?.demo || !isOwnServer(client.envelope)) return payrollCsv(client.state, pool)
+    if (!client.envelope?.shop) return payrollCsv(client.state, pool)
     const { id, storeId } = pool
     const answer = await client.request('GET', withParams('/api/reports', { kind: 'pool-payroll', id, storeId }))
     return (answer as { text: string }).text
