@@ -1,6 +1,7 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
+import type { Came } from '../payments/rows.ts'
 import { heldPart } from '../sale/held-parts.ts'
 import { effectivePayments } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -52,11 +53,14 @@ export function holdsShift({ history }: State, shift: Shift): boolean {
   return beganAt(shift) >= String(history.from ?? '') || history.wholeShifts?.includes(shift.id) === true
 }
 
+export const cashAmong = ({ paymentMethods }: State, came: readonly Came[]): number =>
+  sum(came, ({ methodId, amount }) => (findById(paymentMethods, methodId)?.type === 'cash' ? amount : 0))
+
 /** Cash of refused sales that its guests got back, perhaps out of another drawer, before this one was counted. */
-export function cashCameBack({ cashMovements, paymentMethods }: State, { id, closedAt }: Shift): number {
-  const back = rowsWith(cashMovements, 'cameIn', id).filter(({ at }) => !closedAt || at <= closedAt)
+export function cashCameBack(state: State, { id, closedAt }: Shift): number {
+  const back = rowsWith(state.cashMovements, 'cameIn', id).filter(({ at }) => !closedAt || at <= closedAt)
   const came = back.flatMap((row) => row.came ?? [])
-  return sum(came, ({ methodId, amount }) => (findById(paymentMethods, methodId)?.type === 'cash' ? amount : 0))
+  return cashAmong(state, came)
 }
 
 /** The cash that the drawer should hold now. */

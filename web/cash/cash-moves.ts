@@ -1,3 +1,4 @@
+import { cashAmong } from '../../shared/cash/expected.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Came } from '../../shared/payments/rows.ts'
 import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
@@ -5,6 +6,7 @@ import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../app/cli
 import { othersHeard } from '../app/hear-others.ts'
 import { lacksShift } from '../app/money-shift.ts'
 import { sheetDone } from '../app/sheet-done.ts'
+import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -140,7 +142,11 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       // With the name of a table and of a way to pay it may be longer than the books take.
       const why = reason.slice(0, MAX_REASON_TEXT)
       const back = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
-      const data = shift && { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos, ...back }
+      // Cash of a refused sale was never counted into its drawer. Our own server reads that in `came`, and no other does.
+      const isUncounted = shift && cameIn === shift.id && !isOwnServer(client.envelope)
+      const counted = paid - (isUncounted ? cashAmong(client.state, came ?? []) : 0)
+      const moved = { type: 'out' as const, amount: counted, reason: why, ...photos, ...back }
+      const data = shift && counted > 0 && { shiftId: shift.id, ...moved }
       // Until a manager has come and agreed, others may have given it back.
       const approval =
         data && (await client.command('cash.move', data, { rehearse: true, ...(word && { word }) })).approval

@@ -333,6 +333,24 @@ describe('petty cash', () => {
     expect(sent).toHaveLength(count)
   })
 
+  test.each([
+    ['in this drawer', 's-ana', 39_000, [39_000]],
+    ['in this drawer, and nothing else', 's-ana', 0, []],
+    ['in the drawer of another shift', 'before', 39_000, [70_000]],
+    ['in this drawer, as our own server hears', 's-ana', 39_000, [70_000], 'shop-1'],
+  ])('of a refused sale the cash lay %s', async (_where, cameIn, byCard, moved, shopId = '') => {
+    const { client, sheets, sent } = clientOf(state, 'ana')
+    if (client.envelope && shopId) client.envelope.shop = shopId
+    const came = [
+      { methodId: 'card', amount: byCard },
+      { methodId: 'cash', amount: 31_000 },
+    ]
+    const amount = 31_000 + byCard
+    createCashMoves(client, deps).payOut({ amount, reason: 'Refused', moneyId: 'sale', came, cameIn, after() {} })
+    await sheets[0]?.submit?.(formOf({}))
+    expect(sent).toEqual(moved.map((amount) => ['cash.move', expect.objectContaining({ amount })]))
+  })
+
   test('in a shop without shifts it is only noted that money went back', async () => {
     const { client, sheets, sent } = clientOf(
       { ...state, settings: { ...state.settings, requireShift: false } },
