@@ -1,4 +1,3 @@
-import { pricingState } from '../../shared/catalogue/snapshot.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
@@ -38,7 +37,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     payDue(session) > 0 &&
     session.priced.sale.total > 0 &&
     // By the rules that the basket was begun under, as the sale is judged.
-    tipsEnabled(pricingState(client.state, page.basketCatalog), page.activeStore)
+    tipsEnabled(session.priced.state, page.activeStore)
   const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
   /** The payment that a tip is for: the one at hand, if it is money. Once all have come, it is the last card: its slip tells a tip. */
