@@ -176,7 +176,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
     if (elsewhere) refuseLoss(client.envelope)
-    // Another's server knows no key but the one that signs in.
+    // A server that somebody else wrote knows no key but the one that signs in.
     const till = isOwnServer(workspace()) ? ownTill() : undefined
     // The app can't give back the key that it has: in its place, a mistyped one would lock everybody out of the till.
     if (!till && apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token: typed })

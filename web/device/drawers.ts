@@ -3,7 +3,7 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type Envelope, isOwnServer } from './envelope.ts'
 
-/** The state by which a cashier's drawer is known: another server takes their money in their own shift alone. */
+/** By which state a cashier's drawer is known: a server that somebody else wrote takes money in their own shift alone. */
 export const drawerRules = (envelope: Envelope): State =>
   isOwnServer(envelope)
     ? envelope.state

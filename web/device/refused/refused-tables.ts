@@ -123,7 +123,7 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
   const data = asUndivided(envelope, command.data)
   const paid = billPaid(envelope, ticketId, paidOf(data))
   const holder = paid === ticketId ? undefined : findById(envelope.state.tickets, paid)
-  // Another's server closes the whole table by it, also the dishes that nobody paid.
+  // A server that somebody else wrote closes the whole table by it, also the dishes that nobody paid.
   if (holder && !isOwnServer(envelope) && !holder.lines.every((line) => isAmong(linesOf(data), line))) return command
   if (paid !== ticketId) {
     // Both halves of a divided bill may have the same version, and only one of them was paid.

@@ -45,25 +45,24 @@ export const dayText = (instant: string | number): string =>
 /** A day without a time: noon, where the business is. */
 export const noon = (day: string): string => `${day}T12:00:00+08:00`
 
-/** Another shop's server takes no time but that of the punch: there a manager corrects a day that nobody ended. */
+/** A server that somebody else wrote takes no time but that of the punch: there a manager ends a forgotten day. */
 export function standingOf(state: ClockState, staffId: string, now: number, envelope: Envelope | null): Standing {
   const status = clockStatus(state, staffId)
   const entry = openEntryOf(state, staffId)
   if (!entry) return { text: t('timeclock.status.out'), tone: 'off', offers: OFFERS.out, open: null, forgotten: false }
-  const forgotten = isForgotten(entry, now)
+  const isLong = isForgotten(entry, now)
   const takesTime = isOwnServer(envelope)
+  const forgotten = isLong && takesTime
+  const isNextDay = takesTime && witaDay(entry.clockIn) !== witaDay(now)
   const since = openBreakOf(entry)?.start ?? entry.clockIn
-  const time = forgotten ? `${dayText(since)}, ${timeText(since)}` : timeText(since)
+  const time = isLong ? `${dayText(since)}, ${timeText(since)}` : timeText(since)
   return {
     text: t(`timeclock.status.${status}`, { time }),
-    tone: forgotten || status === 'break' ? 'warn' : 'ok',
+    tone: isLong || status === 'break' ? 'warn' : 'ok',
     // Whoever comes back after a night at home starts a new day; a night's work may also just go on.
-    offers:
-      forgotten && takesTime
-        ? ['in', 'out']
-        : [...OFFERS[status], ...(witaDay(entry.clockIn) === witaDay(now) || !takesTime ? [] : ['in' as const])],
+    offers: forgotten ? ['in', 'out'] : [...OFFERS[status], ...(isNextDay ? ['in' as const] : [])],
     open: entry,
-    forgotten: forgotten && takesTime,
+    forgotten,
   }
 }
 

@@ -20,7 +20,7 @@ export interface Week {
 export function createOlderWeeks(client: OlderClient) {
   const { ask } = createEachSync(client)
 
-  /** A shop that has kept little, a demo, and another's server hold every week there is. */
+  /** A shop that has kept little, a demo, and a server that somebody else wrote tell every week at once. */
   function holds(start: string): boolean {
     const first = shiftDay(witaDay(client.now()), 1 - TIMESHEET_DAYS)
     const { envelope, state } = client
