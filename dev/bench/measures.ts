@@ -1,13 +1,13 @@
 import { rmSync } from 'node:fs'
-import type { Browser } from 'playwright-core'
 import { launchChromium } from '../chromium.ts'
 import { buildClient, serveShop } from '../served-client.ts'
 import { openDay } from './day-at-till.ts'
 import { type Figures, figuresOf } from './figures.ts'
 import { lockTimes, tillAtNight } from './morning.ts'
+import { OWN_LIMITS, OWN_SHOPS } from './own-shops.ts'
 import { pastShop } from './past-shop.ts'
 import { SLOWER } from './tablet.ts'
-import { LIMITS, startTime, TILL_BENCHES, WEEK, YEAR } from './till.ts'
+import { LIMITS, startTime, WEEK, YEAR } from './till.ts'
 
 /** What can be measured again and again, each by a word: shops and pages stay open in between, and rest. */
 
@@ -91,10 +91,18 @@ export function createMeasures() {
       return lockTimes(disk, url)
     })
 
-  const atTill = (bench: (browser: Browser, client: string) => Promise<void>): Measure => {
+  /** In a shop of its own, by the names that people read. */
+  function inOwnShop(open: (typeof OWN_SHOPS)[keyof typeof OWN_SHOPS]): Measure {
+    const opened = once(async () => {
+      const shop = await open(await browser(), await client())
+      ends.push(shop.close)
+      return shop
+    })
     return async () => {
-      const [opened, folder] = [await browser(), await client()]
-      return figuresOf(() => bench(opened, folder))
+      const figures = await (await opened()).step()
+      return Object.fromEntries(
+        OWN_LIMITS.flatMap(([key, name]) => (key in figures ? [[name, figures[key]]] : [])),
+      ) as Figures
     }
   }
 
@@ -102,7 +110,7 @@ export function createMeasures() {
     ...Object.fromEntries(DAY.map((name) => [name, ofDay(name)])),
     start: () => inBoth(async (at) => ({ start: startTime((SHOPS[at] as (typeof SHOPS)[number])[0]) })),
     lock,
-    ...Object.fromEntries(Object.entries(TILL_BENCHES).map(([name, bench]) => [name, atTill(bench)])),
+    ...Object.fromEntries(Object.entries(OWN_SHOPS).map(([name, open]) => [name, inOwnShop(open)])),
     // Loaded when they are asked for: an earlier version may lack what one of them calls.
     'new-till': async () => figuresOf((await import('./new-till.ts')).benchNewTill),
     engine: async () => figuresOf((await import('./engine.ts')).benchEngine),
