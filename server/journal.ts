@@ -1,3 +1,5 @@
+import type { PlainObject } from '../shared/core/validate.ts'
+import type { ClientCommand } from '../shared/state/command.ts'
 import type { JournalRow } from './records.ts'
 
 /** Everything that ever happened to the shop, in its order. */
@@ -22,4 +24,13 @@ export function rowOf(text: string): JournalRow {
     // Told below.
   }
   return { kind: 'damaged' }
+}
+
+const unnamed = ({ moneyId: _, ...money }: PlainObject): PlainObject => money
+
+/** On 29 December 2026 each payment also had an id of its money. No command takes it any more, and journals keep it. */
+export function inWordsOfNow(command: ClientCommand): ClientCommand {
+  if (command.type === 'cash.move') return command
+  const { payments, ...data } = unnamed(command.data)
+  return { ...command, data: { ...data, ...(Array.isArray(payments) && { payments: payments.map(unnamed) }) } }
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { coffee, opened, openTill } from './testing.ts'
+import { coffee, opened } from './testing.ts'
 
 test('what the shop refuses, or tried before something else, is nowhere in it', () => {
   const { shop, journal } = opened()
@@ -22,11 +22,10 @@ test('a shop that gave way to another, read again after a full disk, goes on wit
   expect(length).toBe(0)
 })
 
-test('a page that names the money of its payments, as all did for a day, sells on, and its journal is read again', async () => {
-  const { push, grant, shop, restart } = await openTill()
-  expect(
-    await push(coffee({ grant }, { payments: [{ methodId: 'cash', amount: 25_000, moneyId: 'seen-1' }] })),
-  ).toEqual([200])
+test('a journal is read again where its payments name their money, as they did for a day', () => {
+  const { shop, journal, restart } = opened()
+  const payments = [{ methodId: 'cash', amount: 25_000, moneyId: 'seen-1' }]
+  journal.append({ kind: 'command', command: coffee({ id: 'older' }, { payments }) })
   restart()
   expect(shop().state.sales).toHaveLength(1)
 })

@@ -13,7 +13,7 @@ import type { Catalogue } from './catalogues.ts'
 import { createFacts, type Facts } from './facts.ts'
 import { LEAVE_OUT, OwnerError } from './file/file-fault.ts'
 import type { Store } from './file/store.ts'
-import { type Journal, memoryJournal } from './journal.ts'
+import { inWordsOfNow, type Journal, memoryJournal } from './journal.ts'
 import type { SendMail } from './mail.ts'
 import type { Provider } from './provider.ts'
 import type { Fact, JournalRow } from './records.ts'
@@ -205,7 +205,7 @@ export function openShop(options: ShopOptions): Shop {
       line += 1
       if (line % SOME_LINES === 0) tidy()
       try {
-        if (row.kind === 'command') goOn(row.command, applied(row.command, apply))
+        if (row.kind === 'command') goOn(row.command, applied(inWordsOfNow(row.command), apply))
         else take(row)
         store?.append(row)
       } catch (error) {

@@ -12,7 +12,6 @@ import {
   assertString,
   findById,
   isPlainObject,
-  type PlainObject,
 } from '../core/validate.ts'
 import { engagementReception } from '../orders/reception.ts'
 import { assertPluginActive, commandStore } from '../plugins/switches.ts'
@@ -45,20 +44,6 @@ export function assertApproval(value: unknown): void {
   }
 }
 
-const withoutMoneyId = (row: unknown) => {
-  if (!isPlainObject(row)) return row
-  const { moneyId: _, ...payment } = row
-  return payment
-}
-
-/** On 29 December 2026 payments had an id of their money: journals, queues and pages of that day still name it. */
-function inWordsOfNow(command: Command): Command {
-  const { type, data } = command
-  if (type === 'ticket.pay') return { ...command, data: withoutMoneyId(data) as PlainObject }
-  const { payments } = data
-  return Array.isArray(payments) ? { ...command, data: { ...data, payments: payments.map(withoutMoneyId) } } : command
-}
-
 function assertCommand(value: unknown): Command {
   const command = allowKeys(assertSafeJson(value, 'command'), COMMAND_KEYS, 'command')
   assertId(command.id, 'command.id', { command: true })
@@ -68,7 +53,7 @@ function assertCommand(value: unknown): Command {
   assertString(command.actor, 'command.actor', { min: 1, max: 160 })
   assertId(command.deviceId, 'command.deviceId', { command: true })
   if ('approval' in command) assertApproval(command.approval)
-  return inWordsOfNow(command as unknown as Command)
+  return command as unknown as Command
 }
 
 function auditRow(command: Command, entry: CommandEntry): AuditRow {
