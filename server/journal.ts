@@ -28,9 +28,14 @@ export function rowOf(text: string): JournalRow {
 
 const unnamed = ({ moneyId: _, ...money }: PlainObject): PlainObject => money
 
-/** On 29 December 2026 each payment also had an id of its money. No command takes it any more, and journals keep it. */
+/**
+ * What a command of the last days of December 2026 says today: its payments had an id of their money, and a till that gave a
+ * table's guests something back didn't say why. No command does so any more, but journals keep it.
+ */
 export function inWordsOfNow(command: ClientCommand): ClientCommand {
   if (command.type === 'cash.move') return command
-  const { payments, ...data } = unnamed(command.data)
-  return { ...command, data: { ...data, ...(Array.isArray(payments) && { payments: payments.map(unnamed) }) } }
+  const { payments, givesBack, ...data } = unnamed(command.data)
+  if (Array.isArray(payments)) data.payments = payments.map(unnamed)
+  if (givesBack) data.givesBack = givesBack === true ? '–' : givesBack
+  return { ...command, data }
 }
