@@ -129,9 +129,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
   /** The shift that money goes into now. */
   function currentShift(): Shift | undefined {
     const here = envelope()
-    return here
-      ? drawerOf(here, page.activeStore, { role: role(), actor: actor(), deviceId: here.deviceId })
-      : undefined
+    return here ? drawerOf(here, page.activeStore, { actor: actor(), deviceId: here.deviceId }) : undefined
   }
 
   const byAccount = (): boolean => accountSession(real())

@@ -1,5 +1,8 @@
 import { isDrawerOf, isOpenShift } from '../../shared/access/predicates.ts'
+import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type Envelope, isOwnServer } from './envelope.ts'
 
@@ -9,17 +12,18 @@ export const drawerRules = (envelope: Envelope): State =>
     ? envelope.state
     : { ...envelope.state, settings: { ...envelope.state.settings, requireShift: true } }
 
-/** Who moves money, and at which till. */
-interface Mover {
-  role: string | null
-  actor: string
-  deviceId: string
-}
+/** Cashiers answer for their own drawer only. */
+export const isCashier = (state: State, staffId: string, storeId: string): boolean =>
+  roleBase(state, staffRole(state, findById(state.staff, staffId), storeId)) === 'cashier'
 
 /** The open shift that money goes into: a cashier's drawer; for others that of their till, else the shop's first. */
-export function drawerOf(envelope: Envelope, storeId: string, { role, actor, deviceId }: Mover): Shift | undefined {
+export function drawerOf(
+  envelope: Envelope,
+  storeId: string,
+  { actor, deviceId }: Pick<ClientCommand, 'actor' | 'deviceId'>,
+): Shift | undefined {
   const state = drawerRules(envelope)
-  const isOwn = role === 'cashier' || state.settings.personalShifts === true
+  const isOwn = isCashier(state, actor, storeId) || state.settings.personalShifts === true
   const open = state.shifts.filter(
     (shift) => shift.storeId === storeId && isOpenShift(shift) && (!isOwn || isDrawerOf(state, shift, actor, deviceId)),
   )

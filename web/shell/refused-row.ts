@@ -1,6 +1,4 @@
-import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -9,7 +7,7 @@ import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
 import { changesOf, linesOf } from '../../shared/tickets/table-work.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
-import { drawerOf } from '../device/drawers.ts'
+import { drawerOf, isCashier } from '../device/drawers.ts'
 import type { Conflict, RejectedRow } from '../device/envelope.ts'
 import { restHere, totalOf } from '../device/refused/like-slip.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/refused/sign-again.ts'
@@ -53,12 +51,10 @@ const hasLeft = (state: State, row: RejectedRow): boolean =>
 
 /** A cashier's drawer was counted meanwhile, and they have no other. Nobody books what others have taken money for. */
 function hasNoDrawer({ state, envelope }: AtTill, { code, command }: RejectedRow): boolean {
-  const { type, actor, data } = command
-  if (!envelope || !DRAWER_CODES.includes(code) || type.startsWith('shift.') || paidElsewhere(state, command))
-    return false
-  const shop = String(data.storeId ?? MAIN_STORE)
-  const role = roleBase(state, staffRole(state, findById(state.staff, actor), shop))
-  return role === 'cashier' && !drawerOf(envelope, shop, { ...command, role })
+  const isShift = command.type.startsWith('shift.')
+  if (!envelope || !DRAWER_CODES.includes(code) || isShift || paidElsewhere(state, command)) return false
+  const shop = String(command.data.storeId ?? MAIN_STORE)
+  return isCashier(state, command.actor, shop) && !drawerOf(envelope, shop, command)
 }
 
 /** Its author can't send it again: a manager books it. */

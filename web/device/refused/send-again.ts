@@ -1,4 +1,3 @@
-import { roleBase, staffRole } from '../../../shared/access/roles.ts'
 import { present } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
@@ -34,8 +33,7 @@ type Step = (envelope: Envelope, command: ClientCommand, row: RejectedRow, now: 
  * same, and counts in the shift that is open now. A sale of a closed shift can't be voided any more, so it is refunded instead.
  */
 function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
-  const { state } = envelope
-  const { shifts, sales } = state
+  const { shifts, sales } = envelope.state
   const { void: voids, reasonId, ...data } = command.data
   const sale = findById(sales, data.saleId)
   const shiftId = voids === true ? sale?.shiftId : data.shiftId
@@ -44,8 +42,7 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   // A shift whose opening waits for a PIN comes with that, so nothing is changed.
   if (shift ? shift.status === 'open' : isUnsigned(envelope, shiftId)) return command
   const shop = String(data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE)
-  const role = roleBase(state, staffRole(state, findById(state.staff, command.actor), shop))
-  const now = drawerOf(envelope, shop, { ...command, role })
+  const now = drawerOf(envelope, shop, command)
   if (!now) return command
   return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now.id } }
 }
