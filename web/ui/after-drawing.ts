@@ -5,6 +5,6 @@ export const ON_GLASS = 16
 export function onceSeen(work: () => unknown, wait = 0): void {
   const later = () => void setTimeout(work, wait)
   // A window in the background is not drawn before somebody comes back to it.
-  if ('requestAnimationFrame' in globalThis && !globalThis.document?.hidden) requestAnimationFrame(later)
+  if (globalThis.document?.hidden === false) requestAnimationFrame(later)
   else later()
 }
