@@ -28,10 +28,7 @@ export function rowOf(text: string): JournalRow {
 
 const unnamed = ({ moneyId: _, ...money }: PlainObject): PlainObject => money
 
-/**
- * What a command of the last days of December 2026 says today: its payments had an id of their money, and a till that gave a
- * table's guests something back didn't say why. No command does so any more, but journals keep it.
- */
+/** Some days of December 2026, payments had an id of their money, and cash went back to a table without a reason: journals keep it. */
 export function inWordsOfNow(command: ClientCommand): ClientCommand {
   if (command.type === 'cash.move') return command
   const { payments, givesBack, ...data } = unnamed(command.data)

@@ -52,7 +52,6 @@ export const setup = {
     fr: 'Affiché sur la caisse, les reçus et le rapport Z.',
   },
   'onboarding.language': { en: 'Language of this device', id: 'Bahasa perangkat ini', fr: 'Langue de cet appareil' },
-  'onboarding.currency': { en: 'Currency', id: 'Mata uang', fr: 'Devise' },
   'onboarding.currencyName': { en: 'IDR · Rupiah', id: 'IDR · Rupiah', fr: 'IDR · Roupie' },
   'onboarding.currencyFixed': { en: 'fixed, no decimals', id: 'Tetap, tanpa desimal', fr: 'fixe, sans décimales' },
   // The welcome: who opens the till
@@ -128,7 +127,6 @@ export const setup = {
     id: 'Pelanggan membayar harga menu; struk merinci apa yang sudah termasuk. Ubah nanti di Pengaturan › Pajak dan struk.',
     fr: 'Le client paie le prix de la carte ; le reçu détaille « dont service, dont PBJT ». Modifiable dans Réglages › Taxes.',
   },
-  'onboarding.printer': { en: 'Receipt printer', id: 'Printer struk', fr: 'Imprimante de reçus' },
   'onboarding.printerHelp': {
     en: 'Prints a test receipt; no sale is recorded.',
     id: 'Mencetak struk tes; tidak ada penjualan yang dicatat.',

@@ -12,7 +12,6 @@ export const team = {
   'timeclock.prevWeek': { en: 'Previous week', id: 'Minggu sebelumnya', fr: 'Semaine précédente' },
   'timeclock.thisWeek': { en: 'This week', id: 'Minggu ini', fr: 'Cette semaine' },
   'timeclock.nextWeek': { en: 'Next week', id: 'Minggu berikutnya', fr: 'Semaine suivante' },
-  'timeclock.employee': { en: 'Employee', id: 'Karyawan', fr: 'Employé' },
   'timeclock.allStaff': { en: 'All employees', id: 'Semua karyawan', fr: 'Tous les employés' },
   'timeclock.summary': { en: 'Week totals', id: 'Total minggu ini', fr: 'Totaux de la semaine' },
   'timeclock.days': { en: 'Days', id: 'Hari', fr: 'Jours' },
@@ -37,7 +36,6 @@ export const team = {
   'timeclock.manual': { en: 'Manual', id: 'Manual', fr: 'Manuel' },
   'timeclock.corrected': { en: 'Corrected', id: 'Dikoreksi', fr: 'Corrigé' },
   'timeclock.voided': { en: 'Cancelled', id: 'Dibatalkan', fr: 'Annulé' },
-  'timeclock.exportCsv': { en: 'Export CSV', id: 'Ekspor CSV', fr: 'Exporter en CSV' },
   // Where someone is now
   'timeclock.status.out': { en: 'Not clocked in', id: 'Belum absen masuk', fr: 'Non pointé' },
   'timeclock.status.in': { en: 'Working since {time}', id: 'Bekerja sejak {time}', fr: 'Au travail depuis {time}' },

@@ -60,7 +60,7 @@ function businessStep(draft: Draft, { profiles }: StepFacts): Markup {
     <div class="form-grid">${field('storeName', t('onboarding.storeName'), draft.storeName, 'text', {
       placeholder: t('onboarding.storeNameHint'),
       help: t('onboarding.storeNameHelp'),
-    })}${field('currency', t('onboarding.currency'), t('onboarding.currencyName'), 'text', {
+    })}${field('currency', t('settings.currency'), t('onboarding.currencyName'), 'text', {
       help: t('onboarding.currencyFixed'),
       attrs: { disabled: true },
     })}</div>${languageLabel({ name: 'language', 'aria-label': t('onboarding.language') })}`
@@ -120,7 +120,7 @@ function lastStep(draft: Draft): Markup {
   const pictures = [...new Set(items.map(([, , , , emoji]) => emoji))].slice(0, MOST_PICTURES)
   return html`<label class="choice sample"><input type="checkbox" name="sample" ${draft.sample && 'checked'}><span class="kind-text"><b>${t('onboarding.sample', { type: t(`onboarding.type.${draft.type}`) })}</b><small>${t('onboarding.sampleHelp', { count: items.length, categories: categories.length })}</small></span><span class="samples" aria-hidden="true">${pictures.map((emoji) => html`<i>${emoji}</i>`)}</span></label>
     ${charges(draft)}
-    <div class="printer-test">${uiIcon('print')}<span class="kind-text"><b>${t('onboarding.printer')}</b><small>${t('onboarding.printerHelp')}</small></span>${ghost(t('onboarding.printerTest'), 'test-print')}</div>`
+    <div class="printer-test">${uiIcon('print')}<span class="kind-text"><b>${t('settings.printer.title')}</b><small>${t('onboarding.printerHelp')}</small></span>${ghost(t('onboarding.printerTest'), 'test-print')}</div>`
 }
 
 export function stepMarkup(step: number, draft: Draft, facts: StepFacts): Markup {

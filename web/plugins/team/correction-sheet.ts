@@ -96,7 +96,7 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
             day: dayText(entry.clockIn),
           }),
         )
-      : html`<div class="form-grid">${field('staffId', t('timeclock.employee'), '', 'select', { options: activeStaff(client) })}${field('storeId', t('common.store'), client.page.activeStore, 'select', { options: activeStores(client.state) })}</div>`
+      : html`<div class="form-grid">${field('staffId', t('reports.col.employee'), '', 'select', { options: activeStaff(client) })}${field('storeId', t('common.store'), client.page.activeStore, 'select', { options: activeStores(client.state) })}</div>`
     const rows = breaks.length ? breaks.map((pause, at) => breakRow(at, pause)) : [breakRow(0)]
     const body = html`<div class="correction stack loose">${head}
       <div class="form-grid">${field('clockIn', t('timeclock.in'), witaInput(entry?.clockIn), 'datetime-local', { required: true })}${field('clockOut', t('timeclock.out'), witaInput(entry?.clockOut), 'datetime-local')}</div>

@@ -108,7 +108,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     const people = client.state.staff.toSorted((one, other) => one.name.localeCompare(other.name))
     const options = [{ id: '', name: t('timeclock.allStaff') }, ...people]
     return html`<div class="week-bar">${step(-7, 'chevron-back', 'timeclock.prevWeek')}<b class="amount">${range}</b>${step(7, 'chevron', 'timeclock.nextWeek')}<button type="button" class="text-button small" ${clockAction('week', { 'data-shift': 0 })}>${t('timeclock.thisWeek')}</button>${
-      runsShop(client.role()) && field('tc-staff', t('timeclock.employee'), staffFilter, 'select', { options })
+      runsShop(client.role()) && field('tc-staff', t('reports.col.employee'), staffFilter, 'select', { options })
     }</div>`
   }
 
@@ -125,7 +125,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
           button('manual', 'plus', 'timeclock.addEntry'),
           button('config', 'settings', 'timeclock.settings'),
         ],
-      button('export', 'download', 'timeclock.exportCsv'),
+      button('export', 'download', 'dashboard.export'),
     ]
   }
 

@@ -65,7 +65,7 @@ export function weekTotals(view: WeekView): Markup {
     (day) =>
       html`<th scope="col" class="${classes('day', day === today && 'is-today')}">${weekday(day)} <span>${Number(day.slice(8))}</span></th>`,
   )
-  return html`<div class="table-wrap week-table"><table><caption class="visually-hidden">${t('timeclock.summary')}</caption><thead><tr><th scope="col">${t('timeclock.employee')}</th>${heads}<th class="amount days">${t('timeclock.days')}</th><th class="amount worked">${t('timeclock.worked')}</th><th class="amount rests">${t('timeclock.breaks')}</th><th class="lates">${t('timeclock.late')}</th></tr></thead><tbody>${sheet.rows.map((row) => memberRow(view, row, days))}</tbody></table></div>`
+  return html`<div class="table-wrap week-table"><table><caption class="visually-hidden">${t('timeclock.summary')}</caption><thead><tr><th scope="col">${t('reports.col.employee')}</th>${heads}<th class="amount days">${t('timeclock.days')}</th><th class="amount worked">${t('timeclock.worked')}</th><th class="amount rests">${t('timeclock.breaks')}</th><th class="lates">${t('timeclock.late')}</th></tr></thead><tbody>${sheet.rows.map((row) => memberRow(view, row, days))}</tbody></table></div>`
 }
 
 // ---------- one entry a row ----------
@@ -98,7 +98,7 @@ function entryRow({ state, now, manages, corrects, photoSrc }: WeekView, entry: 
 }
 
 const HEADS: ReadonlyArray<TextKey | ''> = [
-  ...(['common.date', 'timeclock.employee', 'timeclock.in', 'timeclock.out'] as const),
+  ...(['common.date', 'reports.col.employee', 'timeclock.in', 'timeclock.out'] as const),
   ...(['timeclock.breaks', 'timeclock.worked', ''] as const),
 ]
 
