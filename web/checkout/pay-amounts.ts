@@ -5,6 +5,7 @@ import type { SalePayload } from '../../shared/sale/rows.ts'
 import { sharesOver } from '../../shared/sale/shares-back.ts'
 import {
   addRow,
+  isForOrder,
   isThere,
   type PayMethod,
   type PayRow,
@@ -89,7 +90,8 @@ export function addRest(session: PaySession, methodId: string): PayRow {
 
 /** Does work that changes what is due. Payments that were exactly their due are so afterwards. */
 export function keepingExact(session: PaySession, work: () => void): void {
-  const exact = session.rows.filter((row) => !isThere(row) && row.amount === rowDue(session, row))
+  const open = session.rows.filter((row) => !isThere(row) && !isForOrder(session, row))
+  const exact = open.filter((row) => row.amount === rowDue(session, row))
   const tips = exact.map((row) => cashOnTop(session, row))
   work()
   // A tip in cash is its own guest's: no other payment makes up for it.

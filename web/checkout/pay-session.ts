@@ -17,7 +17,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
-import { orderAtHand } from '../app/page-memory.ts'
+import { orderAtHand, pickedUp } from '../app/page-memory.ts'
 import type { Markup } from '../ui/html.ts'
 
 /** All that is known of one open payment. The page only shows it, so that nothing typed is lost when it is drawn again. */
@@ -275,6 +275,10 @@ export const isSeen = ({ came }: PayRow): boolean => came?.seen === true
 /** What a guest left with the shop before, on a card too: no money changes hands for it now. */
 export const isPaidAhead = (method: PayMethod | undefined): boolean =>
   method?.type === 'deposit' || method?.type === 'prepaid'
+
+/** What was paid ahead for the order that is picked up. It pays first, and what guests owe is the rest. */
+export const isForOrder = (session: PaySession, row: PayRow): boolean =>
+  pickedUp(session) !== undefined && rowMethod(session, row)?.type === 'deposit'
 
 /** The money has come: a provider says so, or a cashier saw it. */
 export const isThere = ({ came }: PayRow): boolean => came !== null

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { PickupLine } from '../app/page-memory.ts'
 import { addRow, type PayMethod, type PayRow, type PaySession } from './pay-session.ts'
 import {
   addPart,
@@ -24,6 +25,7 @@ function bill(total: number, more: Partial<PaySession> = {}): PaySession {
     held: 0,
     paidShares: [],
     rounding: null,
+    basket: [],
     methods: METHODS,
     rows: [],
     activeId: 0,
@@ -107,4 +109,24 @@ test("a guest's deposit pays the share of nobody else", () => {
     if (methodId === 'deposit') Object.assign(byItem.rows[0] ?? {}, { methodId })
   }
   expect(methods(byItem)).toEqual(['deposit', 'cash'])
+})
+
+test('guests who divide what they had ordered ahead owe what its deposit leaves', () => {
+  const lines: SplitLine[] = [{ id: 1, name: 'Court', quantity: 2, total: 280_000, soldByWeight: false }]
+  const order = () => {
+    const basket: PickupLine[] = [{ itemId: 'court', quantity: 2, pickupEngagementId: 'o' }]
+    const session = bill(280_000, { basket })
+    Object.assign(session.rows[0] ?? {}, { methodId: 'deposit', amount: 100_000 })
+    addRow(session, 'cash', 180_000)
+    // Somebody tapped the deposit before.
+    return Object.assign(session, { activeId: 1 })
+  }
+  const even = order()
+  splitEvenly(even, 5)
+  expect(amounts(even)).toEqual([100_000, 36_000, 36_000, 36_000, 36_000, 36_000])
+  expect(even.rows[1]?.methodId).toBe('cash')
+
+  const byItem = order()
+  for (let guest = 0; guest < 2; guest++) addPart(byItem, lines, { ...newDraft(byItem), shares: new Map([[1, 1]]) })
+  expect(amounts(byItem)).toEqual([100_000, 0, 140_000, 40_000])
 })

@@ -6,7 +6,16 @@ import { partAmount } from '../../shared/sale/split-parts.ts'
 import { coveredByCard } from '../../shared/value/punch-cards.ts'
 import { formatNumber } from '../i18n.ts'
 import { keepingExact, payDue, proposedFor } from './pay-amounts.ts'
-import { activeRow, addRow, isPaidAhead, isThere, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import {
+  activeRow,
+  addRow,
+  isForOrder,
+  isPaidAhead,
+  isThere,
+  type PayRow,
+  type PaySession,
+  rowMethod,
+} from './pay-session.ts'
 
 /** One bill for several payers: each gets a payment of its own, evenly or by what they had. */
 
@@ -59,12 +68,12 @@ export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<nu
 /** What a payment takes off the bill: its guest's share, whatever note they hand over for it. */
 const covered = ({ share, amount }: PayRow): number => share ?? amount
 
-/** Dividing the rest changes nothing of a payment that is for certain dishes, or whose money has come. */
-const isKept = (row: PayRow): boolean => Boolean(row.part || isThere(row))
+/** Dividing the rest changes nothing of a payment that is for certain dishes, or whose money came now or ahead. */
+const isKept = (session: PaySession) => (row: PayRow) => row.part || isThere(row) || isForOrder(session, row)
 
 /** What is left to divide. */
 export const unassigned = (session: PaySession): number =>
-  Math.max(0, payDue(session) - sum(session.rows.filter(isKept), covered))
+  Math.max(0, payDue(session) - sum(session.rows.filter(isKept(session)), covered))
 
 export const clampCount = (n: number): number => Math.min(SPLIT_MAX, Math.max(SPLIT_MIN, n))
 
@@ -82,11 +91,14 @@ export const draftShares = ({ shares }: SplitDraft): LineShare[] =>
 export const draftAmount = (session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): number =>
   Math.min(unassigned(session), partAmount({ lines }, draftShares(draft), takenShares(session)))
 
-const methodOf = (session: PaySession): string => activeRow(session)?.methodId ?? session.methods[0]?.id ?? ''
+const guestsRow = (session: PaySession): PayRow | undefined =>
+  activeRow({ ...session, rows: session.rows.filter((row) => !isForOrder(session, row)) })
+
+const methodOf = (session: PaySession): string => guestsRow(session)?.methodId ?? session.methods[0]?.id ?? ''
 
 /** The next guest pays as the one before, but never with what that one has with the shop. */
 function othersMethod(session: PaySession): string {
-  const row = activeRow(session)
+  const row = guestsRow(session)
   if (!row || !isPaidAhead(rowMethod(session, row))) return methodOf(session)
   return session.methods.find((method) => !isPaidAhead(method))?.id ?? row.methodId
 }
@@ -95,7 +107,7 @@ function othersMethod(session: PaySession): string {
 export function splitEvenly(session: PaySession, n: number): void {
   const [own, others] = [methodOf(session), othersMethod(session)]
   const amounts = splitEqual(unassigned(session), n)
-  const kept = session.rows.filter(isKept)
+  const kept = session.rows.filter(isKept(session))
   // What was noted already, such as a tip or a card, goes to the first of them.
   const notes = session.rows.filter((row) => !kept.includes(row)).map((row) => row.notes)
   session.rows = kept
@@ -103,7 +115,7 @@ export function splitEvenly(session: PaySession, n: number): void {
     Object.assign(addRow(session, at ? others : own), { share, notes: notes[at] ?? {} }),
   )
   // A gift card, a deposit or a balance pays no more than it holds.
-  for (const row of session.rows) if (!isKept(row)) row.amount = proposedFor(session, row)
+  for (const row of session.rows) if (!isKept(session)(row)) row.amount = proposedFor(session, row)
   session.activeId = first?.id ?? 0
 }
 
@@ -115,9 +127,9 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   const methodId = othersMethod(session)
   const part = { ...(label && { label }), lineShares }
   // Equal shares that nobody has paid would ask for the same dishes once more.
-  const others = session.rows.filter((row) => row.share === null || isKept(row))
+  const others = session.rows.filter((row) => row.share === null || isKept(session)(row))
   const [only, second] = others
-  const taking = only && !second && !isKept(only) ? only : null
+  const taking = only && !second && !isKept(session)(only) ? only : null
   // Whoever pays the rest has less to pay.
   keepingExact(session, () => {
     session.rows = others

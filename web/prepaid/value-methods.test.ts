@@ -53,7 +53,15 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
 
 test('a card pays for nobody else: it is asked for anew once its payment was changed to cash', () => {
   let asked = 0
-  const session = { rows: [], total: 50_000, held: 0, extras: [], methods: [], rounding: null } as unknown as PaySession
+  const session = {
+    rows: [],
+    basket: [],
+    total: 50_000,
+    held: 0,
+    extras: [],
+    methods: [],
+    rounding: null,
+  } as unknown as PaySession
   const client = { state, page: { basket: [] }, t, networkDown: () => false }
   const methods = createValueMethods(client as unknown as Client, {
     sheet: { session: () => session, paint() {} } as never,
