@@ -53,7 +53,10 @@ export function controlEvents(state: State, { voids }: SalesBreakdown): ControlE
     const [first] = rows
     const { type, reasonId, reason, staffId } = first
     const amount = amountsOf(rows, (row) => row.amount)
-    return { type, reasonId, reason, amount, holder: holderOf(state, first), byId: staffId }
+    // What a manager let a waiter take off a table is no doing of the cashier.
+    const approver = findById(state.voids, first.ref)?.approval?.staffId
+    const who = approver ? { holder: staffId, byId: approver } : { holder: holderOf(state, first), byId: staffId }
+    return { type, reasonId, reason, amount, ...who }
   })
 }
 

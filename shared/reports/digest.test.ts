@@ -237,6 +237,18 @@ it('a void by a manager is told of who held the shift', () => {
   expect(textOf(unnamed)).toContain('(authorised by Owner (access key))')
 })
 
+it('a dish that a manager let a waiter take off a table is told of the waiter', () => {
+  const at = `${DAY}T04:00:00.000Z`
+  const gone = { itemId: 'coffee', variantId: null, name: 'Coffee', variantName: null, quantity: 1, amount: 25_000 }
+  const sent = { kind: 'line' as const, ticketId: 't', ticketName: 'T1', lines: [gone], amount: 25_000, sent: true }
+  const place = { storeId: 'main', shiftId: 's', actor: 'budi', deviceId: 'phone', at }
+  const approval = { staffId: 'owner', actions: [], offline: false, at }
+  const voids = [{ id: 'v', ...sent, ...place, reasonId: null, reason: 'Mistake', approval }]
+  const { controls, week } = digestOf(shop({ shifts: [openShift('s')], voids }))
+  expect(controls).toMatchObject([{ staff: { id: 'budi' }, by: { id: 'owner' } }])
+  expect(week.rows).toMatchObject([{ staff: { id: 'budi' }, voids: 1 }])
+})
+
 it('names whoever said that a share of a table never came', () => {
   const by = { actor: 'ana', at: `${DAY}T04:00:00.000Z` }
   const share = { id: 'p1', ticketId: 't1', methodId: 'qris', amount: 20_000, verified: true }
