@@ -1,3 +1,4 @@
+import { findById } from '../../../shared/core/validate.ts'
 import { joinedTo } from '../../../shared/sale/held-parts.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -79,7 +80,8 @@ export function createFollowing(deps: FollowDeps) {
     const paid = [...late].flatMap(([table, whole]) => (table && !whole ? table : []))
     if (paid.length) toast(t('sync.nextOrder', { tables: paid.join(', ') }))
     for (const [table, whole] of late) if (table && whole) toast(t('sync.joinedOrder', { table, whole }))
-    return rows.length > 0
+    // An order stays while the sale that pays it waits for other tills.
+    return rows.some(({ id }) => !findById(refusals(), id))
   }
 
   return {

@@ -589,6 +589,25 @@ test('a refused round stays as long as nobody knows whether the sale of its gues
   expect(till.screen.envelope).toMatchObject({ outbox: [sale], rejected })
 })
 
+test('a refused round whose sale waits for the money of another till is not asked about without a pause', async () => {
+  const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] })
+  const refused = { id: round.id, code: 'TICKET_ADD_CONFLICT', message: '', status: 409, at: round.at, command: round }
+  const sale = coffee('s1', { ticketId: 't1' })
+  const cmd = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 }, { deviceId: 'floor' })
+  const relay = { peers: [{ lseq: 1, id: cmd.id, from: 'floor', at: cmd.at, cmd, sig: '' }] }
+  const rejected = [{ ...refused, paidBy: sale.id }] as RejectedRow[]
+  const till = await openWindow(
+    createMemoryStorage(workspace({ outbox: [sale], rejected, relay } as Partial<Envelope>)),
+    {
+      '/api/bootstrap': () => ({ state: shop(), shop: 'ours' }),
+    },
+  )
+  await till.sync(false)
+  await till.sync(false)
+  expect(till.status().running).toBe(false)
+  expect(till.asked.filter(({ path }) => path === '/api/bootstrap')).toHaveLength(2)
+})
+
 test('an order that was to open its table changes nothing that was told of that table since', async () => {
   const [dish, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const order = command('ticket.save', { id: 't1', name: 'Table 4', customerId: 'budi', lines: [dish] })
