@@ -30,7 +30,8 @@ type Step = (envelope: Envelope, command: ClientCommand, row: RejectedRow, now: 
 
 /**
  * Its shift was closed at another till while this one was offline, or was never opened at the shop. The money is there all the
- * same, and counts in the shift that is open now. A sale of a closed shift can't be voided any more, so it is refunded instead.
+ * same, and counts in the shift that is open now, or in none where none is needed. A sale of a closed shift can't be voided any
+ * more, so it is refunded instead.
  */
 function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { shifts, sales } = envelope.state
@@ -43,8 +44,9 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   if (shift ? shift.status === 'open' : isUnsigned(envelope, shiftId)) return command
   const shop = String(data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE)
   const now = drawerOf(envelope, shop, command)
-  if (!now) return command
-  return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now.id } }
+  const needsOne = envelope.state.settings.requireShift !== false || command.type === 'cash.move'
+  if (!now && needsOne) return command
+  return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now?.id ?? null } }
 }
 
 /**

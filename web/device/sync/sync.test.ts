@@ -733,7 +733,8 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
 
 test('what was sold after its drawer was counted counts in the next shift by itself, with what went back of it', async () => {
   const table = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
-  const early = applyCommand(shop({ shifts: [openShift('early')] }), table)
+  const settings = { ...shop().settings, requireShift: true }
+  const early = applyCommand(shop({ shifts: [openShift('early')], settings }), table)
   const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
   await till.enqueue({ ...coffee('s1', { shiftId: 'early' }), at: '2026-12-31T23:00:00.000Z' })
@@ -920,6 +921,20 @@ test('a cashier’s sale of a shift that was counted waits for their next one, a
     await till.requeue(sold.id)
     expect(till.screen.envelope?.outbox[0]?.data.shiftId).toBe(shifts[2]?.id ?? 'early')
   }
+})
+
+test('where no shift is needed, what was sold beside a colleague counts though theirs was closed at another till', async () => {
+  const early = shop({ shifts: [openShift('early')] })
+  const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
+  const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
+  const at = '2026-12-31T23:00:00.000Z'
+  await till.enqueue({ ...coffee('s1', { shiftId: 'early' }), at })
+  await till.enqueue(command('cash.move', { shiftId: 'early', type: 'out', amount: 5_000, reason: 'Ice' }, { at }))
+  await till.sync(false)
+  await till.sync(false)
+  expect(server.state.sales).toMatchObject([{ id: 's1', shiftId: null }])
+  // Cash that went out of a drawer needs one.
+  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'SHIFT_CLOSED', command: { type: 'cash.move' } }])
 })
 
 test('a sale to a customer who was deleted counts at its till as soon as it is sent again', async () => {
