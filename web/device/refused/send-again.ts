@@ -1,6 +1,6 @@
 import { present } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
-import { findById } from '../../../shared/core/validate.ts'
+import { findById, isPlainObject } from '../../../shared/core/validate.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
@@ -9,11 +9,20 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
-import { changesOf, ELSEWHERE, hidesChanges, linesOf, OFF_CODES, ORDERS } from '../../../shared/tickets/table-work.ts'
+import {
+  changesOf,
+  type Data,
+  ELSEWHERE,
+  hidesChanges,
+  linesOf,
+  OFF_CODES,
+  ORDERS,
+  withData,
+} from '../../../shared/tickets/table-work.ts'
 import { partFacts } from '../../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../../shared/wire/own-words.ts'
 import { restId } from '../../../shared/wire/refusal-row.ts'
-import { drawerOf } from '../drawers.ts'
+import { drawerOf, drawerRules } from '../drawers.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
@@ -28,6 +37,9 @@ import { toldAgain } from './tell-stations-again.ts'
 /** Gives a refused command so that the shop can take it now: the same one, or a changed copy. */
 type Step = (envelope: Envelope, command: ClientCommand, row: RejectedRow, now: string) => ClientCommand
 
+/** What names the drawer of a command's money: an order takes its deposit along. */
+const drawnOn = ({ data }: ClientCommand): Data => (isPlainObject(data.deposit) ? data.deposit : data)
+
 /**
  * Its shift was closed at another till while this one was offline, or was never opened at the shop. The money is there all the
  * same, and counts in the shift that is open now, or in none where none is needed. A sale of a closed shift can't be voided any
@@ -37,16 +49,18 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   const { shifts, sales } = envelope.state
   const { void: voids, reasonId, ...data } = command.data
   const sale = findById(sales, data.saleId)
-  const shiftId = voids === true ? sale?.shiftId : data.shiftId
+  const money = drawnOn(command)
+  const shiftId = voids === true ? sale?.shiftId : money.shiftId
   if (typeof shiftId !== 'string') return command
   const shift = findById(shifts, shiftId)
   // A shift whose opening waits for a PIN comes with that, so nothing is changed.
   if (shift ? shift.status === 'open' : isUnsigned(envelope, shiftId)) return command
   const shop = String(data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE)
   const now = drawerOf(envelope, shop, command)
-  const needsOne = envelope.state.settings.requireShift !== false || command.type === 'cash.move'
-  if (!now && needsOne) return command
-  return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now?.id ?? null } }
+  if (!now && (drawerRules(envelope).settings.requireShift !== false || command.type === 'cash.move')) return command
+  const drawer = { shiftId: now?.id ?? null }
+  if (money !== command.data) return withData(command, { deposit: { ...money, ...drawer } })
+  return { ...command, data: { ...(voids === true ? data : command.data), ...drawer } }
 }
 
 /**
@@ -105,7 +119,7 @@ const FOLLOWS: readonly string[] = [
 
 /** Its drawer had been counted before this money came in: it counts in the next shift, once that is open. */
 function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): boolean {
-  const { closedAt } = findById(envelope.state.shifts, command.data.shiftId) ?? {}
+  const { closedAt } = findById(envelope.state.shifts, drawnOn(command).shiftId) ?? {}
   return (
     code === 'SHIFT_CLOSED' && closedAt != null && closedAt < command.at && inOpenShift(envelope, command) !== command
   )

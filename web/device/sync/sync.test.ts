@@ -923,6 +923,22 @@ test('a cashier’s sale of a shift that was counted waits for their next one, a
   }
 })
 
+test('an order whose deposit was taken after its drawer was counted comes with the next shift', async () => {
+  const settings = { ...shop().settings, requireShift: true, orders: { enabled: true } } as State['settings']
+  const early = shop({ shifts: [openShift('early')], customers: [{ id: 'budi', name: 'Budi' }], settings })
+  const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
+  const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
+  const payments = [{ methodId: 'cash', amount: 20_000 }]
+  const deposit = { id: 'd1', amount: 20_000, payments, shiftId: 'early' }
+  const lines = [{ itemId: 'coffee', quantity: 2 }]
+  const order = { kind: 'order', customerId: 'budi', dueAt: '2027-01-02T05:00:00.000Z', lines, deposit }
+  await till.enqueue(command('engagement.save', order, { at: '2026-12-31T23:00:00.000Z' }))
+  await till.sync(false)
+  await till.enqueue(command('shift.open', { id: 'late' }))
+  for (let turn = 0; turn < 2; turn++) await till.sync(false)
+  expect(server.state.valueReceipts).toMatchObject([{ id: 'd1', shiftId: 'late' }])
+})
+
 test('where no shift is needed, what was sold beside a colleague counts though theirs was closed at another till', async () => {
   const early = shop({ shifts: [openShift('early')] })
   const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
