@@ -1,4 +1,5 @@
 import { cashAmong } from '../../shared/cash/expected.ts'
+import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Came } from '../../shared/payments/rows.ts'
 import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
@@ -112,6 +113,13 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     return shift
   }
 
+  /**
+   * The cash in what goes back that this shift was never told of: that of a refused sale lies uncounted in its drawer. Our
+   * own server reads that in `came`, and no other does.
+   */
+  const uncounted = (shift: Shift, { came = [], cameIn }: Pick<PayingOut, 'came' | 'cameIn'>): number =>
+    cameIn === shift.id && !isOwnServer(client.envelope) ? cashAmong(client.state, came) : 0
+
   /** Nobody hands out what a colleague gave back a moment ago. */
   async function assertOwed({ isOwed, isOursAlone }: Pick<PayingOut, 'isOwed' | 'isOursAlone'>): Promise<void> {
     if (!isOwed) return
@@ -142,19 +150,16 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       // With the name of a table and of a way to pay it may be longer than the books take.
       const why = reason.slice(0, MAX_REASON_TEXT)
       const back = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
-      // Cash of a refused sale was never counted into its drawer. Our own server reads that in `came`, and no other does.
-      const isUncounted = shift && cameIn === shift.id && !isOwnServer(client.envelope)
-      const counted = paid - (isUncounted ? cashAmong(client.state, came ?? []) : 0)
-      const moved = { type: 'out' as const, amount: counted, reason: why, ...photos, ...back }
-      const data = shift && counted > 0 && { shiftId: shift.id, ...moved }
-      // Until a manager has come and agreed, others may have given it back.
+      const out = shift && { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos, ...back }
+      // A manager agrees to all of it, whatever the books hear. Until they have come, others may have given it back.
       const approval =
-        data && (await client.command('cash.move', data, { rehearse: true, ...(word && { word }) })).approval
+        out && (await client.command('cash.move', out, { rehearse: true, ...(word && { word }) })).approval
       await assertOwed(money)
       // Whoever left the sheet meanwhile hands out nothing.
       if (form.isConnected === false) return
       await first?.(paid)
-      if (data) await client.command('cash.move', data, approval ? { approval } : {})
+      const booked = shift ? paid - uncounted(shift, { came, cameIn }) : 0
+      if (out && booked > 0) await client.command('cash.move', { ...out, amount: booked }, approval ? { approval } : {})
       else await noted?.(why)
       sheetDone(client, t('shift.cashDone'))
       after()

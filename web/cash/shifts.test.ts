@@ -346,8 +346,15 @@ describe('petty cash', () => {
       { methodId: 'cash', amount: 31_000 },
     ]
     const amount = 31_000 + byCard
-    createCashMoves(client, deps).payOut({ amount, reason: 'Refused', moneyId: 'sale', came, cameIn, after() {} })
+    const agreed: unknown[] = []
+    const command: typeof client.command = (type, data, options) => {
+      if (options?.rehearse) agreed.push(data)
+      return client.command(type, data, options)
+    }
+    const money = { amount, reason: 'Refused', moneyId: 'sale', came, cameIn, after() {} }
+    createCashMoves({ ...client, command }, deps).payOut(money)
     await sheets[0]?.submit?.(formOf({}))
+    expect(agreed).toEqual([expect.objectContaining({ amount })])
     expect(sent).toEqual(moved.map((amount) => ['cash.move', expect.objectContaining({ amount })]))
   })
 
