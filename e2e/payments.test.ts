@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { useBrowser } from './browser.ts'
+import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
 import { providerOf } from './provider.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, goTo, receiptText, says, tapItem } from './till.ts'
@@ -15,11 +15,14 @@ const { connect: connectProvider, customer } = providerOf(shop)
 const salesBy = async (methodId: string) =>
   (await shop.state()).sales.filter(({ payments }) => payments.some((row) => row.methodId === methodId)).length
 
-async function openTill(): Promise<Page> {
+const PICTURE =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII='
+
+async function openTill(device?: Parameters<typeof open>[0]): Promise<Page> {
   await connectProvider()
   await shop.order('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
-  const { page } = await open()
+  const { page } = await open(device)
   await connect(page, shop)
   return page
 }
@@ -130,4 +133,18 @@ test('an owner finds the transfers without a photo in two taps, and adds one', a
   await says(page, 'Proof saved')
   await confirm(page, 'Close')
   await page.getByRole('button', { name: 'Transfers without proof: 2 · Rp 20.000' }).waitFor()
+})
+
+test('the first guest who scans the shop’s own code does it at a till without a network', async () => {
+  await shop.upsert('paymentMethods', { id: 'code', name: 'QRIS Senja', type: 'qris', active: true, qrImage: PICTURE })
+  const page = await openTill(KEEPS_PROGRAM)
+  await installed(page)
+  await page.reload()
+  const kept = () => page.evaluate(async () => (await (await caches.open('tobrena-pos-media')).keys()).length)
+  await expect.poll(kept).toBe(1)
+  await page.context().setOffline(true)
+  await tapItem(page, 'Es teh')
+  await page.getByRole('button', { name: /^Charge/ }).click()
+  await page.locator('.method[data-id="code"]').click()
+  await page.locator('.qris-code').evaluate((image: HTMLImageElement) => image.decode())
 })

@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { moneyShift } from '../app/money-shift.ts'
+import { isMediaRef } from '../device/media.ts'
 import { t } from '../i18n.ts'
 import { BACK } from '../shell/layer.ts'
 import { field, switchRow } from '../ui/fields.ts'
@@ -23,6 +24,21 @@ import {
   type ShownSheet,
 } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
+
+/** The first guest who scans the shop's code may stand where no network is: the worker keeps what it has read once. */
+export function createCodeKeeper(client: Pick<Client, 'envelope' | 'mediaSrc'>) {
+  const asked = new Set<string>()
+  return function keepCodes(): void {
+    if (!globalThis.navigator?.serviceWorker?.controller) return
+    for (const { qrImage } of client.envelope?.state.paymentMethods ?? []) {
+      if (!qrImage || !isMediaRef(qrImage) || asked.has(qrImage)) continue
+      asked.add(qrImage)
+      const picture = new Image()
+      picture.onerror = () => asked.delete(qrImage)
+      picture.src = client.mediaSrc(qrImage)
+    }
+  }
+}
 
 /** The shop's own code, large enough to scan across the counter, and the cashier's word that the money came. */
 

@@ -2,6 +2,7 @@ import { toCollect } from '../../../shared/sale/value-rows.ts'
 import { type CheckoutDeps, createCheckoutUI } from '../../checkout/checkout-sheet.ts'
 import { createOrderNeeds } from '../../checkout/order-needs.ts'
 import { createPayView } from '../../checkout/pay-view.ts'
+import { createCodeKeeper } from '../../checkout/qris-screen.ts'
 import { createRefundUI } from '../../checkout/refund-sheet.ts'
 import { createSaleNews } from '../../checkout/sale-news.ts'
 import { createSplitBill } from '../../checkout/split-bill.ts'
@@ -53,6 +54,7 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
   const { basket } = selling
   const { receipts } = papers
   const { page: document } = platform
+  adds.add('session', { afterSync: createCodeKeeper(client) })
   const split = createSplitBill(client, { document })
   const checkout = createCheckoutUI(client, {
     ...deps,
