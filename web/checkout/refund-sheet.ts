@@ -39,6 +39,7 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
+import { soldName } from '../ui/sold-name.ts'
 import { notice } from '../ui/states.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
 import { namesTaken } from '../ui/taken-money.ts'
@@ -158,11 +159,11 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       disabled: !left,
       step: comesInParts(line) ? 0.001 : 1,
       inputmode: comesInParts(line) ? 'decimal' : 'numeric',
-      'aria-label': t('receipt.refundQty', { name: line.name }),
+      'aria-label': t('receipt.refundQty', { name: soldName(line) }),
     }
     const restocks = refundRestockDefault(client.state, sale.storeId)
     return html`<div class="refund-line">
-      <div class="refund-name"><b>${lineTitle(line.name, lineWords(line))}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span>${!left && ` · ${t('sales.refunded')}`}</small></div>
+      <div class="refund-name"><b>${lineTitle(soldName(line), lineWords(line))}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span>${!left && ` · ${t('sales.refunded')}`}</small></div>
       <div class="field tf tf-input"><div class="tf-box">${numberInput({ value: '', own })}</div><label for="refund-${index}">${t('refund.qty')}</label></div>
       ${
         touchesStock(client.state, line) &&

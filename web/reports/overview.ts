@@ -17,6 +17,7 @@ import { attributes, type Content, classes, html, type Markup } from '../ui/html
 import { ghost, listGroup, listRow, panel, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { methodName } from '../ui/method-name.ts'
+import { soldName } from '../ui/sold-name.ts'
 import { tag } from '../ui/states.ts'
 import {
   type ChosenDays,
@@ -97,10 +98,10 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
 
   function bestSellers({ topItems }: SummaryReport): Markup {
     const rows = ranked(
-      topItems.map(({ name, quantity, total }) => ({
-        title: name,
-        subtitle: `${t('common.quantity')} ${formatNumber(quantity)}`,
-        amount: total,
+      topItems.map((item) => ({
+        title: soldName(item),
+        subtitle: `${t('common.quantity')} ${formatNumber(item.quantity)}`,
+        amount: item.total,
       })),
     )
     const others = rows.slice(BEST)
