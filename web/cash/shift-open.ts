@@ -85,6 +85,8 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
 
   /** An owner or a manager opens for anyone; everybody else for themselves. */
   const opensForAnyone = () => !personal() && runsShop(client.role())
+  /** Whoever came by the owner's key is no member, and has no shift of their own to open. */
+  const opensNone = () => !opensForAnyone() && !findById(activeStaff(), client.actor())
 
   function operatorField(name: string, staff: readonly Staff[]): Markup {
     const actor = client.actor()
@@ -172,6 +174,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
       const create = client.role() === 'owner' && primary(t('shift.gateCreateStaff'), 'shift-create-staff')
       return gate(t('shift.gateTitle'), t('shift.gateHint'), html`${notice(t('shift.noStaff'), 'warn')}${create}`)
     }
+    if (opensNone()) return gate(t('shift.gateTitle'), t('app.pinRequired'), switchUser())
     return gate(
       t('shift.gateTitle'),
       t(opensForAnyone() ? 'shift.gateHint' : 'shift.gateHintOwn'),
@@ -196,6 +199,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     }
     const busy = tillBusyShift()
     if (busy) throw new Error(tillBusyText(busy))
+    if (opensNone()) throw new Error(t('app.pinRequired'))
     const warning = elsewhereWarning(client.actor())
     const body = html`${notice(t('shift.openNotice'))}
       <div data-shift-elsewhere role="status" ${warning === '' && html`hidden`}>${warning}</div>

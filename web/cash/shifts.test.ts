@@ -107,6 +107,10 @@ describe('the gate', () => {
     const select = '<select name="shiftStaff"'
     expect(clientOf(base(), 'owner').shifts.shiftGate().text).toContain(select)
     expect(clientOf(base({ personalShifts: true }), 'owner').shifts.shiftGate().text).not.toContain(select)
+    // The owner's key is no member: there is nobody whose own shift it could open.
+    const byKey = clientOf(base({ personalShifts: true }), 'key').shifts
+    expect(byKey.shiftGate().text).toMatch(/^(?!.*shiftStaff).*data-action="switch-staff"/s)
+    expect(() => byKey.openShift()).toThrow('PIN')
     expect(clientOf(base(), 'ana').shifts.shiftGate().text).toContain('name="shiftStaff" value="ana"')
   })
 
