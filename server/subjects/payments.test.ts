@@ -246,6 +246,32 @@ test('where a receipt counts some of a slip, only the rest goes back, and the sh
   expect([shiftExpected(state, day), shiftMethodExpected(state, day, 'edc-bca')]).toEqual([-15_000, 40_000])
 })
 
+test('a share that went back in cash with a sale that is refused goes back once, and is missing in no drawer', async () => {
+  const { push, grant, owner, clock, shop } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
+  const own = { actor: 'ana', grant }
+  const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }], expectedPaid: 10_000 }
+  const order = command('ticket.save', { id: 't1', lines: table.lines })
+  const share = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 10_000, reference: 'BCA' })
+  const rest = command('sale.complete', { ...table, payments: [{ methodId: 'cash', amount: 15_000 }] })
+  await owner('POST /api/commands', {
+    commands: [command('shift.open', { id: 'day', staffId: 'ana' }), order, share, rest],
+  })
+  // Another guest had scanned the code for all of it, and the first one got their share back.
+  const payments = [{ methodId: 'qris', amount: 25_000, verified: true }]
+  const late = coffee(own, { ...table, shiftId: 'day', payments, givesBack: 'Paid twice' })
+  expect(await push(late)).toEqual([409, 'TICKET_REVISION_CONFLICT'])
+  clock.now += 60_000
+  const [, { exceptions }] = await owner('GET /api/payments/exceptions')
+  expect(exceptions).toMatchObject([{ attempt: { methodId: 'qris', amount: 15_000 } }])
+
+  const [{ came }] = exceptions as [{ came: object[] }]
+  const back = { shiftId: 'day', type: 'out', amount: 15_000, moneyId: late.id, came, cameIn: 'day' }
+  expect((await owner('POST /api/commands', { commands: [command('cash.move', back)] }))[0]).toBe(200)
+  const { state } = shop()
+  const [day] = state.shifts as [State['shifts'][number]]
+  expect([shiftExpected(state, day), shiftMethodExpected(state, day, 'qris')]).toEqual([-10_000, 25_000])
+})
+
 test('each guest whose share a till without its network had not heard of is owed their own', async () => {
   const { till, push, grant, owner } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
   const own = { actor: 'ana', grant }

@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
 import { cashPhotos } from '../core/photos.ts'
 import {
   allowKeys,
@@ -9,6 +10,7 @@ import {
   assertString,
   findById,
   isGiven,
+  MAX_MONEY,
   type PlainObject,
 } from '../core/validate.ts'
 import type { Came } from '../payments/rows.ts'
@@ -21,11 +23,22 @@ import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
 const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId', 'came', 'cameIn'] as const
 const MOST_WAYS = 20
 
-const cameOf = (value: unknown): Came[] =>
-  assertEach(value, 'data.came', { min: 1, max: MOST_WAYS }, (row, at) => {
+/** Cash below zero left the drawer with a sale that was refused. Nothing may leave the books that way. */
+function cameOf(value: unknown): Came[] {
+  const came = assertEach(value, 'data.came', { min: 1, max: MOST_WAYS }, (row, at) => {
     const { methodId, amount } = allowKeys(row, ['methodId', 'amount'], at)
-    return { methodId: assertId(methodId, `${at}.methodId`), amount: assertMoney(amount, `${at}.amount`, { min: 1 }) }
+    return {
+      methodId: assertId(methodId, `${at}.methodId`),
+      amount: assertMoney(amount, `${at}.amount`, { min: -MAX_MONEY }),
+    }
   })
+  assertMoney(
+    sum(came, ({ amount }) => amount),
+    'data.came',
+    { min: 1 },
+  )
+  return came
+}
 
 /** Where the money went: a category, a supplier and the receipt's photos, each where it applies. */
 function cashOut(state: State, data: PlainObject, movement: CashMovement): Partial<CashMovement> {

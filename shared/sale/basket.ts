@@ -39,6 +39,7 @@ import { applyOrderCharges } from './order-charges.ts'
 import type { BasketLine, DiscountDetail, PricedBasket, SalePayload, SalePreview, ValueLine } from './rows.ts'
 import { type Kept, type SaleTerms, saleStore, saleTerms } from './sale-terms.ts'
 import { settlePayments } from './settlement.ts'
+import { moneyThere, sharesOver } from './shares-back.ts'
 import { applyLineTaxes } from './taxes.ts'
 import { valueDue } from './value-rows.ts'
 
@@ -319,11 +320,12 @@ export function calculateSale(state: State, payload: unknown, options: BasketOpt
   const basket = computeBasket(state, payload, { ...options, value: true })
   const data = payload as SalePayload
   const automatic = redeemRows(basket)
-  // Shares that were paid on its ticket before leave less to settle.
-  const held = data.expectedPaid == null ? 0 : assertMoney(data.expectedPaid, `${path}.expectedPaid`)
+  // Shares that were paid on its ticket before leave less to settle. What is too much of them goes back in cash.
+  const paid = data.expectedPaid == null ? 0 : assertMoney(data.expectedPaid, `${path}.expectedPaid`)
+  const sharesBack = sharesOver(paid, valueDue(basket, automatic), moneyThere(data.payments))
   const settlement = settlePayments(
     state,
-    valueDue(basket, automatic) - held,
+    valueDue(basket, automatic) - paid + sharesBack,
     data.payments ?? [],
     `${path}.payments`,
     storeCashRounding(state, basket.storeId),
@@ -337,5 +339,6 @@ export function calculateSale(state: State, payload: unknown, options: BasketOpt
     ...settlement,
     payments: [...automatic, ...settlement.payments],
     paid: settlement.paid + sum(automatic, (row) => row.amount),
+    ...(sharesBack && { sharesBack }),
   }
 }

@@ -417,6 +417,7 @@ export interface Settlement {
 
 export interface SalePreview extends PricedBasket, Settlement {
   id: string | null
+  sharesBack?: number
 }
 
 export interface TipShare {

@@ -51,13 +51,13 @@ const number = (value: unknown) => Number(value) || 0
 export const firstText = (...values: unknown[]) =>
   values.find((value): value is string => typeof value === 'string') ?? null
 
-type Paid = { payments?: readonly PaymentRow[] }
+type Paid = { payments?: readonly PaymentRow[]; sharesBack?: number }
 type TakenOutside = { amount: number; payments: unknown }
 
-/** The cash of a sale as the drawer counts it: a share that was paid before was counted then. */
-export function cashShare(sale: Paid): number {
-  const cash = (sale.payments ?? []).filter((row) => row.type === 'cash' && !heldPart(row))
-  return sum(cash, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0))
+/** The cash of a sale as the drawer counts it: a share that was paid before was counted then, and one that went back left it. */
+export function cashShare({ payments = [], sharesBack = 0 }: Paid): number {
+  const cash = payments.filter((row) => row.type === 'cash' && !heldPart(row))
+  return sum(cash, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0)) - sharesBack
 }
 
 /** A debt, a deposit and a card's value are nothing that anybody could hand back. */
@@ -82,16 +82,16 @@ export function cameBy({ paymentMethods }: State, { type, data }: ClientCommand)
   return [...sumsBy(money, (row) => row)].map(([methodId, amount]) => ({ methodId, amount }))
 }
 
-/** With what of it lies in the drawer: the guest gets all of it back at once. */
+/** With what of it lies in the drawer, or left it already, below zero: the guest gets all of it back at once. */
 export function withCash({ paymentMethods }: State, came: readonly Came[], cash: number): Came[] {
   const notes = paymentMethods.find((method) => method.type === 'cash')
-  return cash > 0 && notes ? [...came, { methodId: notes.id, amount: cash }] : [...came]
+  return cash && notes ? [...came, { methodId: notes.id, amount: cash }] : [...came]
 }
 
 /** What came in at the counter, with its fees; shares that were paid before aren't among it. */
-function takenNow({ payments = [] }: Paid): number {
+function takenNow({ payments = [], sharesBack = 0 }: Paid): number {
   const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type) && !row.attemptId)
-  return sum(money, moved)
+  return sum(money, moved) - sharesBack
 }
 
 /** A share of an open ticket, or one that was given back: that is below zero. */

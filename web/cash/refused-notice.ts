@@ -48,7 +48,7 @@ export function createRefusedNotice(
       amount: client.money(Math.abs(amount)),
       cash: client.money(Math.abs(cash)),
     })
-    return html`${sales.cash !== 0 && notice(t('shift.rejectedPending', params(sales)), 'warn')}${
+    return html`${sales.cash !== 0 && notice(t(sales.cash > 0 ? 'shift.rejectedPending' : 'shift.rejectedRefunds', params(sales)), 'warn')}${
       refunds.count > 0 && notice(t('shift.rejectedRefunds', params(refunds)), 'warn')
     }${
       moves.count > 0 &&

@@ -22,8 +22,9 @@ export function methodsOf(
   const payments = (command.data.payments ?? []) as Array<{ methodId?: string }>
   const ids = part ? [part.methodId] : payments.map(({ methodId }) => methodId)
   const names = [...new Set(ids.flatMap((id) => (id ? methodName(id) : [])))]
-  const [total, inCash] = [sale?.total, sale?.cash].map((amount = 0) => Math.abs(amount)) as [number, number]
-  const cash = inCash > 0 && inCash < total && t('syncStatus.consoleCash', { amount: money(inCash) })
+  const { total = 0, cash: inCash = 0 } = sale ?? {}
+  const isSome = inCash / total > 0 && inCash / total < 1
+  const cash = isSome && t('syncStatus.consoleCash', { amount: money(Math.abs(inCash)) })
   return [names.join(' + ') || '—', cash].filter(Boolean).join(' · ')
 }
 
