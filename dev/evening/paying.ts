@@ -2,6 +2,7 @@ import type { Transaction } from '../../server/provider.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
+import { isOwnServer } from '../../web/device/envelope.ts'
 import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
 import { words } from './hand.ts'
@@ -133,11 +134,17 @@ export function createPaying(house: House, cashier: Cashier) {
     await paysOut(table, '[data-action="pay-back-cash"]')
   }
   async function paysOut(table: string, button: string): Promise<boolean> {
+    /** A server that somebody else wrote isn't told of cash that it had never counted: its refusal alone says that it went back. */
+    const isSettled = () => {
+      const { envelope } = cashier.page().client
+      const row = envelope?.rejected?.find(({ id }) => button.includes(id))
+      return row?.resolution?.how === 'returned' && !isOwnServer(envelope)
+    }
     if (!(await tap(button))) return false
     const before = cashier.movements()
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
     await cashier.confirm()
-    const isOut = cashier.movements() > before
+    const isOut = cashier.movements() > before || isSettled()
     if (isOut) cashier.takesCash(table, -back)
     else says(`could not pay out: ${read('#modal-root .modal')} ${read('#toasts')}`)
     return isOut
