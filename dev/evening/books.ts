@@ -148,6 +148,12 @@ export function createBooks({ isPlain, server, guests, tills, ask }: Kept) {
       way,
     )
   }
+  /** Its guest had its money back, or some of it. */
+  function isBack(slip: Slip): boolean {
+    const { ticketPayments = [] } = server.shop().state
+    const isIts = (id: string) => slip.known.includes(id.split(':')[0] ?? '')
+    return handedOut(slip) > 0 || ticketPayments.some((row) => row.kind === 'refund' && isIts(row.refundOf))
+  }
   /** People compare the slip of a refused change with the receipts, and with what went back, before they hand out anything. */
   function isOnReceipt(refusalId: string, amount: number): boolean {
     const refused = refusalOf(refusalId)?.command
@@ -224,5 +230,5 @@ export function createBooks({ isPlain, server, guests, tills, ask }: Kept) {
     ]
   }
 
-  return { tables, tableOf, partyOf, owed, ownerOf, bookedAs, knows, isKnown, handedOut, isOnReceipt, differences }
+  return { tables, tableOf, partyOf, owed, ownerOf, bookedAs, knows, isKnown, isBack, isOnReceipt, differences }
 }

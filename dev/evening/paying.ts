@@ -99,7 +99,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const { joined = [] } = page.client.state.tickets.find(({ name }) => name === table) ?? {}
     const tables = [table, ...joined.map((id) => house.tables.get(id))]
     // Whoever had its money back shows it no more.
-    const slips = guests.slipsOf(table).filter((slip) => tables.includes(slip.table) && !house.handedOut(slip))
+    const slips = guests.slipsOf(table).filter((slip) => tables.includes(slip.table) && !house.isBack(slip))
     return slips.filter((slip) => !slip.isAtHand && !slip.takenAs && !house.knows(page, slip))
   }
 
