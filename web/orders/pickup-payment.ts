@@ -54,7 +54,7 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
       .map((order) => {
         const held = engagementHeld(state, order.id)
         const text = held > 0 && t('orders.heldToday', { amount: money(held), order: numbered(order) })
-        return text && statusLine(text, 'warning', 'ticket-paid')
+        return text && statusLine(text, 'warn', 'ticket-paid')
       })}`
   }
 
@@ -76,7 +76,7 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
       const paid = Math.min(session.total, sum(pool(order), left))
       const rest = engagementHeld(client.state, order) - session.total
       return html`${ticketPaidLine({ paid, due: session.total - paid }, client)}${
-        rest > 0 && statusLine(t('receipt.depositRest', { amount: client.money(rest) }), 'warning', 'ticket-paid')
+        rest > 0 && statusLine(t('receipt.depositRest', { amount: client.money(rest) }), 'warn', 'ticket-paid')
       }`
     },
     most(row, session) {

@@ -8,7 +8,7 @@ import { statusLine } from '../ui/kit.ts'
 
 /** How stock is said in every list of it. */
 
-const TONES = { ok: 'ok', low: 'warning', out: 'danger' } as const
+const TONES = { ok: 'ok', low: 'warn', out: 'error' } as const
 
 export const stockStatusLine = (status: StockStatus | null = 'ok'): Markup =>
   statusLine(t(`stockcard.status.${status ?? 'ok'}`), TONES[status ?? 'ok'])

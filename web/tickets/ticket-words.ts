@@ -56,5 +56,5 @@ export function ticketPaidLine(
 ): Markup | false {
   if (paid <= 0) return false
   const text = t('ticketPay.summary', { paid: money(paid), due: money(due) })
-  return statusLine(text, due > 0 ? 'warning' : 'ok', 'ticket-paid')
+  return statusLine(text, due > 0 ? 'warn' : 'ok', 'ticket-paid')
 }

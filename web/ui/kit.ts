@@ -18,8 +18,7 @@ export function initialsOf(text: string | null | undefined): string {
 export const avatar = (text: string | null | undefined): Markup =>
   html`<span class="avatar" aria-hidden="true">${initialsOf(text)}</span>`
 
-/** Also takes the words "warning" and "danger" for a kind: the style sheet knows both. */
-export function statusLine(text: Content, kind: Tone | 'warning' | 'danger' = 'ok', className = ''): Markup {
+export function statusLine(text: Content, kind: Tone = 'ok', className = ''): Markup {
   return html`<span class="${classes('status-line', `is-${kind}`, className)}"><i class="status-dot" aria-hidden="true"></i>${text}</span>`
 }
 
