@@ -46,11 +46,12 @@ async function start() {
 }
 
 /** What people can put right themselves is told in a sentence, without the places of the program that found it. */
-const isForPeople = ({ name, code = '' }) => name === 'OwnerError' || code.startsWith('ERR_PARSE_ARGS')
+const isMisread = ({ code = '' }) => code.startsWith('ERR_PARSE_ARGS')
+const isForPeople = (error) => error.name === 'OwnerError' || isMisread(error)
 
 try {
   console.log(await start())
 } catch (error) {
-  console.error(isForPeople(error) ? `\n${error.message}\n` : error)
+  console.error(isForPeople(error) ? `\n${error.message}\n${isMisread(error) ? HELP : ''}` : error)
   process.exit(1)
 }
