@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
-import { EngineError } from '../../shared/core/errors.ts'
-import { finalizeOrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
-import { shop } from '../../shared/testing/shop.ts'
+import { resolveLinePrice } from '../../shared/catalogue/price-lists.ts'
+import { EngineError, fail } from '../../shared/core/errors.ts'
+import { assertEnum, assertQuantity } from '../../shared/core/validate.ts'
+import { DISCOUNT_KINDS } from '../../shared/schemas/discount-kinds.ts'
+import { assertReference } from '../../shared/schemas/fields.ts'
+import { finalizeOrderType, type OrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
+import type { PriceList } from '../../shared/schemas/price-lists.ts'
+import { upsert } from '../../shared/testing/entities.ts'
+import { command, item, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage } from '../i18n.ts'
 import { createErrorText, refusalError } from './error-text.ts'
 
@@ -24,45 +30,51 @@ test('errors are shown in words, by who raised them', () => {
   expect(text('odd')).toBe('odd')
 })
 
-test.each([
-  ['INVALID_NUMBER', 'data.value must be > 0', 'Nilai diskon: harus lebih dari 0.'],
+/** As the rules word it: whoever writes a refusal anew hears here what people then read. */
+function refused(act: () => unknown): unknown {
+  try {
+    return act()
+  } catch (error) {
+    return error
+  }
+}
+
+test.each<[words: string, act: () => unknown]>([
+  ['Nilai diskon: harus lebih dari 0.', () => DISCOUNT_KINDS.percent.saved(0, 'data.value')],
+  ['Jumlah: bilangan bulat, tanpa desimal.', () => assertQuantity(0.5, 'data.lines[2].quantity', { integer: true })],
+  ['Jumlah: nilai tidak valid.', () => assertQuantity(0.1234, 'data.quantity')],
+  ['Nama: wajib diisi.', () => run(shop(), upsert('categories', { id: 'c1' }))],
+  ['Kategori: yang dipilih sudah tidak ada.', () => assertReference({}, 'categories', 'x1', 'data.categoryId')],
+  ['Status: nilai tidak valid.', () => assertEnum('lost', ['partial', 'received'], 'data.status')],
   [
-    'INVALID_QUANTITY',
-    'data.lines[2].quantity must be a whole number for this item',
-    'Jumlah: bilangan bulat, tanpa desimal.',
-  ],
-  ['REQUIRED_FIELD', 'data.name', 'Nama: wajib diisi.'],
-  [
-    'UNKNOWN_REFERENCE',
-    'data.categoryId references unknown categories "x1"',
-    'Kategori: yang dipilih sudah tidak ada.',
-  ],
-  ['INVALID_ENUM', 'data.status must be one of partial, received', 'Status: nilai tidak valid.'],
-  [
-    'BARCODE_TAKEN',
-    '8991234500017',
     'Barcode sudah dipakai di katalog: 8991234500017. Buat ulang untuk mendapat kode baru.',
+    () => fail('BARCODE_TAKEN', '8991234500017'),
   ],
-] as const)('%s names its field as the form does', (code, detail, words) => {
+])('a refusal names its field as the form does: %s', (words, act) => {
   setLanguage('id')
   const text = createErrorText({ ...NOWHERE, maySetUp: () => true })
   const nameOf = (field: string) => (field === 'value' ? 'Nilai diskon' : undefined)
-  expect(text(new EngineError(code, detail), nameOf)).toBe(words)
+  expect(text(refused(act), nameOf)).toBe(words)
   setLanguage('en')
 })
 
-test.each([
-  ['ITEM_HIDDEN_FOR_PRICE_LIST', 'data.lines[1]: "Beer" is not sold with this list', 'Beer: '],
-  [
-    'ORDER_TYPE_FIELD_REQUIRED',
-    'data: order type "takeaway" needs a customer with a phone number',
-    'Takeaway · Customer phone: required.',
-  ],
-  ['ORDER_TYPE_CUSTOMER_MISMATCH', 'data.customerId: a GoFood order belongs to its settlement customer', 'GoFood: '],
-] as const)('%s names the dish or the order type', (code, detail, words) => {
-  const orderTypes = [...orderTypeList({})]
+const rides: OrderType = { id: 'rides', name: 'GoFood', kind: 'platform', settlementCustomerId: 'rides' }
+const orderTypes = [...orderTypeList({}).map((type) => ({ ...type, requires: ['phone' as const] })), rides]
+const customers = ['ana', 'rides'].map((id) => ({ id, name: id }))
+const sell = (orderTypeId: string) => () => {
+  const payments = [{ methodId: 'cash', amount: 15_000 }]
+  const sale = { lines: [{ itemId: 'tea', quantity: 1 }], orderTypeId, customerId: 'ana', payments }
+  return run(shop({ orderTypes, customers }), command('sale.complete', sale))
+}
+const hidden: PriceList = { id: 'kids', name: 'Kids', entries: [{ itemId: 'Beer', hidden: true }] }
+
+test.each<[words: string, act: () => unknown]>([
+  ['Beer: ', () => resolveLinePrice([hidden], item('Beer', 50_000), null, { path: 'data.lines[1]' })],
+  ['Takeaway · Customer phone: required.', sell('takeaway')],
+  ['GoFood: ', sell('rides')],
+])('a refusal names the dish or the order type: %s', (words, act) => {
   const text = createErrorText({ ...NOWHERE, state: () => shop({ orderTypes }), maySetUp: () => false })
-  expect(text(new EngineError(code, detail))).toContain(words)
+  expect(text(refused(act))).toContain(words)
 })
 
 test('a plugin that is off keeps what the server refused later, and nothing of a sheet that was still open', () => {
@@ -73,12 +85,7 @@ test('a plugin that is off keeps what the server refused later, and nothing of a
 
 test('a delivery platform that is switched on too early is told in words what it lacks', () => {
   const text = createErrorText({ ...NOWHERE, maySetUp: () => true })
-  const switchOn = () => {
-    try {
-      finalizeOrderType({ id: 'rides', name: 'Rides', kind: 'platform' }, { path: 'data', context: { state: {} } })
-    } catch (error) {
-      return text(error)
-    }
-  }
-  expect(switchOn()).toBe('Settlement customer: Required to turn the platform on.')
+  const switchOn = () =>
+    finalizeOrderType({ id: 'rides', name: 'Rides', kind: 'platform' }, { path: 'data', context: { state: {} } })
+  expect(text(refused(switchOn))).toContain('Settlement customer: Required to turn the platform on.')
 })

@@ -80,7 +80,7 @@ const RULES: ReadonlyArray<readonly [rule: RegExp, text: TextKey]> = [
   [/at most (?<limit>\d+) characters/, 'form.maxLength'],
   [/must be > (?<limit>-?[\d.]+)|not be (?<zero>zero)/, 'form.above'],
   [/(?:must be >=|at least) (?<limit>-?[\d.]+)|not be (?<zero>negative)/, 'form.min'],
-  [/(?:must be <=|at most|maximum quantity) (?<limit>-?[\d.]+)/, 'form.max'],
+  [/(?:must be <=|at most|maximum quantity) (?<limit>-?[\d.]+)(?! decimals)/, 'form.max'],
   [/\b(?:integer|whole)\b/, 'form.whole'],
   [/references an? ?unknown|references unknown/, 'form.gone'],
   [/duplicate|twice/, 'form.twice'],
