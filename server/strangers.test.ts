@@ -112,9 +112,10 @@ test.each([
 })
 
 test('addresses without end, or with the name of something else, hold up nobody', async () => {
-  const began = performance.now()
+  // Its own work: a busy machine takes longer.
+  const before = process.cpuUsage()
   for (let turn = 0; turn < 20; turn++) await send('GET', '/'.repeat(15_000), {})
-  expect(performance.now() - began).toBeLessThan(2_000)
+  expect(process.cpuUsage(before).user).toBeLessThan(2_000_000)
   expect((await send('GET', '/constructor', {})).text).toBe('the till')
 })
 
