@@ -106,10 +106,13 @@ describe('regional scales', () => {
   })
 
   it('tell the owner of the month that reaches the threshold', () => {
-    const told = (turnover: number, day = '2026-03-02') =>
-      thresholdSection(restaurant({ regency: 'gianyar' }), { storeId: 'main', day, turnover, lang: 'en' })
+    const told = (turnover: number, day = '2026-03-02', thresholdAlert = true) => {
+      const state = restaurant({ regency: 'gianyar', thresholdAlert })
+      return thresholdSection(state, { storeId: 'main', day, turnover, lang: 'en' })
+    }
     expect(told(5_000_000)?.lines[0]).toContain('Turnover March 2026: Rp 5.000.000')
     expect([told(4_999_999), told(5_000_000, '2023-12-31')]).toEqual([null, null])
+    expect(told(5_000_000, undefined, false)).toBeNull()
     const sold = (quantity: number) => {
       const payments = [{ methodId: 'cash', amount: quantity * 115_500 }]
       const sale = command('sale.complete', { lines: [{ itemId: 'soup', quantity }], payments })
