@@ -135,7 +135,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const overdue =
       late > 0 &&
       html`<button type="button" class="late-days" ${dataAttr('order-filter', 'overdue')}>${t('orders.group.overdue')}<span class="tag orange">${late}</span></button>`
-    return html`<section class="panel calendar"><div class="panel-head"><h2>${t('orders.calendar')}</h2>${overdue}</div><div class="days">${days}</div></section>`
+    return html`<section class="panel calendar"><div class="panel-head"><h2>${t('orders.calendar')}</h2>${overdue}</div><div class="calendar-days">${days}</div></section>`
   }
 
   function heldRow({ engagementId, depositIds, customerName, ageDays, overdue, held }: HeldRow): Markup {
