@@ -46,6 +46,8 @@ export const reports = {
   'dashboard.taxCollected': { en: 'Tax collected', id: 'Pajak terkumpul', fr: 'Taxes collectées' },
   'dashboard.refunded': { en: '{amount} refunded', id: 'Refund {amount}', fr: '{amount} remboursés' },
   'dashboard.vsWeek': { en: 'Today vs 7 days ago', id: 'Hari ini vs 7 hari lalu', fr: 'Aujourd’hui vs J-7' },
+  'dashboard.soFar': { en: 'Until {time}', id: 'Sampai {time}', fr: 'Jusqu’à {time}' },
+  'dashboard.wholeDay': { en: 'Whole day', id: 'Seharian', fr: 'Journée entière' },
   'dashboard.vsWeekDates': {
     en: '{today} vs {previous} · business day',
     id: '{today} vs {previous} · hari usaha',

@@ -9,7 +9,7 @@ import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import { stockAlerts } from '../../shared/stock/thresholds.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
+import { formatDate, formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { lineName } from '../stock/stock-words.ts'
 import { type Figure, figures } from '../ui/column-table.ts'
@@ -137,9 +137,10 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     const compared = compare(now.value, then.value).totalSales
     const words = then.notice ?? now.notice
     const { current = 0, previous = 0, delta = 0, percent = 0 } = compared ?? {}
+    const time = formatDate(client.now(), { hour: '2-digit', minute: '2-digit' })
     const rows = ranked([
-      { title: t('reports.range.1'), amount: current },
-      { title: dayText(before, { weekday: 'short' }), amount: previous },
+      { title: t('reports.range.1'), subtitle: t('dashboard.soFar', { time }), amount: current },
+      { title: dayText(before, { weekday: 'short' }), subtitle: t('dashboard.wholeDay'), amount: previous },
     ])
     const share = percent === null ? t('reports.noBaseline') : `${formatNumber(Math.round(percent * 10) / 10)} %`
     return panel(
