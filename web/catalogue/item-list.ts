@@ -91,7 +91,7 @@ export function createItemList(
 
   /** A shop that sells nothing yet starts here. */
   function nothing(): Markup {
-    if (client.state.items.some((item) => !item.deleted)) return empty(t('list.noResults'), t('list.noResultsHint'))
+    if (client.state.items.some((item) => !item.deleted)) return empty(t('list.noResults'), '')
     const steps = client.can('catalog.write') && [
       primary(t('catalog.addFirst'), 'new-entity', 'items', { icon: 'plus' }),
       ghost(t('catalog.bringList'), 'import-items', { icon: 'upload' }),

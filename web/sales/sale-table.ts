@@ -152,7 +152,7 @@ export function createSaleTable(client: SaleTableClient) {
     })
 
   function nothing(): Markup {
-    if (client.state.sales.length) return empty(t('list.noResults'), t('list.noResultsHint'), { icon: 'sales' })
+    if (client.state.sales.length) return empty(t('list.noResults'), '', { icon: 'sales' })
     const action = client.can('sale.complete') && primary(t('tickets.newSale'), 'next-sale', '', { icon: 'plus' })
     return empty(t('sales.empty'), t('sales.emptyHint'), { icon: 'sales', action })
   }

@@ -119,7 +119,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   /** Where nothing is counted, the way there is the catalogue. */
   function nothing(): Markup {
     const counts = client.state.items.some((item) => !item.deleted && item.active !== false && keepsStock(item))
-    if (counts) return empty(t('list.noResults'), t('list.noResultsHint'))
+    if (counts) return empty(t('list.noResults'), '')
     const open =
       client.can('catalog.write') && primary(t('inventory.emptyAction'), 'navigate', 'catalog', { icon: 'catalog' })
     return empty(t('inventory.empty'), t('inventory.emptyHint'), { action: open })
