@@ -159,7 +159,8 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   function stats({ totals, employees }: SalesBreakdown, counting: Content): Markup {
     const figure = (name: TextKey, value: Content, foot: string) => stat(t(name), value, foot)
     const { net, transactions, refunds, refundTransactions, discounts } = totals
-    return html`<div class="stats">
+    // A phone scrolls them sideways, and the keys reach nothing in them.
+    return html`<div class="stats" tabindex="0" role="group" aria-label="${t('nav.reports')}">
       ${figure('reports.stat.net', money(net), t('reports.stat.receipts', { count: transactions }))}
       ${figure('reports.stat.refunds', money(refunds), t('reports.stat.refundCount', { count: refundTransactions }))}
       ${figure('reports.stat.discounts', money(discounts), t('reports.stat.discountFoot'))}
