@@ -1,4 +1,4 @@
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 
 /** A guest house on a Friday: folios that leave and stay, an agency that pays late, and regulars with a tab. */
 

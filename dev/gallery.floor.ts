@@ -1,4 +1,4 @@
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 
 /** A restaurant's floor on a busy evening: three zones, and every state that a table can have. */
 

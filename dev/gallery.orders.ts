@@ -1,4 +1,4 @@
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 
 /** A small bakery before Saturday: cakes to make, some paid ahead, and one that nobody came for. */
 

@@ -1,5 +1,5 @@
 import { cardRef } from '../shared/value/cards.ts'
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 
 /** A studio: classes, a pass for ten of them, balances and gift cards, some half spent. */
 

@@ -1,7 +1,7 @@
 import type { BasketLine } from '../shared/sale/rows.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import { ancestors } from '../shared/tickets/ticket-record.ts'
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 import type { RejectedRow } from '../web/device/envelope.ts'
 
 /** A till that was without its network while others served its tables: what the shop refused of its work. */

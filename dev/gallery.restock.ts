@@ -1,4 +1,4 @@
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 
 /** The restocking page of a shop that knows who sells its goods, and how much of each it wants. */
 

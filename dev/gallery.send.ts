@@ -1,5 +1,5 @@
 import type { BasketLine } from '../shared/sale/rows.ts'
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 
 /** A kitchen with three stations, and a table of which one slip went out, one failed, and one course waits. */
 

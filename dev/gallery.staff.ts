@@ -1,4 +1,4 @@
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 
 /** The staff's pages on a busy morning: a count and a delivery wait, and papers wait for the manager. */
 

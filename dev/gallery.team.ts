@@ -1,7 +1,7 @@
 import { shiftDay } from '../shared/core/business-day.ts'
 import { weekStartOf, witaDay } from '../shared/plugins/team/wita.ts'
 import { calculateSale } from '../shared/sale/basket.ts'
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 
 /** A café's team in the middle of its week: who worked, who came late, and who went home without a word. */
 

@@ -1,4 +1,4 @@
-import type { Client } from '../web/app/client.ts'
+import type { Client } from '../web/client/client.ts'
 
 /** A wholesaler in Denpasar on a Friday: warungs that buy rice and sugar on their nota, and pay what they can. */
 

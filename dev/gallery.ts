@@ -2,8 +2,8 @@
 // `?show=checkout` or `?show=settings/cash` opens one, `&lang=id` in a language, `&plugin=restaurant` with a plugin on
 // that the demo leaves off, and `&mode=console` as the office what the till has too.
 import '../web/ui/styles/index.css'
-import type { Client } from '../web/app/client.ts'
 import { createApp } from '../web/app/wiring.ts'
+import type { Client } from '../web/client/client.ts'
 import { createMemoryStorage } from '../web/device/store/memory-storage.ts'
 import { isLanguage, saveDeviceLanguage } from '../web/i18n.ts'
 import { PAGE_ROWS } from '../web/shell/page-list.ts'

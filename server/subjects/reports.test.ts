@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { command, item } from '../../shared/testing/shop.ts'
-import type { Client } from '../../web/app/client.ts'
+import type { Client } from '../../web/client/client.ts'
 import { createFleetPanel } from '../../web/device/fleet/fleet-panel.ts'
 import { coffee, openTill, PIN } from '../testing.ts'
 

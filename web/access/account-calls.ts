@@ -1,5 +1,5 @@
-import type { Client } from '../app/client.ts'
-import { watchPresses } from '../app/watch-presses.ts'
+import type { Client } from '../client/client.ts'
+import { watchPresses } from '../client/watch-presses.ts'
 import { codeOf } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
 

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { ACCOUNT_PASSWORD_MIN, passwordLength } from '../../shared/wire/password-rule.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { codeOf, failure } from '../device/failure.ts'
 import { pendingForServer, refuseLoss } from '../device/refused/quarantine.ts'
 import type { ServerError } from '../device/transport.ts'

@@ -1,5 +1,5 @@
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { codeOf, failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { refuseLoss } from '../device/refused/quarantine.ts'

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { appRoot } from '../device/app-root.ts'
 import { t } from '../i18n.ts'
 import { clearRefusal } from '../shell/form-check.ts'

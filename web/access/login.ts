@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { createEnrolment, type EnrolmentDeps } from './enrolment.ts'
 import { createLaunch, type LaunchDeps, languagePicker } from './launch.ts'
 import { createDeviceLock, type LockDeps } from './lock.ts'

@@ -1,5 +1,5 @@
 import type { Staff } from '../../shared/schemas/people.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { coverAll } from '../shell/covered.ts'
 import { clearRefusal, showInForm } from '../shell/form-check.ts'

@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { t } from '../i18n.ts'

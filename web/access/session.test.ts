@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, shop } from '../../shared/testing/shop.ts'
-import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Client, SubmitHandler } from '../client/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import { mergeStoredQueues, type NextEnvelope } from '../device/store/writes.ts'

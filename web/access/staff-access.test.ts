@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Client, SubmitHandler } from '../client/client.ts'
 import { fakeForm } from '../ui/fake-form.ts'
 import { createStaffAccess } from './staff-access.ts'
 

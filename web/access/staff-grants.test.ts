@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rightsVersion } from '../../shared/access/roles.ts'
 import { shop } from '../../shared/testing/shop.ts'
-import type { Client, PageMemory, StaffGrant, SubmitHandler } from '../app/client.ts'
+import type { Client, PageMemory, StaffGrant, SubmitHandler } from '../client/client.ts'
 import { clockBanner } from '../device/clock.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf } from '../device/failure.ts'

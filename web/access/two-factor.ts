@@ -1,4 +1,4 @@
-import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Client, SubmitHandler } from '../client/client.ts'
 import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'

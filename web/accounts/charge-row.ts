@@ -8,8 +8,6 @@ import { addDays } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { AccountRoute } from '../../shared/sale/rows.ts'
 import type { Approval } from '../../shared/state/command.ts'
-import type { Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
 import {
   type OpenSheet,
   type PayExtra,
@@ -18,6 +16,8 @@ import {
   rowMethod,
   wayNoteOf,
 } from '../checkout/pay-session.ts'
+import type { Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { AccountPicker } from './account-picker.ts'

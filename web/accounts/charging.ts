@@ -1,6 +1,6 @@
 import { chargingMethods } from '../../shared/accounts/folios.ts'
-import type { Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
+import type { Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'

@@ -1,6 +1,6 @@
 import type { AccountStatement } from '../../shared/accounts/statement.ts'
-import type { Client } from '../app/client.ts'
-import { watchPresses } from '../app/watch-presses.ts'
+import type { Client } from '../client/client.ts'
+import { watchPresses } from '../client/watch-presses.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
 /**

@@ -3,7 +3,7 @@ import { findAccount } from '../../shared/accounts/model.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { html } from '../ui/html.ts'
 import { createMovedCredit } from './moved-credit.ts'
 

@@ -7,7 +7,7 @@ import {
   type StatementAnswer,
 } from '../../shared/accounts/statement.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { type ReportReader, serverKnows } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'

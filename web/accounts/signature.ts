@@ -1,6 +1,6 @@
 import { findAccount } from '../../shared/accounts/model.ts'
-import type { ActionTable, Client } from '../app/client.ts'
-import { watchPresses } from '../app/watch-presses.ts'
+import type { ActionTable, Client } from '../client/client.ts'
+import { watchPresses } from '../client/watch-presses.ts'
 import { askOnDisplay } from '../device/display/ask.ts'
 import { notesOf } from '../device/notes.ts'
 import { createSignaturePad, type SignaturePad } from '../device/signature-pad.ts'

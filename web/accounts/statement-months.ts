@@ -1,6 +1,6 @@
 import type { AccountStatement } from '../../shared/accounts/statement.ts'
 import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
-import { dayOf } from '../app/page-memory.ts'
+import { dayOf } from '../client/page-memory.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'

@@ -1,7 +1,7 @@
 import { addDays } from '../../shared/core/time.ts'
 import { searchCustomers } from '../../shared/customers/search.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
-import type { Client, SheetListeners } from '../app/client.ts'
+import type { Client, SheetListeners } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field, pickChip } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'

@@ -1,6 +1,6 @@
 import { leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
-import type { Client } from '../app/client.ts'
-import { otherShop } from '../app/other-shop.ts'
+import type { Client } from '../client/client.ts'
+import { otherShop } from '../client/other-shop.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'

@@ -8,10 +8,10 @@ import { createSession, type Session, type SessionDeps } from '../access/session
 import { createStaffGrants } from '../access/staff-grants.ts'
 import { createSignOn, createStaffLogin } from '../access/staff-login.ts'
 import { createTillSetup } from '../access/till-setup.ts'
+import type { Screen } from '../client/screen.ts'
 import { addressBanner } from '../device/address-banner.ts'
 import { clockBanner } from '../device/clock.ts'
 import type { Core } from './core.ts'
-import type { Screen } from './screen.ts'
 
 /** How a device and its people get in, put together. */
 export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {

@@ -7,6 +7,8 @@ import type { SessionWatcher } from '../access/watchers.ts'
 import type { PaymentWatcher } from '../checkout/complete-sale.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import type { Vouchers } from '../checkout/refund-sheet.ts'
+import type { HiddenKind } from '../client/client.ts'
+import type { SlotRenderer, UiSlot } from '../client/slots.ts'
 import type { DisplaySnapshot } from '../device/display/snapshot.ts'
 import type { PrintedBill } from '../documents/bills.ts'
 import type { OpenMoney } from '../payments/open-money.ts'
@@ -14,8 +16,6 @@ import type { OwnReports } from '../reports/report-tabs.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import type { Content, Markup } from '../ui/html.ts'
-import type { HiddenKind } from './client.ts'
-import type { SlotRenderer, UiSlot } from './slots.ts'
 
 /** A page of the core as a shop that works in another way sees it. */
 export interface OtherPage {

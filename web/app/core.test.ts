@@ -2,10 +2,10 @@ import { expect, test, vi } from 'vitest'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { createDrawer } from '../checkout/drawer.ts'
+import { applyHere } from '../client/apply-here.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import type { WindowChannel } from '../device/store/writes.ts'
-import { applyHere } from './apply-here.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 
 const workspace = (more: Partial<Envelope> = {}): Envelope => ({

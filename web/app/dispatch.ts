@@ -13,6 +13,8 @@ import { SENDS } from '../../shared/tickets/table-work.ts'
 import { isVersion } from '../../shared/tickets/ticket-guards.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { isOwnCommand } from '../../shared/wire/own-words.ts'
+import type { CommandOptions, PageMemory } from '../client/client.ts'
+import type { Identity } from '../client/identity.ts'
 import { clockFailure, isClockWrong } from '../device/clock.ts'
 import { drawerRules } from '../device/drawers.ts'
 import type { Apply } from '../device/engine-rules.ts'
@@ -22,8 +24,6 @@ import { takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
-import type { CommandOptions, PageMemory } from './client.ts'
-import type { Identity } from './identity.ts'
 
 /** A refusal in words the operator can act on; `needs` tells what a manager may approve. */
 export class Refusal extends Error {

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
+import type { Client } from '../client/client.ts'
+import type { FieldListener } from '../client/screen.ts'
 import { deviceLanguage, isLanguage, type Language, saveDeviceLanguage, setLanguage, t, textsComing } from '../i18n.ts'
-import type { Client } from './client.ts'
-import type { FieldListener } from './screen.ts'
 
 /** The page speaks the language of who has proved their PIN, else the device's own. */
 

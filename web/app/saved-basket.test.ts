@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { deepFreeze, shop } from '../../shared/testing/shop.ts'
+import { createPageMemory, resetBasket } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { createPageMemory, resetBasket } from './page-memory.ts'
 import { createCartSaver, restoreCart } from './saved-basket.ts'
 
 beforeEach(() => void vi.useFakeTimers())

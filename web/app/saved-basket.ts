@@ -1,11 +1,11 @@
 import { clone, present } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
+import type { PageMemory } from '../client/client.ts'
+import { attachCustomer, resetBasket } from '../client/page-memory.ts'
 import type { CartSnapshot, Envelope } from '../device/envelope.ts'
 import { cartChanged } from '../device/store/cart.ts'
 import { endedIn } from '../device/sync/ended-lines.ts'
 import { t } from '../i18n.ts'
-import type { PageMemory } from './client.ts'
-import { attachCustomer, resetBasket } from './page-memory.ts'
 
 /** The Android app takes the whole workspace at each write, so a burst of taps is written once. */
 const PAUSE = 100

@@ -2,10 +2,10 @@ import { expect, test, vi } from 'vitest'
 import type { PluginSettings } from '../../shared/schemas/features.ts'
 import { installPlugins } from '../../shared/state/hooks.ts'
 import { shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../client/client.ts'
+import { createPageMemory } from '../client/page-memory.ts'
+import type { Screen } from '../client/screen.ts'
 import { html } from '../ui/html.ts'
-import type { Client } from './client.ts'
-import { createPageMemory } from './page-memory.ts'
-import type { Screen } from './screen.ts'
 import { createScreens } from './screens.ts'
 
 function screensOf(plugins: Record<string, PluginSettings> = {}) {

@@ -1,5 +1,9 @@
 import type { PluginId } from '../../shared/plugins/index.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
+import type { Client, SubmitHandler } from '../client/client.ts'
+import type { EnterListener, FieldListener, LateScreen, Screen } from '../client/screen.ts'
+import type { SlotRegistry } from '../client/slots.ts'
+import { watchPresses } from '../client/watch-presses.ts'
 import { t, tIf } from '../i18n.ts'
 import { createActionRegistry } from '../shell/actions.ts'
 import { reportMistake } from '../shell/mistake.ts'
@@ -8,11 +12,7 @@ import { pageEntry } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
-import type { Client, SubmitHandler } from './client.ts'
 import { broughtOnce, latePart } from './late-part.ts'
-import type { EnterListener, FieldListener, LateScreen, Screen } from './screen.ts'
-import type { SlotRegistry } from './slots.ts'
-import { watchPresses } from './watch-presses.ts'
 
 /** The list of screens, folded: whoever draws a page or hears an event asks here and knows no screen by name. */
 

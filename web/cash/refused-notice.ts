@@ -1,7 +1,7 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { saleFacts } from '../../shared/wire/money-facts.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { pendingAtBank, pendingMoves, pendingRefunds, pendingRefusals } from '../device/refused/refused-money.ts'
 import { signedMoney, t } from '../i18n.ts'
 import type { OpenMoney } from '../payments/open-money.ts'

@@ -1,6 +1,6 @@
 import type { CashMovement, Shift } from '../../shared/cash/rows.ts'
-import type { Client } from '../app/client.ts'
-import { closesShift } from '../app/money-shift.ts'
+import type { Client } from '../client/client.ts'
+import { closesShift } from '../client/money-shift.ts'
 import { formatDate, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'

@@ -1,5 +1,5 @@
-import type { ActionTable, Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
+import type { ActionTable, Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import type { LabelTicks } from '../stock/label-selection.ts'
 import { classes, type Markup } from '../ui/html.ts'

@@ -1,7 +1,7 @@
 import { usualClass } from '../../shared/catalogue/new-item.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { Client, SheetListener } from '../app/client.ts'
+import type { Client, SheetListener } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { field } from '../ui/fields.ts'

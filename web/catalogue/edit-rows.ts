@@ -1,4 +1,4 @@
-import type { ActionTable } from '../app/client.ts'
+import type { ActionTable } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { type Choice, numberInput, selectOptions } from '../ui/fields.ts'
 import { type Attributes, attributes, type Content, html, type Markup } from '../ui/html.ts'

@@ -1,6 +1,6 @@
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
-import type { Client, OpensSheets, SheetListener } from '../app/client.ts'
+import type { Client, OpensSheets, SheetListener } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { type FieldOptions, type FieldType, type FieldValue, field } from '../ui/fields.ts'

@@ -1,6 +1,6 @@
 import { searchText } from '../../shared/core/search-text.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { empty, tag } from '../ui/states.ts'

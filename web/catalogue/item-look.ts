@@ -1,5 +1,5 @@
 import type { Item } from '../../shared/schemas/items.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'

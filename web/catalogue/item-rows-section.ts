@@ -2,7 +2,7 @@ import type { RowCells, StockCell, VariantCells } from '../../shared/catalogue/i
 import { findById } from '../../shared/core/validate.ts'
 import type { Item, LegacyModifier, Variant } from '../../shared/schemas/items.ts'
 import { pooledAt, stockOf } from '../../shared/stock/ledger.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { facet, TELLS } from '../ui/facet.ts'
 import type { Content, Markup } from '../ui/html.ts'

@@ -1,6 +1,6 @@
 import { roleBase, roleList } from '../../shared/access/roles.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { hashPin } from '../device/pin-crypto.ts'
 import { languageOptions, t } from '../i18n.ts'
 import { roleChoices } from '../shell/role-name.ts'

@@ -2,7 +2,7 @@ import type { ChoiceCells, SellingCells, StepCells } from '../../shared/catalogu
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { MenuChoice, MenuStep } from '../../shared/schemas/menus.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { facet, TELLS } from '../ui/facet.ts'
 import { field, switchRow } from '../ui/fields.ts'

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
-import type { ActionTable, Client, LeaveQuestion } from '../app/client.ts'
-import { lacksShift } from '../app/money-shift.ts'
+import type { ActionTable, Client, LeaveQuestion } from '../client/client.ts'
+import { lacksShift } from '../client/money-shift.ts'
 import { t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'

@@ -1,6 +1,6 @@
 import { movesCash } from '../../shared/cash/drawer.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import type { DrawerOrder, DrawerOrigin } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
 

@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import type { OpenSheet, PaySession } from './pay-session.ts'
 
 /** The payment that stands on the page for the basket at hand; none once somebody has left it. */

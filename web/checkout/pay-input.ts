@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { completesOnTap, type PayTrigger } from '../../shared/sale/payment-rules.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
-import type { ActionTable, Client, SheetListener, SheetListeners } from '../app/client.ts'
+import type { ActionTable, Client, SheetListener, SheetListeners } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import type { CompletionDeps } from './complete-sale.ts'
 import { changeMethod, payDue, proposedFor, sayAmount, sharesTooMuch } from './pay-amounts.ts'

@@ -1,4 +1,4 @@
-import type { ActionTable } from '../app/client.ts'
+import type { ActionTable } from '../client/client.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { html } from '../ui/html.ts'
 import { addRest, keepingExact, mostOf } from './pay-amounts.ts'

@@ -7,7 +7,7 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import { AS_PAID, cannotReturn, openWays, STORE_CREDIT } from '../../shared/sale/way-back.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import type { FormValues } from '../ui/forms.ts'
 import { methodName } from '../ui/method-name.ts'
 

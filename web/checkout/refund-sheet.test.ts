@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
-import type { SubmitHandler } from '../app/client.ts'
+import type { SubmitHandler } from '../client/client.ts'
 import { fakeForm } from '../ui/fake-form.ts'
 import { html } from '../ui/html.ts'
 import { createRefundUI, type RefundClient, type RefundDeps } from './refund-sheet.ts'

@@ -1,5 +1,5 @@
 import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { givenBack, settlingRows } from './pay-amounts.ts'
 import { type PayExtra, type PaySession, proofOf, rowMethod, type SettlingRow } from './pay-session.ts'

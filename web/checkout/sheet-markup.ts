@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { cashNotes, dueLine } from '../../shared/sale/payment-rules.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, numberInput } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'

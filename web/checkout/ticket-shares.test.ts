@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { createTicketShares } from './ticket-shares.ts'
 
 const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const

@@ -3,9 +3,9 @@ import { isCorrectable } from '../../shared/sale/corrections.ts'
 import type { ReceiptRow, RefundRow } from '../../shared/sale/receipt-rows.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { isStoredValue } from '../../shared/value/payments.ts'
-import type { Client } from '../app/client.ts'
-import { givesBack } from '../app/gives-back.ts'
-import { dayOf } from '../app/page-memory.ts'
+import type { Client } from '../client/client.ts'
+import { givesBack } from '../client/gives-back.ts'
+import { dayOf } from '../client/page-memory.ts'
 
 /** Whether a recorded sale may still be undone, or its payment corrected, on this till. */
 export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 'now'>) {

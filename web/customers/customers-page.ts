@@ -12,7 +12,7 @@ import {
 import { customersOf } from '../../shared/payments/sale-customer.ts'
 import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'

@@ -1,5 +1,5 @@
-import type { ActionTable, Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
+import type { ActionTable, Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { type CustomerDeps, createCustomerSheet } from './customer-sheet.ts'
 import { createCustomersPage, createStats } from './customers-page.ts'
 

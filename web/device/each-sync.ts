@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 
 /** What the server said, as it stood after a sync. */
 export interface Told<Value> {

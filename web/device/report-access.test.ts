@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { reportGrant, serverReports } from './report-access.ts'
 
 const DEVICE = { kind: 'device', deviceId: 'till-1' }

@@ -1,5 +1,5 @@
 import { runsShop } from '../../shared/access/roles.ts'
-import type { Client, StaffGrant } from '../app/client.ts'
+import type { Client, StaffGrant } from '../client/client.ts'
 
 /** Who may ask the shop server for receipts and reports beyond what this device holds. */
 

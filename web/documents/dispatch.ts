@@ -1,5 +1,5 @@
 import { forPrinter, type PrintPayload, printerConfig } from '../../shared/documents/paper.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import type { TextKey } from '../i18n.ts'
 import { fill, raw } from '../ui/html.ts'

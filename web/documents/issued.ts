@@ -4,7 +4,7 @@ import { ofShop, receiptPresentation } from '../../shared/documents/presentation
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptTime } from '../../shared/documents/source.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { notesOf } from '../device/notes.ts'
 import { receiptWords } from './receipt-words.ts'
 

@@ -11,7 +11,7 @@ import {
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
 import { ofShop } from '../../shared/documents/presentation.ts'
 import { type DocumentFormat, documentFormat } from '../../shared/documents/text.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
 import type { PrintJob } from './dispatch.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
-import { createPageMemory } from '../app/page-memory.ts'
+import { createPageMemory } from '../client/page-memory.ts'
 import { createNotMade } from './not-made.ts'
 
 const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 2, modifierIds: [] }))

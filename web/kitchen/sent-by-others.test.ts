@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { HearingClient } from '../app/hear-others.ts'
+import type { HearingClient } from '../client/hear-others.ts'
 import { sentByOthers } from './sent-by-others.ts'
 
 test.each<[string, { isDown?: boolean; signedOut?: boolean }, string, boolean]>([

@@ -1,5 +1,5 @@
 import { isClosed, openEngagements } from '../../shared/value/orders.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'

@@ -1,5 +1,5 @@
-import type { Client } from '../app/client.ts'
-import { dayOf } from '../app/page-memory.ts'
+import type { Client } from '../client/client.ts'
+import { dayOf } from '../client/page-memory.ts'
 import { reportGrant } from '../device/report-access.ts'
 import { t } from '../i18n.ts'
 import { download, fetchText } from '../shell/files.ts'

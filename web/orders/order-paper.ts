@@ -1,6 +1,6 @@
 import type { OrderVariant } from '../../shared/documents/order-document.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'

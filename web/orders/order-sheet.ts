@@ -1,7 +1,7 @@
 import type { Engagement, EngagementLine, OpenStatus } from '../../shared/orders/rows.ts'
 import { specialLineStatus } from '../../shared/orders/special-lines.ts'
 import { engagementHeld, engagementPaid, findEngagement, isClosed } from '../../shared/value/orders.ts'
-import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { owed, showDeal } from '../ui/deal.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'

@@ -1,6 +1,6 @@
 import type { Engagement } from '../../shared/orders/rows.ts'
-import type { Client, SheetListener } from '../app/client.ts'
-import { dayOf } from '../app/page-memory.ts'
+import type { Client, SheetListener } from '../client/client.ts'
+import { dayOf } from '../client/page-memory.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field, pickChip } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, run } from '../../shared/testing/shop.ts'
 import { studio } from '../../shared/testing/studio.ts'
-import type { Client } from '../app/client.ts'
 import type { PayRow, PaySession } from '../checkout/pay-session.ts'
+import type { Client } from '../client/client.ts'
 import { createPickupPayment } from './pickup-payment.ts'
 
 test('two payments by deposit take together what was paid ahead for the order', () => {

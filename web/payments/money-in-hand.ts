@@ -13,7 +13,6 @@ import { isBookedElsewhere, slipLike } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../shared/wire/own-words.ts'
-import type { Client } from '../app/client.ts'
 import { tipWith } from '../checkout/pay-amounts.ts'
 import {
   isSameOrder,
@@ -24,6 +23,7 @@ import {
   type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
+import type { Client } from '../client/client.ts'
 import { isDecided, isOwnServer, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'

@@ -1,6 +1,6 @@
 import { valueById } from '../../shared/core/validate.ts'
 import { customerPaymentReview, type MethodTotal, type ReviewRow } from '../../shared/payments/review.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatDate, type TextKey, type TextParams, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Client } from '../app/client.ts'
 import { addRow, type PayExtra, type PaySession } from '../checkout/pay-session.ts'
+import type { Client } from '../client/client.ts'
 import { createProviderRow, type ProviderDeps } from './provider-row.ts'
 
 test('a terminal is asked for nothing while its payment has a tip that it could never take', () => {

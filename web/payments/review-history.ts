@@ -1,5 +1,5 @@
 import type { State } from '../../shared/state/model.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import type { TextKey } from '../i18n.ts'
 import type { OlderReceipts, SalesPage } from '../sales/older-receipts.ts'
 

@@ -9,9 +9,9 @@ import {
   type ReviewFilter,
   type ReviewRow,
 } from '../../shared/payments/review.ts'
-import type { ActionTable, Client } from '../app/client.ts'
-import { dayOf } from '../app/page-memory.ts'
-import type { Screen } from '../app/screen.ts'
+import type { ActionTable, Client } from '../client/client.ts'
+import { dayOf } from '../client/page-memory.ts'
+import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import type { OlderReceipts } from '../sales/older-receipts.ts'
 import { download } from '../shell/files.ts'

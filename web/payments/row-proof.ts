@@ -1,8 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { PROOF_LABEL_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
 import { PROOF_ROW_PHOTOS, proofEligible } from '../../shared/sale/payment-rules.ts'
-import type { Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
 import {
   isManualQris,
   isThere,
@@ -14,6 +12,8 @@ import {
   providerOf,
   rowMethod,
 } from '../checkout/pay-session.ts'
+import type { Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { field } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'

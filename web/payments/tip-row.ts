@@ -3,8 +3,6 @@ import { findById } from '../../shared/core/validate.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
 import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
-import type { Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
 import { isTaken, ownChange, payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
@@ -18,6 +16,8 @@ import {
   rowMethod,
 } from '../checkout/pay-session.ts'
 import { payFigures } from '../checkout/rehearsal.ts'
+import type { Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'

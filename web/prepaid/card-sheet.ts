@@ -1,7 +1,7 @@
 import { type CardLookup, cardLookup } from '../../shared/prepaid/lookup.ts'
 import { cardCodeFor, cardRef, cardTail, normalizeCardCode, resolveCard } from '../../shared/value/cards.ts'
 import { offlineCardLimit } from '../../shared/value/prepaid-payments.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client } from '../client/client.ts'
 import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'

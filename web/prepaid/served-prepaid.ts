@@ -1,6 +1,6 @@
 import { type PrepaidReport, prepaidReport } from '../../shared/prepaid/report.ts'
 import { cardRef, isCardCode } from '../../shared/value/cards.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { type ReportReader, serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 

@@ -6,9 +6,6 @@ import { freeDeposits } from '../../shared/value/deposits.ts'
 import { prepaidBalance } from '../../shared/value/lots.ts'
 import { DEPOSIT_METHOD_ID, PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import { assertOfflineCards, offlineCardLimit, payableBalance } from '../../shared/value/prepaid-payments.ts'
-import type { Client } from '../app/client.ts'
-import { isPickup } from '../app/page-memory.ts'
-import type { Screen } from '../app/screen.ts'
 import { payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
   type OpenSheet,
@@ -19,6 +16,9 @@ import {
   rowMethod,
   wayNoteOf,
 } from '../checkout/pay-session.ts'
+import type { Client } from '../client/client.ts'
+import { isPickup } from '../client/page-memory.ts'
+import type { Screen } from '../client/screen.ts'
 import { html } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
 import type { CardSheet, FoundCard } from './card-sheet.ts'

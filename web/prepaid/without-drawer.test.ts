@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
-import type { Client, SubmitHandler } from '../app/client.ts'
-import { createPageMemory } from '../app/page-memory.ts'
+import type { Client, SubmitHandler } from '../client/client.ts'
+import { createPageMemory } from '../client/page-memory.ts'
 import { createBatchSheet } from './batch-sheet.ts'
 import { createHeldValue } from './held-value.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { busyMonth } from '../../shared/testing/month.ts'
-import type { Client } from '../app/client.ts'
-import { createPageMemory } from '../app/page-memory.ts'
+import type { Client } from '../client/client.ts'
+import { createPageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { createDigestPanel } from './digest-panel.ts'
 

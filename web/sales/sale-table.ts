@@ -16,7 +16,7 @@ import {
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatDate, getLanguage, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'

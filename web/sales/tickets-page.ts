@@ -7,7 +7,7 @@ import { inPlaceOrder, placeNames, ticketKey, ticketsByKey } from '../../shared/
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import type { KitchenNews } from '../kitchen/kitchen-news.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'

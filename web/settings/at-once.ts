@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { createTurns } from '../device/turns.ts'
 import { t } from '../i18n.ts'
 import { validationText } from '../shell/form-check.ts'

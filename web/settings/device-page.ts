@@ -1,6 +1,6 @@
 import { printerConfig } from '../../shared/documents/paper.ts'
-import type { Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
+import type { Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'

@@ -1,6 +1,6 @@
 import { isActive } from '../../shared/core/validate.ts'
 import { stateReasons } from '../../shared/state/reasons.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { primary } from '../ui/kit.ts'

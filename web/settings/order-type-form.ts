@@ -7,8 +7,8 @@ import {
   type OrderType,
   orderTypeList,
 } from '../../shared/schemas/order-types.ts'
-import type { Client, OpensSheets } from '../app/client.ts'
-import { sheetDone } from '../app/sheet-done.ts'
+import type { Client, OpensSheets } from '../client/client.ts'
+import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'

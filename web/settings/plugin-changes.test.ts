@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import type { Client, SheetOptions, SubmitHandler } from '../app/client.ts'
+import type { Client, SheetOptions, SubmitHandler } from '../client/client.ts'
 import type { FormValues } from '../ui/forms.ts'
 import { pluginChanges } from './plugin-changes.ts'
 import { createPluginsUI } from './plugins-sheet.ts'

@@ -1,6 +1,6 @@
 import { isPlainObject, objectsIn } from '../../shared/core/validate.ts'
 import { printerConfig } from '../../shared/documents/paper.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client } from '../client/client.ts'
 import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import type { Hardware } from '../device/hardware/hardware.ts'
 import { t } from '../i18n.ts'

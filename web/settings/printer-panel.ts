@@ -1,5 +1,5 @@
 import type { Settings } from '../../shared/schemas/settings.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Client, SubmitHandler } from '../client/client.ts'
 import { setLanguage } from '../i18n.ts'
 import { fakeForm } from '../ui/fake-form.ts'
 import { createProofSettings } from './proof-settings.ts'

@@ -1,7 +1,7 @@
 import { sameJson } from '../../shared/core/json.ts'
 import { hasOwn, type PlainObject } from '../../shared/core/validate.ts'
 import { defaultSettings, SETTINGS_FIELDS, type Settings } from '../../shared/schemas/settings.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { type SwitchRow, switchRow } from '../ui/fields.ts'

@@ -1,5 +1,5 @@
-import type { Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
+import type { Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { getLanguage, LANGUAGE_NAMES, t } from '../i18n.ts'
 import { languageSelect } from '../ui/fields.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'

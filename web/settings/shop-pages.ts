@@ -1,6 +1,6 @@
 import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
-import type { Client } from '../app/client.ts'
-import type { FieldListener } from '../app/screen.ts'
+import type { Client } from '../client/client.ts'
+import type { FieldListener } from '../client/screen.ts'
 import { formatNumber, isLanguage, LANGUAGE_NAMES, languageOptions, t, translator } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'

@@ -1,7 +1,7 @@
 import { staffStoreRoles } from '../../shared/access/roles.ts'
 import { isActive } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'
 import { fieldGroup } from '../ui/fields.ts'

@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { needsOnboarding } from './new-shop.ts'
 
 export interface GateDeps {

@@ -1,6 +1,6 @@
 import '../ui/styles/menu-import.css'
-import type { ActionTable, Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
+import type { ActionTable, Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { pickFiles } from '../shell/files.ts'

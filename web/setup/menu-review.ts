@@ -11,8 +11,8 @@ import {
   importPrefix,
   validateDraft,
 } from '../../shared/setup/menu-review.ts'
-import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
-import { sheetDone } from '../app/sheet-done.ts'
+import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
+import { sheetDone } from '../client/sheet-done.ts'
 import { colon, type TextKey, t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'

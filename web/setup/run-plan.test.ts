@@ -3,7 +3,7 @@ import { createState } from '../../shared/engine/state.ts'
 import { exportConfig } from '../../shared/setup/config-export.ts'
 import { configPlan } from '../../shared/setup/config-plan.ts'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { runPlan } from './run-plan.ts'
 
 test('a row that this shop can’t take keeps nothing else of its file out', async () => {

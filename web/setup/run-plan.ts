@@ -1,7 +1,7 @@
 import { EngineError } from '../../shared/core/errors.ts'
 import type { CommandData } from '../../shared/engine/commands.ts'
 import type { PlanCommand } from '../../shared/setup/plan.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 
 /** The items of one command in two halves, which may be refused each for itself. */
 function halves(command: PlanCommand): PlanCommand[] {

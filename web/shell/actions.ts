@@ -1,6 +1,6 @@
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { Action, ActionTable } from '../app/client.ts'
+import type { Action, ActionTable } from '../client/client.ts'
 
 /** One table for the whole client, from an action's name to what it does. */
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, shop } from '../../shared/testing/shop.ts'
-import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Client, SubmitHandler } from '../client/client.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
 import type { NextEnvelope } from '../device/store/writes.ts'
 import { createBackup, MAX_BACKUP_BYTES, readBackup } from './backup.ts'

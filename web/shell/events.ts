@@ -5,8 +5,8 @@ import type {
   SheetListener,
   SheetListeners,
   SubmitHandler,
-} from '../app/client.ts'
-import type { EnterListener, FieldListener, Place } from '../app/screen.ts'
+} from '../client/client.ts'
+import type { EnterListener, FieldListener, Place } from '../client/screen.ts'
 import { enterGoesOn } from '../ui/next-field.ts'
 import { isCovered } from './covered.ts'
 import { clearRefusal, invalidField, showRefusal } from './form-check.ts'

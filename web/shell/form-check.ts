@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { isNumberField, numberFault } from '../ui/number-field.ts'

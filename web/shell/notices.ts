@@ -1,4 +1,4 @@
-import type { NoticeOptions } from '../app/client.ts'
+import type { NoticeOptions } from '../client/client.ts'
 import { classes, fill, html } from '../ui/html.ts'
 import type { Motion } from './motion.ts'
 

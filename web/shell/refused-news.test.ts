@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { resolveMoney } from '../device/refused/refused-money.ts'
 import { createRefusedNews } from './refused-news.ts'

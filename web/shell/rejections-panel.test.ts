@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { command } from '../../shared/testing/shop.ts'
-import { createErrorText } from '../app/error-text.ts'
+import { createErrorText } from '../client/error-text.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { setLanguage } from '../i18n.ts'
 import { plainText } from '../ui/html.ts'

@@ -1,6 +1,6 @@
 import type { RefusalRow } from '../../shared/wire/refusal-row.ts'
-import type { Client } from '../app/client.ts'
-import { refusalError } from '../app/error-text.ts'
+import type { Client } from '../client/client.ts'
+import { refusalError } from '../client/error-text.ts'
 import { createRejectionList, localRow } from '../device/refused/refusal-list.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'

@@ -1,4 +1,4 @@
-import type { SheetOptions, SubmitHandler } from '../app/client.ts'
+import type { SheetOptions, SubmitHandler } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { isDateField } from '../ui/date-field.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createPageMemory } from '../app/page-memory.ts'
+import { createPageMemory } from '../client/page-memory.ts'
 import { createShellActions } from './shell-actions.ts'
 
 function shellOf(...pages: string[]) {

@@ -1,5 +1,5 @@
-import type { ActionTable, Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
+import type { ActionTable, Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
 import { focusPage, startAtWork } from '../ui/page-focus.ts'

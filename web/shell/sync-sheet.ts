@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { missingThere, withoutGone } from '../device/sync/put-back.ts'
 import { pendingCount } from '../device/sync/sync.ts'

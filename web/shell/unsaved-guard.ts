@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { type Field, isTyped } from '../ui/typed-fields.ts'

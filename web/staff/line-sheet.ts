@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { Client, OpensSheets, SheetListeners } from '../app/client.ts'
-import { sheetDone } from '../app/sheet-done.ts'
+import type { Client, OpensSheets, SheetListeners } from '../client/client.ts'
+import { sheetDone } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'

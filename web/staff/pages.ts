@@ -14,7 +14,7 @@ import {
   storeTransfers,
   toApprove,
 } from '../../shared/staff/waiting.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import type { PageKey } from '../shell/page-list.ts'

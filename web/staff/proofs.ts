@@ -1,5 +1,5 @@
 import type { AnomalyType, StockOperationType } from '../../shared/staff/config.ts'
-import type { Client, SheetListener } from '../app/client.ts'
+import type { Client, SheetListener } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'

@@ -6,7 +6,7 @@ import type { CountSession, ExpectedDelivery, StaffTransfer, Task } from '../../
 import { destinationOf, managesPapers } from '../../shared/staff/waiting.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
 import { stockEntries } from '../../shared/stock/stock-entries.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'

@@ -1,6 +1,6 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { codeEntry, type StockEntry, stockEntries } from '../../shared/stock/stock-entries.ts'
-import type { Client, SheetEnterListener, SheetListener } from '../app/client.ts'
+import type { Client, SheetEnterListener, SheetListener } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
 import { attributes, classes, fill, html, type Markup } from '../ui/html.ts'

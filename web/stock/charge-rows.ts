@@ -1,5 +1,5 @@
 import type { LandedBasis } from '../../shared/stock/landed-costs.ts'
-import type { Screen } from '../app/screen.ts'
+import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentStatuses, documentTypes } from '../../shared/stock/document-rows.ts'
 import { stockRoom } from '../../shared/testing/stock-room.ts'
-import type { SubmitHandler } from '../app/client.ts'
+import type { SubmitHandler } from '../client/client.ts'
 import { fakeForm } from '../ui/fake-form.ts'
 import { html } from '../ui/html.ts'
 import { createDocumentSheet, documentStatusName, documentTypeName } from './document-sheet.ts'

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { stockSlots } from '../../shared/stock/thresholds.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { colon, formatNumber, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { latestMovements, movementTable } from './movement-table.ts'

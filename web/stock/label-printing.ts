@@ -1,6 +1,6 @@
 import { printerConfig } from '../../shared/documents/paper.ts'
 import type { Label } from '../../shared/stock/labels.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import type { Hardware } from '../device/hardware/hardware.ts'
 import type { Printers } from '../device/hardware/printers.ts'

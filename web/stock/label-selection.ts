@@ -1,5 +1,5 @@
-import type { Client } from '../app/client.ts'
-import type { FieldListener } from '../app/screen.ts'
+import type { Client } from '../client/client.ts'
+import type { FieldListener } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { attributes, classes, html, type Markup } from '../ui/html.ts'
 import { type Buttons, ghost, iconButton, textButton } from '../ui/kit.ts'

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { SlotName } from '../../shared/stock/replenish.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
 import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'

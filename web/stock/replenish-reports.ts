@@ -3,7 +3,7 @@ import type { State } from '../../shared/state/model.ts'
 import { dormant } from '../../shared/stock/dormant.ts'
 import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
 import { replenishProposal } from '../../shared/stock/refill.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 

@@ -1,6 +1,6 @@
 import { type ReorderRule, reorderRule } from '../../shared/stock/reorder-rules.ts'
 import { type SlotName, storeSlots } from '../../shared/stock/replenish.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { type Buttons, primary } from '../ui/kit.ts'

@@ -6,7 +6,7 @@ import type {
   SuggestedLine,
   SupplierSuggestion,
 } from '../../shared/stock/order-suggestions.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { colon, formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'

@@ -1,6 +1,6 @@
 import { staffInStore } from '../../shared/access/write-stores.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 
 /** Who sees what stock cost, and who may write stock; asked each time, since the member at work changes. */
 

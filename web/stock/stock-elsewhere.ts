@@ -1,7 +1,7 @@
 import '../ui/styles/restock.css'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import { type ElsewhereStores, POOLED, stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { withParams } from '../device/transport.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'

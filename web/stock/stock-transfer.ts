@@ -1,5 +1,5 @@
-import type { Client, OpensSheets } from '../app/client.ts'
-import { sheetDone } from '../app/sheet-done.ts'
+import type { Client, OpensSheets } from '../client/client.ts'
+import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { createHeldTable } from './held-table.ts'
 
 const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { kitchenVoids } from '../../shared/tickets/lost-dishes.ts'
 import type { VoidLine } from '../../shared/tickets/rows.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { html } from '../ui/html.ts'

@@ -3,7 +3,7 @@ import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import type { ActionTable, Client, PageMemory } from '../app/client.ts'
+import type { ActionTable, Client, PageMemory } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { ticketById } from './ticket-words.ts'
 

@@ -1,6 +1,6 @@
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { minuteOf, remembered } from '../ui/remembered.ts'
 
 /** What each open ticket costs now: worked out once for each state and minute, since several lists show it. */

@@ -1,4 +1,4 @@
-import type { Screen } from '../app/screen.ts'
+import type { Screen } from '../client/screen.ts'
 import { createKitchenVoids } from './kitchen-voids.ts'
 import { createLoadTicket, type LoadDeps } from './load-ticket.ts'
 import { createMergeTickets, type MergeDeps } from './merge-tickets.ts'

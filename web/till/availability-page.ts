@@ -1,6 +1,6 @@
 import { isActive } from '../../shared/core/validate.ts'
-import type { Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
+import type { Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { chips, listGroup, listRow } from '../ui/kit.ts'

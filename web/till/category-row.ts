@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client } from '../client/client.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { dataAttr, iconButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'

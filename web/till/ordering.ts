@@ -3,7 +3,7 @@ import { carriedLines, promisedLine } from '../../shared/orders/save.ts'
 import { ordersEnabled } from '../../shared/orders/settings.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 
 /** The basket as an order for another day. */

@@ -1,5 +1,5 @@
 import type { SellingLimits } from '../../shared/sale/limits.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
-import type { ActionTable, Client } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
+import type { ActionTable, Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import { createScanListener, type ScanField, takesWords } from '../device/hardware/scan-listener.ts'
 import { createScanSources } from '../device/hardware/scan-sources.ts'

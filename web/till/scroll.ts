@@ -1,4 +1,4 @@
-import type { PageMemory } from '../app/client.ts'
+import type { PageMemory } from '../client/client.ts'
 
 /** The till keeps its place when a tap redraws it, and shows the line that the tap changed. */
 

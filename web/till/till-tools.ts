@@ -1,4 +1,4 @@
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client } from '../client/client.ts'
 import { colon } from '../i18n.ts'
 import { type Content, html, type Markup, raw } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'

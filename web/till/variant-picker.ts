@@ -1,5 +1,5 @@
 import type { Item } from '../../shared/schemas/items.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { formatNumber } from '../i18n.ts'
 import { attributes, html, joined, type Markup } from '../ui/html.ts'
 import { dataAttr, textButton } from '../ui/kit.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createTrainingUI } from './training.ts'
 

@@ -6,9 +6,9 @@ import {
   trainingSandbox,
 } from '../../shared/training/sandbox.ts'
 import { trainingOptions } from '../../shared/training/sessions.ts'
-import type { Client, OpensSheets } from '../app/client.ts'
-import type { Screen } from '../app/screen.ts'
-import { sheetDone } from '../app/sheet-done.ts'
+import type { Client, OpensSheets } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
+import { sheetDone } from '../client/sheet-done.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { BridgeHost } from '../device/hardware/bridge.ts'
 import { fieldGroup, switchRow } from '../ui/fields.ts'

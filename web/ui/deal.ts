@@ -1,4 +1,4 @@
-import type { Client, SheetOptions } from '../app/client.ts'
+import type { Client, SheetOptions } from '../client/client.ts'
 import { type Content, classes, html, type Markup } from './html.ts'
 
 /** The amount that a sheet is about, read from across the desk. */

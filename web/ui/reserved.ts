@@ -1,5 +1,5 @@
 import { reservedItems } from '../../shared/stock/ledger.ts'
-import type { Client } from '../app/client.ts'
+import type { Client } from '../client/client.ts'
 import { remembered } from './remembered.ts'
 
 /** How many of an item are set aside for orders. They can still be sold: whoever sells them should know. */

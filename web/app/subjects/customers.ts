@@ -1,7 +1,7 @@
 import { customerDraft } from '../../../shared/customers/search.ts'
+import { whenOpened } from '../../client/screen.ts'
 import { html } from '../../ui/html.ts'
 import type { Core } from '../core.ts'
-import { whenOpened } from '../screen.ts'
 import { newPerson } from './new-person.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'

@@ -1,4 +1,5 @@
 import { createNoSale } from '../../cash/no-sale.ts'
+import type { Screen } from '../../client/screen.ts'
 import { createPrintsPage } from '../../device/hardware/prints-page.ts'
 import { createScannerChoice } from '../../device/hardware/scanner-choice.ts'
 import { stationsRow } from '../../plugins/production/settings-row.ts'
@@ -9,7 +10,6 @@ import { createPrinterActions } from '../../settings/printer-actions.ts'
 import { createPrinterPanel } from '../../settings/printer-panel.ts'
 import { createSettingsForm } from '../../settings/settings-form.ts'
 import type { Core } from '../core.ts'
-import type { Screen } from '../screen.ts'
 import type { Till } from './till.ts'
 
 /** The pages about this device and its printers. */

@@ -1,5 +1,5 @@
+import { whenOpened } from '../../client/screen.ts'
 import { meteraiNotice, outageBanner } from '../../plugins/l10n_id/notices.ts'
-import { whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
 
 export const fiscal: Subject = {

@@ -1,4 +1,4 @@
-import type { Client } from '../client.ts'
+import type { Client } from '../../client/client.ts'
 
 /** The office's own form of a person, which comes when somebody asks for it. */
 export async function newPerson(

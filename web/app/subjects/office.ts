@@ -1,6 +1,6 @@
+import { type Screen, whenOpened } from '../../client/screen.ts'
 import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
 import type { Core } from '../core.ts'
-import { type Screen, whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 

@@ -1,7 +1,7 @@
+import { whenOpened } from '../../client/screen.ts'
 import { customerOrders } from '../../orders/customer-orders.ts'
 import { createPickupPayment } from '../../orders/pickup-payment.ts'
 import type { Core } from '../core.ts'
-import { whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 

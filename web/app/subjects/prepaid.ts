@@ -1,4 +1,5 @@
 import { PAPER_CSS } from '../../../shared/documents/paper.ts'
+import { type Screen, whenOpened } from '../../client/screen.ts'
 import { cardCodes as codes } from '../../documents/card-codes.ts'
 import { t } from '../../i18n.ts'
 import { createBatchSheet } from '../../prepaid/batch-sheet.ts'
@@ -11,7 +12,6 @@ import { createValueMethods } from '../../prepaid/value-methods.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listRow } from '../../ui/kit.ts'
 import type { Core } from '../core.ts'
-import { type Screen, whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 

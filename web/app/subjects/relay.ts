@@ -1,8 +1,8 @@
 import { runsShop } from '../../../shared/access/roles.ts'
+import type { ActionTable } from '../../client/client.ts'
 import { createLocalRelay } from '../../device/relay/controller.ts'
 import { relayChip, relaySection } from '../../device/relay/panel.ts'
 import { html } from '../../ui/html.ts'
-import type { ActionTable } from '../client.ts'
 import type { Core } from '../core.ts'
 import type { Subject } from './subject.ts'
 

@@ -1,7 +1,7 @@
 import { staffPendingCount } from '../../../shared/staff/waiting.ts'
+import { type Screen, whenOpened } from '../../client/screen.ts'
 import type { createStaffUI } from '../../staff/staff.ts'
 import type { Core } from '../core.ts'
-import { type Screen, whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 

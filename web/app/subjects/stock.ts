@@ -1,5 +1,6 @@
 import { createEntityTable } from '../../catalogue/entity-table.ts'
 import { createPeopleForms } from '../../catalogue/people-forms.ts'
+import type { Screen } from '../../client/screen.ts'
 import { download, fetchText } from '../../shell/files.ts'
 import { createDocumentLines } from '../../stock/document-lines.ts'
 import { createDocumentSheet } from '../../stock/document-sheet.ts'
@@ -12,7 +13,6 @@ import { createReception } from '../../stock/reception.ts'
 import { createStockAdjust } from '../../stock/stock-adjust.ts'
 import { createStockTransfer } from '../../stock/stock-transfer.ts'
 import type { Core } from '../core.ts'
-import type { Screen } from '../screen.ts'
 import type { Till } from './till.ts'
 
 /** The pages about stock: what is there, and the papers by which it comes and goes. */

@@ -1,5 +1,5 @@
+import type { LateScreen, Screen } from '../../client/screen.ts'
 import type { Core } from '../core.ts'
-import type { LateScreen, Screen } from '../screen.ts'
 import type { Till } from './till.ts'
 
 /** How a subject puts its own screens together: nobody else opens its file to add one. */

@@ -1,8 +1,8 @@
+import { type Screen, whenOpened } from '../../client/screen.ts'
 import { printBrowser } from '../../documents/dispatch.ts'
 import { punchButton, punchIcon, shiftAttendanceHtml } from '../../plugins/team/attendance.ts'
 import { commissionsButton, commissionsRow } from '../../plugins/team/commissions-row.ts'
 import type { Core } from '../core.ts'
-import { type Screen, whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 

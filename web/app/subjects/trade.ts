@@ -1,4 +1,5 @@
 import { pluginActive } from '../../../shared/state/hooks.ts'
+import { type Screen, whenOpened } from '../../client/screen.ts'
 import { t } from '../../i18n.ts'
 import { countNotice, createTradeHome, tradeConfig } from '../../plugins/trade/home.ts'
 import { createTradeUI } from '../../plugins/trade/ways.ts'
@@ -7,7 +8,6 @@ import { ghost } from '../../ui/kit.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
 import { broughtOnce } from '../late-part.ts'
-import { type Screen, whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 

@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { tIf } from '../../i18n.ts'
 import type { Envelope, HardwareIntent, HardwareOperation } from '../envelope.ts'
 import { notesOf } from '../notes.ts'

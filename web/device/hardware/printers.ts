@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import type { Answer } from './bridge.ts'
 import type { Hardware } from './hardware.ts'
 

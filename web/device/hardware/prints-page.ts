@@ -1,5 +1,5 @@
-import type { ActionTable, Client } from '../../app/client.ts'
-import type { FieldListener, Screen } from '../../app/screen.ts'
+import type { ActionTable, Client } from '../../client/client.ts'
+import type { FieldListener, Screen } from '../../client/screen.ts'
 import { formatDate, type TextKey, t, tIf } from '../../i18n.ts'
 import { fieldGroup, switchRow } from '../../ui/fields.ts'
 import { html, joined, type Markup } from '../../ui/html.ts'

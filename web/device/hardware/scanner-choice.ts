@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
-import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'

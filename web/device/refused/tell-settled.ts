@@ -1,4 +1,4 @@
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import type { ServerError } from '../transport.ts'
 import { marked } from './quarantine.ts'
 

@@ -1,7 +1,7 @@
 import { buildCatalogSnapshot } from '../../../shared/catalogue/snapshot.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import { NOON } from '../../../shared/testing/shop.ts'
-import { applyHere } from '../../app/apply-here.ts'
+import { applyHere } from '../../client/apply-here.ts'
 import type { Envelope } from '../envelope.ts'
 import { createBridge } from '../hardware/bridge.ts'
 import { createMemoryDatabases } from '../store/memory-storage.ts'

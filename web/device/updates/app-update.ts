@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { formatDate, getLanguage, t } from '../../i18n.ts'
 import { fieldGroup } from '../../ui/fields.ts'
 import { type Content, html, joined, type Markup } from '../../ui/html.ts'

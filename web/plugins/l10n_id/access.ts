@@ -1,6 +1,6 @@
 import { endOfDay } from '../../../shared/core/business-day.ts'
 import { findById, isActive } from '../../../shared/core/validate.ts'
-import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'

@@ -1,6 +1,6 @@
 import { ppnTable, sptpdRows } from '../../../shared/plugins/l10n_id/exports.ts'
 import type { PpnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client } from '../../client/client.ts'
 import { type Bridge, doInApp } from '../../device/hardware/bridge.ts'
 import { withParams } from '../../device/transport.ts'
 import { t } from '../../i18n.ts'

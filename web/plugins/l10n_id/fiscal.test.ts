@@ -3,7 +3,7 @@ import { fiscalRecap } from '../../../shared/plugins/l10n_id/recap.ts'
 import '../../../shared/plugins/index.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../../shared/testing/shop.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { createFiscalUI } from './fiscal.ts'
 import { outageHours } from './notices.ts'
 

@@ -1,7 +1,7 @@
 import { runsShop } from '../../../shared/access/roles.ts'
 import { METERAI_DUTY, meteraiAtPayment, PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
 import { pluginActive } from '../../../shared/state/hooks.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'

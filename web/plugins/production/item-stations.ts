@@ -4,7 +4,6 @@ import { ownRoute } from '../../../shared/plugins/production/routes.ts'
 import { activeStations, stationsOn } from '../../../shared/plugins/production/routing.ts'
 import { ALLERGENS, DIETS } from '../../../shared/schemas/allergens.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
-import type { Client } from '../../app/client.ts'
 import type { ItemPart } from '../../catalogue/item-form.ts'
 import {
   allergenSectionHtml,
@@ -12,6 +11,7 @@ import {
   readStationSection,
   stationSectionHtml,
 } from '../../catalogue/kitchen-section.ts'
+import type { Client } from '../../client/client.ts'
 import { t, tIf } from '../../i18n.ts'
 import { allergenName, stationName } from '../../kitchen/slip-words.ts'
 import { type Content, html } from '../../ui/html.ts'

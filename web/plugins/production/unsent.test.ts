@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../../shared/testing/shop.ts'
-import { createPageMemory } from '../../app/page-memory.ts'
+import { createPageMemory } from '../../client/page-memory.ts'
 import { plainText } from '../../ui/html.ts'
 import { createUnsent } from './unsent.ts'
 

@@ -1,7 +1,7 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { isTerminal } from '../../../shared/payments/attempts.ts'
 import type { PaymentMethod } from '../../../shared/schemas/payment-methods.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { createAttemptRequests, type RequestDeps } from '../../device/attempt-requests.ts'
 import { getLanguage, type TextKey, t } from '../../i18n.ts'
 import type { PayScreen, PayStep } from '../../shell/pay-screen.ts'

@@ -1,6 +1,6 @@
 import type { PaymentException } from '../../../shared/payments/rows.ts'
-import type { Client } from '../../app/client.ts'
-import type { Screen } from '../../app/screen.ts'
+import type { Client } from '../../client/client.ts'
+import type { Screen } from '../../client/screen.ts'
 import { t } from '../../i18n.ts'
 import type { Markup } from '../../ui/html.ts'
 import { listRow } from '../../ui/kit.ts'

@@ -1,7 +1,7 @@
 import { findById, isActive } from '../../../shared/core/validate.ts'
 import type { Table, Zone } from '../../../shared/schemas/floor.ts'
 import { ticketSeries } from '../../../shared/tickets/ticket-names.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { FieldRefused } from '../../shell/form-check.ts'
 import { field, fieldGroup, textLine } from '../../ui/fields.ts'

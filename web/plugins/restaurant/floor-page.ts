@@ -1,5 +1,5 @@
 import { type FloorTable, type FloorZone, floorPlan } from '../../../shared/plugins/restaurant/floor.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { html, type Markup } from '../../ui/html.ts'

@@ -1,5 +1,5 @@
 import type { Ticket } from '../../../shared/tickets/rows.ts'
-import type { Screen } from '../../app/screen.ts'
+import type { Screen } from '../../client/screen.ts'
 import { t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { type CoversClient, type CoversDeps, createCovers } from './covers.ts'

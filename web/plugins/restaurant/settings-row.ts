@@ -1,5 +1,5 @@
 import { restaurantOn } from '../../../shared/plugins/restaurant/floor.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'

@@ -5,7 +5,7 @@ import type { FloorTable } from '../../../shared/plugins/restaurant/floor.ts'
 import { ticketPaid } from '../../../shared/sale/held-parts.ts'
 import type { Ticket, TicketClaim } from '../../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { formatDate, t } from '../../i18n.ts'
 import { staffName } from '../../ui/staff-name.ts'
 

@@ -8,7 +8,7 @@ import {
 import type { CommissionRule } from '../../../shared/plugins/team/rows.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { activeStaff } from '../../access/active-staff.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { failure } from '../../device/failure.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup, switchRow } from '../../ui/fields.ts'

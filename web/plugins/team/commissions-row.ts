@@ -1,7 +1,7 @@
 import { runsShop } from '../../../shared/access/roles.ts'
 import { isActive } from '../../../shared/core/validate.ts'
 import { currentRules } from '../../../shared/plugins/team/commission-rules.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'
 import { glyph } from '../../ui/icons.ts'

@@ -1,5 +1,5 @@
 import { findById } from '../../../shared/core/validate.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { formatDate } from '../../i18n.ts'
 import { noon } from './clock-words.ts'
 

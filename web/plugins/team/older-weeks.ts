@@ -2,7 +2,7 @@ import { shiftDay } from '../../../shared/core/business-day.ts'
 import type { TimeEntry } from '../../../shared/plugins/team/rows.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { TIMESHEET_DAYS } from '../../../shared/state/lists.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { createEachSync } from '../../device/each-sync.ts'
 import { withParams } from '../../device/transport.ts'
 

@@ -1,7 +1,7 @@
 import type { PoolOverride, PoolShare } from '../../../shared/plugins/team/rows.ts'
 import { hours } from '../../../shared/plugins/team/timesheet.ts'
 import { activeStaff } from '../../access/active-staff.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'

@@ -8,7 +8,7 @@ import { fromWitaInput, witaDay, witaInput } from '../../../shared/plugins/team/
 import { activeStaff } from '../../access/active-staff.ts'
 import { pinPadHtml, retryPin } from '../../access/pin-pad.ts'
 import { opensWithDemoPin } from '../../access/staff-grants.ts'
-import type { Client, CommandOptions, OpensSheets, StaffGrant } from '../../app/client.ts'
+import type { Client, CommandOptions, OpensSheets, StaffGrant } from '../../client/client.ts'
 import { failure } from '../../device/failure.ts'
 import { t } from '../../i18n.ts'
 import { roleName } from '../../shell/role-name.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { OPENING } from '../../../shared/stock/counts.ts'
 import { command, item, run, shop } from '../../../shared/testing/shop.ts'
-import type { SubmitHandler } from '../../app/client.ts'
+import type { SubmitHandler } from '../../client/client.ts'
 import { openOpeningCount } from './opening-count.ts'
 
 test('what two people count at once lies there once, without what sold meanwhile, and the rest stays as it was', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { shop } from '../../../shared/testing/shop.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client } from '../../client/client.ts'
 import { chartPeriod, presetOf } from './period.ts'
 import { createTradeUI } from './ways.ts'
 

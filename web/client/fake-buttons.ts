@@ -1,5 +1,5 @@
-import type { ActionTable } from './client.ts'
-import type { Screen } from './screen.ts'
+import type { ActionTable } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
 
 /** What the buttons of a screen and of its parts do, for tests without a browser. */
 export const buttonsOf = ({ actions, parts = [] }: Screen): ActionTable =>

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import { shop } from '../../shared/testing/shop.ts'
+import { createAdds } from '../app/adds.ts'
 import { html } from '../ui/html.ts'
-import { createAdds } from './adds.ts'
 import { createSlotRegistry } from './slots.ts'
 
 test('a plugin shows its part only where it is on, and all or nothing of it is taken', () => {
