@@ -3,16 +3,19 @@ import type { KeptAttempt } from '../../server/subjects/attempts.ts'
 import type { opened } from '../../server/testing.ts'
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { CashMovement } from '../../shared/cash/rows.ts'
-import { sum } from '../../shared/core/money.ts'
+import { sum, sumsBy } from '../../shared/core/money.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Came, PaymentException } from '../../shared/payments/rows.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import type { SalePayload } from '../../shared/sale/rows.ts'
+import { moved } from '../../shared/sale/records.ts'
+import type { PaymentRow, SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { PIECE_TYPES } from '../../shared/value/pieces.ts'
 import { cameBy } from '../../shared/wire/money-facts.ts'
 import { moneyPaidOut } from '../../shared/wire/own-words.ts'
 import { isDecided, type RejectedRow } from '../../web/device/envelope.ts'
 import type { Guests, Slip } from './guests.ts'
+import type { Dish } from './shop.ts'
 import type { TillPage } from './till.ts'
 
 /** What the books say of the money of an evening, beside what its guests have paid. */
@@ -27,13 +30,23 @@ export interface Fault {
 interface Kept {
   /** The server is somebody else's. */
   isPlain: boolean
+  menu: readonly Dish[]
   server: ReturnType<typeof opened>
   guests: Guests
   tills: ReadonlyArray<() => TillPage>
   ask(call: string): Promise<PlainObject>
 }
 
-export function createBooks({ isPlain, server, guests, tills, ask }: Kept) {
+/** Paid by what was paid before, or will be later. */
+const NO_MONEY: readonly string[] = ['account', 'deposit', 'prepaid']
+
+/** What a receipt asked its guests to hand over, or gave them back. */
+function asked({ total, valueTotal = 0, surcharge = 0, rounding = 0, tip = 0, payments }: ReceiptRow): number {
+  const others = payments.filter(({ type }) => NO_MONEY.includes(type))
+  return total + valueTotal + surcharge + rounding + tip - sum(others, ({ amount }) => amount)
+}
+
+export function createBooks({ isPlain, menu, server, guests, tills, ask }: Kept) {
   // ---------- whose money it is ----------
 
   /** By the id of an order, and of its dishes: they may outlive it. */
@@ -64,7 +77,19 @@ export function createBooks({ isPlain, server, guests, tills, ask }: Kept) {
     }
     return sold
   }
-  const receipts = () => ofParties(({ total, tip = 0 }) => total + tip)
+  /** What they paid or got back beside: the book names its customer, an order or a card. */
+  function paidBeside(): Map<string, number> {
+    const rows = (server.shop().state.valueReceipts ?? []).flatMap((row) => {
+      const sign = PIECE_TYPES[row.type as keyof typeof PIECE_TYPES]
+      const { customerId = '', payments = [] } = row as { customerId?: string; payments?: PaymentRow[] }
+      return sign ? [[guests.partyOf(tables.get(customerId) ?? '?'), sign * sum(payments, moved)] as const] : []
+    })
+    return sumsBy(rows, (row) => row)
+  }
+  /** Of each party, the money that the books say it paid. */
+  function receipts(): Map<string, number> {
+    return sumsBy([...ofParties(asked), ...paidBeside()], (row) => row)
+  }
 
   const returned = new Set<string>()
   /** What a provider sent back is its guest's, whatever a till has heard of it. */
@@ -205,6 +230,19 @@ export function createBooks({ isPlain, server, guests, tills, ask }: Kept) {
     }
   }
 
+  /** A dish costs what its guests have read on the menu. */
+  function* ofMenu(): Generator<Fault> {
+    const lines = server.shop().state.sales.flatMap((sale) => (sale.type === 'SALE' ? sale.lines : []))
+    for (const line of lines) {
+      const price = menu.find(({ id }) => id === line.itemId)?.costs(line)
+      if (price !== undefined && price !== line.subtotal)
+        yield {
+          kind: 'not the price of the menu',
+          detail: `${line.quantity} ${line.name}: ${line.subtotal}, and not ${price}`,
+        }
+    }
+  }
+
   function* unfinished(): Generator<Fault> {
     for (const { name = '' } of server.shop().state.tickets) yield { kind: 'table left open', detail: name }
     for (const till of tills) {
@@ -222,6 +260,7 @@ export function createBooks({ isPlain, server, guests, tills, ask }: Kept) {
     const { exceptions } = await ask('GET /api/payments/exceptions')
     return [
       ...sums.map(([kind, came, expected, whose]) => ({ kind, detail: `${whose}: ${came}, and not ${expected}` })),
+      ...ofMenu(),
       ...unfinished(),
       // What our server behind its door worked out of refusals, no other knows.
       ...(exceptions as PaymentException[]).flatMap((row) =>

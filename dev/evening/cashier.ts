@@ -3,7 +3,8 @@ import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { pages } from './clock.ts'
 import { amountIn, createHand, words } from './hand.ts'
-import { type House, MANAGER } from './house.ts'
+import type { House } from './house.ts'
+import { MANAGER } from './shop.ts'
 import { createTill, type TillPage } from './till.ts'
 
 /** Somebody with a till of their own. They tap what stands on it, and leave whatever is open as its own buttons offer. */
@@ -13,7 +14,7 @@ const BLINK_MS = 100
 const SUBMIT = '#modal-form button[type=submit]'
 
 export async function createCashier(house: House, name: string) {
-  const { clock, note, dishes } = house
+  const { clock, note, shop } = house
   const till = createTill(clock, house.newLine())
   let page: TillPage = till.open()
   house.tills.push(() => page)
@@ -58,7 +59,7 @@ export async function createCashier(house: House, name: string) {
   async function begin(): Promise<void> {
     await unlock()
     await tap('[data-action="enroll-code-entry"]')
-    await type('#modal-root input', await house.setupCode())
+    await type('#modal-root input', await house.setupCode(name))
     await tap(SUBMIT)
     while (!see('[data-pin-confirm]') || see('#modal-root .modal')) await clock.pause(BLINK_MS)
     await unlock()
@@ -146,6 +147,9 @@ export async function createCashier(house: House, name: string) {
   const goTo = (key: string) => tap(`[data-action="navigate"][data-id="${key}"]`)
 
   const basket = () => page.client.page.basket
+  /** On calm evenings people leave a table to the colleague who is at it. */
+  const isTaken = (id: string): boolean =>
+    shop.isCalm && house.tills.some((till) => till() !== page && till().client.page.currentTicket === id)
   async function save(table: string): Promise<void> {
     await tap('[data-action="save-ticket"]')
     if (see('#modal-root [name="name"]')?.value === '') await type('#modal-root [name="name"]', table)
@@ -163,6 +167,7 @@ export async function createCashier(house: House, name: string) {
     await leave()
   }
   async function take(id: string): Promise<boolean> {
+    if (isTaken(id)) return false
     await clear()
     await goTo('tickets')
     return tap(`[data-action="load-ticket"][data-id="${id}"]`)
@@ -173,7 +178,7 @@ export async function createCashier(house: House, name: string) {
     await goTo('tickets')
     const tables = [...page.client.state.tickets]
     const two = [draw.pick(tables), draw.pick(tables)]
-    if (two[0] === two[1] || !(await tap('[data-action="merge-tickets"]'))) return
+    if (two.some(({ id }) => isTaken(id)) || two[0] === two[1] || !(await tap('[data-action="merge-tickets"]'))) return
     for (const { id } of two) await tap(`#modal-form [name="ticket"][value="${id}"]`)
     says(`joins ${two.map(({ name }) => name)}: ${read('.merge-outcome')}`)
     await tap(SUBMIT)
@@ -189,7 +194,7 @@ export async function createCashier(house: House, name: string) {
     await clear()
     await goTo('tickets')
     const ticket = draw.pick(page.client.state.tickets.filter(({ lines }) => lines.length > 1))
-    if (!ticket || !(await tap(`[data-action="split-ticket"][data-id="${ticket.id}"]`))) return
+    if (!ticket || isTaken(ticket.id) || !(await tap(`[data-action="split-ticket"][data-id="${ticket.id}"]`))) return
     const [table, other] = [ticket.name ?? '', house.nextTable()]
     await tap('[data-action="ticket-split-step"][data-step="1"]')
     await type('#modal-form [name="name"]', other)
@@ -203,6 +208,7 @@ export async function createCashier(house: House, name: string) {
   async function strikeLine(draw: Dice): Promise<void> {
     if (basket().length < 2) return
     const line = draw.below(basket().length)
+    house.guests.mayGetBack(house.tableOf({ lines: basket() }))
     says(`strikes ${basket()[line]?.itemId} off ${house.tableOf({ lines: basket() })}`)
     if (await tap(`[data-action="decrease"][data-id="${line}"]`)) house.met.add('struck off')
   }
@@ -213,10 +219,11 @@ export async function createCashier(house: House, name: string) {
   }
   /** Guests say what they want. */
   async function fill(table: string, draw: Dice): Promise<void> {
-    const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(dishes))
-    for (const id of ordered) await tap(`[data-action="add-item"][data-id="${id}"]`)
+    const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(shop.menu))
+    for (const { id, choose } of ordered)
+      if (await tap(`[data-action="add-item"][data-id="${id}"]`)) await choose?.(cashier, draw)
     for (const { id = '' } of basket()) house.tables.set(id, table)
-    says(`orders ${ordered} for ${table}`)
+    says(`orders ${ordered.map(({ id }) => id)} for ${table}`)
   }
   async function order(draw: Dice): Promise<void> {
     const { tickets } = page.client.state
@@ -230,8 +237,7 @@ export async function createCashier(house: House, name: string) {
     await save(table)
   }
 
-  await begin()
-  return {
+  const cashier = {
     name,
     ...hand,
     basket,
@@ -257,5 +263,7 @@ export async function createCashier(house: House, name: string) {
     fill,
     order,
   }
+  await begin()
+  return cashier
 }
 export type Cashier = Awaited<ReturnType<typeof createCashier>>

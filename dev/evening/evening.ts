@@ -1,9 +1,12 @@
+import { sum } from '../../shared/core/money.ts'
 import { type Dice, dice } from '../../shared/testing/random-day.ts'
 import type { Fault } from './books.ts'
 import { type Cashier, createCashier } from './cashier.ts'
-import { MANAGER, openHouse, PEOPLE } from './house.ts'
-import { refund, settleList, settleRefusals, settleSlips } from './manager.ts'
+import { shopOf } from './features/index.ts'
+import { openHouse } from './house.ts'
+import { settleList, settleRefusals, settleSlips } from './manager.ts'
 import { createPaying, type Paying } from './paying.ts'
+import { MANAGER, PEOPLE } from './shop.ts'
 
 /**
  * An evening of money: guests pay by cash, card, the shop's own code and a provider's terminal at several tills, while
@@ -42,25 +45,26 @@ export interface Evening {
 }
 
 export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)): Promise<Evening> {
-  const house = await openHouse(seed, isPlain)
+  const { shop, features } = shopOf(seed)
+  const house = await openHouse(seed, shop, isPlain)
   const { clock, weather, fault, log, faults } = house
+  const deeds = features.flatMap((feature) => feature.deeds ?? [])
   const tills: Array<{ cashier: Cashier; paying: Paying; work: Promise<unknown> }> = []
 
   async function deed({ cashier, paying }: (typeof tills)[number], draw: Dice): Promise<void> {
     await cashier.awake()
     await paying.finish(draw)
-    const { tickets } = cashier.page().client.state
-    if (tickets.length < 2 || draw.chance(0.25)) return cashier.order(draw)
-    if (draw.chance(0.2)) return paying.sell(draw)
-    if (draw.chance(0.1)) return cashier.joins(draw)
-    if (draw.chance(0.1)) return cashier.parts(draw)
-    if (draw.chance(0.15)) return cashier.strikes(draw.pick(tickets), draw)
-    if (cashier.name === MANAGER && draw.chance(0.3)) return refund(house, cashier, draw)
-    return paying.charge(draw.pick(tickets), draw)
+    if (cashier.page().client.state.tickets.length < 2) return cashier.order(draw)
+    let at = draw.below(sum(deeds, ({ weight }) => weight))
+    for (const { weight, run } of deeds) {
+      if (at < weight) return void (await run({ house, cashier, paying }, draw))
+      at -= weight
+    }
   }
 
   /** In the middle of what its cashier does. */
   async function befalls({ dies, losesNetwork }: Cashier, draw: Dice): Promise<void> {
+    if (shop.isCalm) return
     const [isDead, isLost] = [draw.chance(0.24), draw.chance(0.4)]
     await clock.pause(draw.below(25) * SECOND)
     if (isDead) await dies(draw.pick([5 * SECOND, 10 * MINUTE]))
@@ -73,7 +77,7 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
       tills.push({ cashier, paying: createPaying(house, cashier), work: Promise.resolve() })
     }
     for (const { cashier } of tills.slice(0, 2)) await cashier.order(dice(seed))
-    weather.isFair = false
+    weather.isFair = shop.isCalm
     for (const { at, seed, wait } of steps) {
       await clock.pause(wait * SECOND)
       const till = tills[at]!
@@ -107,6 +111,7 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
     // Nothing that somebody gave up comes later.
     await clock.pause(2 * MINUTE)
     for (const { kind, detail } of await house.differences()) fault(kind, detail)
+    for (const { reads } of features) for await (const { kind, detail } of reads?.(house) ?? []) fault(kind, detail)
   }
 
   let isOver = false

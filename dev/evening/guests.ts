@@ -32,13 +32,22 @@ export interface Slip {
   takenAs?: string | undefined
 }
 
-export function createGuests(note: (text: string) => void, met: Set<string>) {
+export interface Told {
+  note(text: string): void
+  /** Money went back to guests who had given no cause for it: they had been asked for too much. */
+  surprised(party: string, amount: number): void
+  met: Set<string>
+}
+
+export function createGuests({ note, surprised, met }: Told) {
   const flows: Flow[] = []
   const slips: Slip[] = []
   /** By the table that others joined. */
   const joined = new Map<string, string>()
   /** What each party left for the staff. */
   const tips = new Map<string, number>()
+  /** Parties that changed their minds about something that they had paid. */
+  const changed = new Set<string>()
   const partyOf = (table: string): string => {
     const other = joined.get(table)
     return other ? partyOf(other) : table
@@ -47,6 +56,7 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
   function pay(table: string, way: string, amount: number, shiftId = ''): void {
     if (!amount) return
     flows.push({ table, way, amount, shiftId })
+    if (amount < 0 && ![...changed].some((one) => partyOf(one) === partyOf(table))) surprised(table, -amount)
     met.add(`${way.split(' ')[0]}${amount < 0 ? ' back' : ''}`)
     note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
   }
@@ -65,6 +75,8 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
     paysBy,
     join,
     partyOf,
+    /** Something that this party has paid may go back from now on. */
+    mayGetBack: (party: string) => void changed.add(party),
     tip(table: string, amount: number) {
       tips.set(table, (tips.get(table) ?? 0) + amount)
       met.add('tip')

@@ -1,40 +1,23 @@
 import { opened } from '../../server/testing.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { dice } from '../../shared/testing/random-day.ts'
-import { item } from '../../shared/testing/shop.ts'
 import { plainly } from '../plain-shop.ts'
 import { createBooks, type Fault } from './books.ts'
 import { createClock } from './clock.ts'
 import { createGuests } from './guests.ts'
 import { createNetwork } from './network.ts'
+import type { Shop } from './shop.ts'
 import type { TillPage } from './till.ts'
 
-/** The café of an evening: its shop server, its guests, and what its books say of them. */
+/** The shop of an evening: its server, its guests, and what its books say of them. */
 
 const FLOAT = 100_000
 const FINE = 1_000_000
-const PRICES = { coffee: 25_000, tea: 12_000, satay: 41_000, cake: 31_000 }
-const person = (id: string, role: string) => ({ id, name: id, role, active: true })
 
-export const PEOPLE = ['ana', 'budi', 'citra', 'mila']
-/** Runs the shop. */
-export const MANAGER = 'mila'
-
-export async function openHouse(seed: number, isPlain: boolean) {
+export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
   const log: string[] = []
   const faults: Fault[] = []
-  const server = opened({
-    settings: { onboarding: 'skipped', requireShift: true } as never,
-    stores: [{ id: 'main', name: 'Main', tipsEnabled: true }],
-    staff: [person('owner', 'owner'), ...PEOPLE.map((id) => person(id, id === MANAGER ? 'manager' : 'cashier'))],
-    items: Object.entries(PRICES).map(([id, price]) => item(id, price)),
-    paymentMethods: [
-      { id: 'cash', name: 'Cash', type: 'cash', active: true },
-      { id: 'qris', name: 'QRIS', type: 'qris', active: true },
-      { id: 'card', name: 'EDC', type: 'card', active: true },
-      { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true },
-    ],
-  })
+  const server = opened(shop.state)
   const note = (text: string) => void log.push(`${new Date(server.clock.now).toISOString().slice(11, 19)} ${text}`)
   function fault(kind: string, detail: unknown): void {
     faults.push({ kind, detail: String(detail) })
@@ -47,7 +30,9 @@ export async function openHouse(seed: number, isPlain: boolean) {
   Math.random = () => luck.below(FINE) / FINE
   const { weather, newLine } = createNetwork(clock, luck)
   const met = new Set<string>()
-  const guests = createGuests(note, met)
+  const surprised = (party: string, amount: number) =>
+    shop.isCalm && fault('asked for too much', `${party} gets ${amount} back, and knows no reason`)
+  const guests = createGuests({ note, surprised, met })
 
   const owner = server.browser()
   await owner('POST /api/session', { token: server.key })
@@ -62,7 +47,7 @@ export async function openHouse(seed: number, isPlain: boolean) {
   let parties = 0
   return {
     tills,
-    ...createBooks({ isPlain, server, guests, tills, ask }),
+    ...createBooks({ isPlain, menu: shop.menu, server, guests, tills, ask }),
     clock,
     weather,
     newLine: () => newLine(isPlain ? plainly(server.newFetch(), isJoined) : server.newFetch()),
@@ -72,9 +57,12 @@ export async function openHouse(seed: number, isPlain: boolean) {
     note,
     fault,
     ask,
-    dishes: Object.keys(PRICES),
+    shop,
     float: FLOAT,
-    setupCode: async () => String((await ask('POST /api/devices/enroll-code', { storeId: 'main' })).code),
+    async setupCode(name: string) {
+      const profile = shop.devices.get(name)
+      return String((await ask('POST /api/devices/enroll-code', { storeId: 'main', ...(profile && { profile }) })).code)
+    },
     nextTable: () => `T${++parties}`,
     state: () => server.shop().state,
     log,

@@ -25,6 +25,7 @@ export async function refund(
     const ways = read('[data-refund-back]')
     says(`refunds ${sale.id}: ${ways}`)
     await confirm()
+    house.guests.mayGetBack(house.partyOf(sale.id))
     const isDone = page().client.state.sales.some((row) => row.type === 'REFUND' && row.originalSaleId === sale.id)
     if (isDone) {
       getsBack(house.partyOf(sale.id), ways)

@@ -181,6 +181,7 @@ export function createPaying(house: House, cashier: Cashier) {
     if (guests.slips.some(({ known, takenAs = share }) => known.includes(share) && takenAs !== share)) return
     if (house.tills.some((till) => hasPaid(till(), share))) return
     if (!(await tap(button))) return
+    guests.mayGetBack(table)
     const back = read('#modal-root .refund-back')
     const given = () => cashier.page().client.state.ticketPayments?.filter(({ kind }) => kind === 'refund').length ?? 0
     const before = given()

@@ -1,0 +1,27 @@
+import { type Dice, dice } from '../../../shared/testing/random-day.ts'
+import type { Feature } from '../feature.ts'
+import { newShop, type Shop } from '../shop.ts'
+import { cafe } from './cafe.ts'
+
+/** Each throws dice of its own, by its name: a new one changes nothing in the shops of the others. */
+const FEATURES: Readonly<Record<string, Feature>> = { cafe }
+
+function diceOf(seed: number, name: string): Dice {
+  const letters = [...name].reduce((made, letter) => (made * 31 + letter.charCodeAt(0)) % 1e6, 7)
+  const draw = dice(seed * 7907 + letters * 104_729)
+  // The first throws of neighbouring seeds are much alike.
+  for (let thrown = 0; thrown < 4; thrown++) draw.below(2)
+  return draw
+}
+
+/** The shop of an evening, and what it has. */
+export function shopOf(seed: number): { shop: Shop; features: Feature[] } {
+  const shop = newShop(diceOf(seed, 'weather').chance(0.5))
+  const features = Object.entries(FEATURES).flatMap(([name, feature]) => {
+    const draw = diceOf(seed, name)
+    if (!draw.chance(feature.odds / 100)) return []
+    feature.opens?.(shop, draw)
+    return feature
+  })
+  return { shop, features }
+}

@@ -1,0 +1,50 @@
+import type { DeviceProfile } from '../../shared/access/device-profile.ts'
+import type { SaleLine } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Dice } from '../../shared/testing/random-day.ts'
+import { shop } from '../../shared/testing/shop.ts'
+import type { Hand } from './hand.ts'
+
+/** A shop as its owner has set it up, before its first evening. */
+
+export const PEOPLE = ['ana', 'budi', 'citra', 'mila']
+/** Runs the shop. */
+export const MANAGER = 'mila'
+
+/** Something to order. */
+export interface Dish {
+  id: string
+  /** Answers what its card asks, as a guest wants it. */
+  choose?(hand: Hand, draw: Dice): Promise<void>
+  /** What the menu says that such a line costs, before taxes and service: its receipt says the same. */
+  costs(line: SaleLine): number
+}
+
+export interface Shop {
+  state: State
+  menu: Dish[]
+  /** Who has something else than a till, and what. */
+  devices: Map<string, DeviceProfile>
+  /** No till dies and no network drops there: whatever goes wrong is the program's own doing. */
+  isCalm: boolean
+}
+
+const person = (id: string, role: string) => ({ id, name: id, role, active: true })
+
+export const newShop = (isCalm: boolean): Shop => ({
+  isCalm,
+  menu: [],
+  devices: new Map(),
+  state: shop({
+    settings: { onboarding: 'skipped', requireShift: true } as never,
+    stores: [{ id: 'main', name: 'Main', tipsEnabled: true }],
+    staff: [person('owner', 'owner'), ...PEOPLE.map((id) => person(id, id === MANAGER ? 'manager' : 'cashier'))],
+    items: [],
+    paymentMethods: [
+      { id: 'cash', name: 'Cash', type: 'cash', active: true },
+      { id: 'qris', name: 'QRIS', type: 'qris', active: true },
+      { id: 'card', name: 'EDC', type: 'card', active: true },
+      { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true },
+    ],
+  }),
+})
