@@ -3,7 +3,7 @@ import type { Client } from '../web/client/client.ts'
 
 /** A studio: classes, a pass for ten of them, balances and gift cards, some half spent. */
 
-export const GIFT_CODE = 'K7M2Q4WX9B1T7Q4M'
+const GIFT_CODE = 'K7M2Q4WX9B1T7Q4M'
 const PAY = ['.item-card[data-id="class"]', '.item-card[data-id="tea"]', 'checkout']
 
 const SARIANI = ['navigate:customers', 'customer-detail:sariani']

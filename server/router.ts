@@ -2,7 +2,7 @@ import { type Routes, refuse } from './call.ts'
 
 /** Finds the route of an address. `:id` in a route's name stands for any text between two slashes. */
 
-export type Params = Readonly<Record<string, string>>
+type Params = Readonly<Record<string, string>>
 type RouteRow = Routes[string]
 
 const PARAM = /:[^/]+/g

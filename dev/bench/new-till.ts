@@ -16,7 +16,7 @@ const MOST_MS = 2_500
 const PIN = '4711'
 
 /** Somebody who may unlock it, and a shop that is set up. */
-export async function hireSari(shop: ServedShop): Promise<void> {
+async function hireSari(shop: ServedShop): Promise<void> {
   const { order } = createOffice(shop)
   await order('settings.update', { onboarding: 'skipped' })
   const member = { id: 'sari', name: 'Sari', role: 'owner', active: true, ...(await hashPin(PIN)) }
@@ -24,7 +24,7 @@ export async function hireSari(shop: ServedShop): Promise<void> {
 }
 
 /** From the setup code to the lock, and from the PIN to the page that sells. */
-export async function newTillTime(browser: Browser, shop: ServedShop): Promise<number> {
+async function newTillTime(browser: Browser, shop: ServedShop): Promise<number> {
   const { code } = await createOffice(shop).ask('api/devices/enroll-code', { storeId: 'main' })
   const context = await browser.newContext(TABLET)
   try {

@@ -5,7 +5,7 @@ import { dice } from '../../shared/testing/random-day.ts'
 /** A café of two tills that sells 200 receipts a day, command by command, as its tills would have sent them. */
 
 export const ITEMS = 2_000
-export const RECEIPTS_A_DAY = 200
+const RECEIPTS_A_DAY = 200
 /** Of ten receipts, those whose guests sat at a table. */
 const AT_TABLES = 5
 const TRACKED = 4

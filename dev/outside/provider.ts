@@ -15,7 +15,7 @@ interface Played extends Transaction {
 
 /** What a customer, or whoever holds the terminal, does. */
 export const DEEDS = ['pay', 'refuse'] as const
-export type Deed = (typeof DEEDS)[number]
+type Deed = (typeof DEEDS)[number]
 
 const REF_LENGTH = 8
 

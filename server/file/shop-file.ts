@@ -69,7 +69,7 @@ export const PATIENCE_MS = 5_000
 /** A window that was closed leaves a program a few seconds. */
 const LAST_PATIENCE_MS = 1_000
 
-export function notOpened(path: string, error: unknown): OwnerError {
+function notOpened(path: string, error: unknown): OwnerError {
   const remedy = isDamage(error) ? ' Put a copy of it in its place.' : ''
   return new OwnerError(`${resolve(path)} can't be opened: ${(error as Error).message}. Nothing was changed.${remedy}`)
 }

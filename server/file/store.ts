@@ -24,7 +24,7 @@ import { FORM, formOf, isWhole, namesIn, type Sealed, sealed, setForm, textIn } 
  */
 
 /** What a shop is after its last row. */
-export interface Memory {
+interface Memory {
   state: State
   catalogues: readonly CatalogueRow[]
   changes: number

@@ -7,7 +7,7 @@ import type { Shop } from '../shop.ts'
 
 /** The one list of money that no receipt counts: tills and the office settle it, and what one has settled is settled for all. */
 
-export interface Resolution {
+interface Resolution {
   resolution: string
   note: string
   by: string

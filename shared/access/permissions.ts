@@ -19,7 +19,7 @@ export const PERMISSION_GROUPS = [
 ] as const
 export type PermissionGroup = (typeof PERMISSION_GROUPS)[number]
 
-export interface Permission {
+interface Permission {
   readonly id: string
   readonly group: PermissionGroup
   /** A right to read: it covers no command and is never put under a PIN. */

@@ -66,7 +66,7 @@ export function optionIngredientOut(
   return option?.ingredient ? isOut(state, storeId, option.ingredient) : false
 }
 
-export type TileReason = 'paused' | 'portions' | 'hours' | 'ingredient' | ''
+type TileReason = 'paused' | 'portions' | 'hours' | 'ingredient' | ''
 
 interface TileOptions {
   openTickets?: boolean

@@ -5,7 +5,7 @@ import type { Item, ValueConfig, ValueItemType } from '../schemas/items.ts'
 
 export type ValueFault = 'prepaid.item.invalid' | 'prepaid.item.minMax'
 /** The field that is wrong, by the key of its label. */
-export type ValueField =
+type ValueField =
   'prepaid.item.amount' | 'prepaid.item.units' | 'prepaid.item.validity' | 'prepaid.item.min' | 'prepaid.item.max'
 
 export interface ValueCells {

@@ -246,7 +246,7 @@ export interface PluginSwitch {
   storeId?: string | null
 }
 
-export interface PluginSetup extends PluginSwitch {
+interface PluginSetup extends PluginSwitch {
   /** Null gives a store back what all have in common. */
   config: PlainObject | null
 }

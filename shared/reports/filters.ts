@@ -21,7 +21,7 @@ export interface ReportFilters {
 }
 
 /** One end of the window; open when both are null. */
-export interface Bound {
+interface Bound {
   day: string | null
   instant: number | null
 }

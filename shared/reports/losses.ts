@@ -7,7 +7,7 @@ import { dishSold } from './names.ts'
 import { isCancelled } from './receipts.ts'
 
 /** Goods given back that did not return to stock. */
-export interface LossRow extends Omit<ControlRow, 'kind' | 'type' | 'saleId' | 'ticketName' | 'note'> {
+interface LossRow extends Omit<ControlRow, 'kind' | 'type' | 'saleId' | 'ticketName' | 'note'> {
   saleId: string | null
   kind: 'void' | 'refund'
   staffName: string | null

@@ -50,7 +50,7 @@ export const SALES_EXPORT_HEADER = [
 export const ORDER_TYPE_EXPORT_COLUMNS = ['order_type', 'external_ref'] as const
 export const TIP_EXPORT_COLUMNS = ['tip', 'tip_staff'] as const
 export const PSP_EXPORT_COLUMNS = ['intent_id', 'provider_ref'] as const
-export const ACCOUNT_EXPORT_COLUMNS = ['account'] as const
+const ACCOUNT_EXPORT_COLUMNS = ['account'] as const
 
 export const SALES_LINES_EXPORT_HEADER = [
   'Receipt',

@@ -14,7 +14,7 @@ import { KNOWN_TYPES, SUSPECT, utcDay, writtenAt } from './written.ts'
 /** What every report of a window shares: its stores, its days and the receipts in it. */
 
 /** A receipt in scope, with its business day and its time. */
-export interface ReportDocument {
+interface ReportDocument {
   sale: ReceiptRow
   day: string
   at: string

@@ -125,7 +125,7 @@ function cashMovementsOf(state: State, shift: Shift) {
     }))
 }
 
-export type ShiftCashMovement = ReturnType<typeof cashMovementsOf>[number]
+type ShiftCashMovement = ReturnType<typeof cashMovementsOf>[number]
 
 function correctionsOf(state: State, shift: Shift) {
   const methods = (rows: readonly PaymentRow[]) =>

@@ -16,7 +16,7 @@ export const billOf = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): 
   findById(tickets, ticketId) ?? joinedTo({ tickets }, ticketId)
 
 /** All that was ever paid in shares, or given back, on a ticket and on those that joined it, in stored order. */
-export function sharesOn({ ticketPayments }: State, { id, joined }: Pick<Ticket, 'id' | 'joined'>): TicketPayment[] {
+function sharesOn({ ticketPayments }: State, { id, joined }: Pick<Ticket, 'id' | 'joined'>): TicketPayment[] {
   if (!joined?.length) return rowsWith(ticketPayments, 'ticketId', id)
   return (ticketPayments ?? []).filter((row) => row.ticketId === id || joined.includes(row.ticketId))
 }

@@ -26,7 +26,7 @@ interface SentEntry {
 }
 
 /** An entry that gives back value sold with the goods. */
-export interface ValueEntry extends SentEntry {
+interface ValueEntry extends SentEntry {
   entry: PlainObject
   line: ValueLine
 }

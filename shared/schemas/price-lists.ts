@@ -26,7 +26,7 @@ export const MAX_ENTRIES = 2000
 
 export type RoundMode = (typeof ROUND_MODES)[number]
 
-export interface PriceRule {
+interface PriceRule {
   percent: number
   roundTo: number
   roundMode: RoundMode

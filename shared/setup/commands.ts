@@ -95,12 +95,12 @@ export type RowChange = { [Name in WritableCollection]: Change<RowsOf<State[Name
   stock?: number | null
 }
 
-export interface RowImport {
+interface RowImport {
   entity?: string
   rows: RowChange[]
 }
 
-export type SettingsChange = Change<Omit<Settings, 'plugins'>>
+type SettingsChange = Change<Omit<Settings, 'plugins'>>
 
 const stockOfOwnShops = inOwnShops(openingShops)
 

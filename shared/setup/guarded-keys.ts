@@ -13,7 +13,7 @@ export function isSecretKey(key: string): boolean {
 
 export type GuardedKind = 'secret' | 'price, plan or offer'
 
-export function guardedKind(key: string): GuardedKind | null {
+function guardedKind(key: string): GuardedKind | null {
   if (isSecretKey(key)) return 'secret'
   return COMMERCIAL.test(key) ? 'price, plan or offer' : null
 }

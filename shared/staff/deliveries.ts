@@ -126,7 +126,7 @@ export function submitDelivery(state: State, command: Command<DeliveryReport>): 
 }
 
 /** Announces a delivery, with the task to count it. The task says nothing of quantities. */
-export function writeExpected(state: State, delivery: ExpectedDelivery): void {
+function writeExpected(state: State, delivery: ExpectedDelivery): void {
   const { id, storeId, supplierId, supplierName, reference, note, dueAt, createdAt } = delivery
   const supplier = supplierName || findById(state.suppliers, supplierId)?.name
   state.staffExpectedDeliveries.push(delivery)

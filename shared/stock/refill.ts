@@ -28,7 +28,7 @@ export interface RefillLine extends SlotName {
   sold?: number
 }
 
-export interface MissingLine extends SlotName {
+interface MissingLine extends SlotName {
   quantity: number
   supplierId: string | null
 }

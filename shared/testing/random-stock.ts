@@ -19,7 +19,7 @@ interface Goods {
   variantId?: string
 }
 
-export function drawGoods(state: State, draw: Dice, ids = BOUGHT): Goods {
+function drawGoods(state: State, draw: Dice, ids = BOUGHT): Goods {
   const item = findById(state.items, draw.pick(ids)) as Item
   return item.variants?.length ? { item, variantId: draw.pick(item.variants).id } : { item }
 }

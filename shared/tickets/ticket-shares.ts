@@ -13,7 +13,7 @@ const MAX_SHARES = 200
 const keysOf = ({ lines }: Pick<Ticket, 'lines'>) => lines.map(ticketLineKey)
 
 /** How much of each line the shares on a ticket have paid. They name it as it was first called: a merge renames it. */
-export function dishesPaid(state: State, ticket: Ticket): Map<string, number> {
+function dishesPaid(state: State, ticket: Ticket): Map<string, number> {
   const keys = keysOf(ticket)
   const paid = new Map<string, number>()
   for (const { lineId, quantity } of ticketParts(state, ticket.id).flatMap((part) => part.lineShares ?? [])) {

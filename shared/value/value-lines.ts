@@ -120,11 +120,7 @@ export function valueSalePiece(sale: SaleRow, line: ValueLine, customerId: strin
 }
 
 /** The money that goes back for what a lot still holds: a bonus was never paid. */
-export function refundableMoney({
-  remaining,
-  paid,
-  amount,
-}: Pick<PrepaidLot, 'remaining' | 'paid' | 'amount'>): number {
+function refundableMoney({ remaining, paid, amount }: Pick<PrepaidLot, 'remaining' | 'paid' | 'amount'>): number {
   const left = Math.max(0, remaining)
   return amount ? Math.min(left, Math.floor((left * (paid ?? amount)) / amount)) : 0
 }

@@ -3,7 +3,7 @@ import { isCommonPassword } from './common-passwords.ts'
 /** What an account's password must be. The pages say it early; the server applies it again. */
 
 export const ACCOUNT_PASSWORD_MIN = 10
-export const ACCOUNT_PASSWORD_MAX = 256
+const ACCOUNT_PASSWORD_MAX = 256
 
 /** Counted in characters as people see them. */
 export const passwordLength = (password: string): number => [...password].length

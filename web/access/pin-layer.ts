@@ -11,7 +11,7 @@ import { pinPadHtml, retryPin } from './pin-pad.ts'
 
 /** A PIN that is typed over whatever the operator was doing, which then goes on. */
 
-export interface PinAsked<T> {
+interface PinAsked<T> {
   title: string
   /** What the PIN is asked for. */
   why: Content

@@ -24,7 +24,7 @@ interface LockoutRecord {
   lastSeen: number
 }
 
-export interface PinLock extends LockoutRecord {
+interface PinLock extends LockoutRecord {
   remainingMs: number
   remainingSeconds: number
 }

@@ -26,7 +26,7 @@ export interface Picked {
   account: Account
 }
 
-export interface Picking {
+interface Picking {
   /** What is looked for at first, such as the name of the ticket. */
   query?: string
   onPick(picked: Picked): void

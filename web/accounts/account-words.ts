@@ -63,7 +63,7 @@ export function limitLine({ state, page, money }: Pick<Client, 'state' | 'page' 
   return t('folios.limitLine', { limit: money(creditLimit), policy })
 }
 
-export interface Balance {
+interface Balance {
   amount: number
   /** What is late of it. */
   late?: number

@@ -12,7 +12,7 @@ import { limitLine } from './account-words.ts'
 
 /** A charge that takes an account over its limit waits for somebody's word. */
 
-export type GateAnswer = { proceed: true; approval?: Approval } | { part: number } | { cancel: true }
+type GateAnswer = { proceed: true; approval?: Approval } | { part: number } | { cancel: true }
 
 export interface GateDeps {
   document: Document

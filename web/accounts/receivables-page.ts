@@ -32,7 +32,7 @@ export const kindChips = (action: string, value: KindFilter): Markup => {
 /** Providers, authorities and bearers are one kind to the office. */
 export const kindGroup = (kind: AccountKind): KindFilter => KINDS.find((group) => group === kind) ?? 'other'
 
-export const CSV_TYPE = 'text/csv;charset=utf-8'
+const CSV_TYPE = 'text/csv;charset=utf-8'
 
 /** From 61 days on a debt asks for a look. */
 const OLD: readonly AgeBucket[] = ['d90', 'over90']

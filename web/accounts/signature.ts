@@ -18,7 +18,7 @@ export const SIGN_KEY = 'tobrena-folio-signatures'
 /** The device's small store also holds what it needs to work: the oldest drawings make room. */
 const MAX_SIGNATURES = 50
 
-export interface Signature {
+interface Signature {
   accountId: string
   at: string
   image: string

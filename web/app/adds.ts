@@ -28,7 +28,7 @@ export interface OtherPage {
 }
 
 /** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */
-export interface Adds extends Record<UiSlot, SlotRenderer> {
+interface Adds extends Record<UiSlot, SlotRenderer> {
   /** What some payments ask beside their amount. */
   payment: PayExtra
   /** Follows a payment from outside the till's own screen. */

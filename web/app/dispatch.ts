@@ -26,7 +26,7 @@ import { type TextKey, t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
 
 /** A refusal in words the operator can act on; `needs` tells what a manager may approve. */
-export class Refusal extends Error {
+class Refusal extends Error {
   readonly code: string | undefined
   readonly needs: unknown
 

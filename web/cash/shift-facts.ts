@@ -28,7 +28,7 @@ export function shiftSales(state: State, shiftId: string): { receipts: number; t
 }
 
 /** Whether the drawer holds too much, too little, or what it should. */
-export type Balance = 'over' | 'short' | 'even'
+type Balance = 'over' | 'short' | 'even'
 
 export const balanceOf = (difference: number): Balance => (difference > 0 ? 'over' : difference < 0 ? 'short' : 'even')
 

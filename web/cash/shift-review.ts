@@ -19,7 +19,7 @@ export interface ReviewContext {
   money(amount: number): string
 }
 
-export const differenceText = (difference: number, money: (amount: number) => string): Markup =>
+const differenceText = (difference: number, money: (amount: number) => string): Markup =>
   html`<span class="amount difference is-${balanceOf(difference)}">${signedMoney(difference, money)}</span>`
 
 export function closeReview(data: ShiftClose, { slips, openTickets, expected, partial, money }: ReviewContext): Markup {

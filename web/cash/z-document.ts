@@ -47,7 +47,7 @@ const centred = (text: string, width: number): string[] =>
   wrapped(printerText(text), width).map((line) => ' '.repeat(Math.floor((width - line.length) / 2)) + line)
 
 /** Sent with the markup to printers that draw a page, far from the client's own styles. */
-export const Z_CSS = [
+const Z_CSS = [
   'body{margin:0;background:#fff;color:#000;font-family:monospace}',
   '.receipt{padding:12px;font-size:12px}',
   '.receipt-center{text-align:center}',

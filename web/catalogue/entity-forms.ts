@@ -44,7 +44,7 @@ export interface EntityForm {
 /** Made anew at each use, so that the words follow the language. */
 export type EntityForms = Readonly<Record<string, () => EntityForm>>
 
-export interface EditOptions {
+interface EditOptions {
   /** What a new record starts with. */
   prefill?: object
   saved?(id: string): unknown

@@ -25,7 +25,7 @@ const shows = {
 }
 type Shown = keyof typeof shows
 
-export interface ValueFieldsOptions {
+interface ValueFieldsOptions {
   /** With a field for its amount; the item form has its price. */
   withPrice?: boolean
 }

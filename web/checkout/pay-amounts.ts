@@ -36,7 +36,7 @@ export const sharesTooMuch = (session: PaySession): number =>
 
 export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held + givenBack(session))
 
-export const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
+const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
 
 /** What a guest pays of a divided bill. Cash is rounded to coins, so that all cash together is what the bill rounds to. */
 function shareDue(session: PaySession, row: PayRow, share: number): number {

@@ -9,7 +9,7 @@ import { paymentInput } from './sale-data.ts'
 /** The sale before it is made: the engine books the payments as they stand, and the sheet is drawn from what it says. */
 
 /** As it will be sent once every guest has paid: nobody is asked for money that the shop would then refuse. */
-export function asIfPaid(session: PaySession): PaySession {
+function asIfPaid(session: PaySession): PaySession {
   const paid = (row: PayRow): PayRow => {
     const method = rowMethod(session, row)
     if (!method || !(row.amount > 0) || isThere(row)) return row

@@ -30,7 +30,7 @@ export function refusalError(message: string, refusal: WrittenRefusal): Error {
 type Told = CsvFault | ImportFault | RowFault | GroupFault | SellingFault | ValueFault | RecipeFault
 
 /** A field is named by the key of its label. */
-export function faultText({ key, values }: Fault<Told>): string {
+function faultText({ key, values }: Fault<Told>): string {
   const { field } = values
   return t(key, { ...values, ...(typeof field === 'string' && { field: t(field as TextKey) }) })
 }

@@ -20,7 +20,7 @@ export interface EnterListener extends SheetEnterListener {
   in: Place
 }
 
-export interface FieldEvents {
+interface FieldEvents {
   input?: readonly FieldListener[]
   change?: readonly FieldListener[]
   focus?: readonly FieldListener[]

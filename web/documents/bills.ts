@@ -39,7 +39,7 @@ export interface BillsDeps {
   onBill(bill: PrintedBill): void
 }
 
-export interface BillPreview {
+interface BillPreview {
   ticket: Ticket
   priced: PricedBasket
   next: NextBill

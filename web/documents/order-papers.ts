@@ -31,7 +31,7 @@ function line({ quantity, name, variantName, options, amount }: OrderDocument['l
   )
 }
 
-export function orderMarkup(model: OrderDocument, fmt: DocumentFormat): Markup {
+function orderMarkup(model: OrderDocument, fmt: DocumentFormat): Markup {
   const { t: word, money, date } = fmt
   const { header, order, refs, texts, status } = model
   const { variant } = status

@@ -49,7 +49,7 @@ export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
 }
 
 /** How a sale ended, for the sheet that closes it. */
-export interface DoneSale {
+interface DoneSale {
   change: number
 }
 

@@ -4,7 +4,7 @@ import { assertLeaves } from '../device/stays-here.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 
-export interface SharedText {
+interface SharedText {
   title: string
   text: string
   /** What the till says once the text is in the clipboard. */

@@ -38,7 +38,7 @@ export const stationLabel = ({
 
 export const ticketTitle = (name: string | undefined): string => name || t('common.openTicket')
 
-export function diningLabel(option: string | undefined): string {
+function diningLabel(option: string | undefined): string {
   const known = SEEDED_TYPE_LABELS[option as keyof typeof SEEDED_TYPE_LABELS]
   return known ? t(known) : option || t('common.takeaway')
 }

@@ -11,7 +11,7 @@ export const SUBJECTS = [refusals, plugins, screens].flatMap((files) => Object.v
 export const TEXTS = Object.assign({}, ...SUBJECTS) as Readonly<Record<TextKey, TextRow>>
 
 /** One language's texts by key. It has no prototype, so that no key but a text's own answers. */
-export type Dictionary = Record<string, Text>
+type Dictionary = Record<string, Text>
 
 function dictionary(language: keyof TextRow): Dictionary {
   const texts: Dictionary = Object.create(null)

@@ -34,7 +34,7 @@ export const codeField = (name: string, label: string, help: string): Markup =>
   textLine(name, label, '', LONGEST_CODE, { help, attrs: { autocapitalize: 'characters' } })
 
 /** The name of its kind, as buyers know it. */
-export function valueKind(item: Item): string {
+function valueKind(item: Item): string {
   if (isServiceVoucher(item)) return t('prepaid.type.voucher')
   const kind = t(`prepaid.type.${item.value?.type ?? 'stored'}`)
   return item.value?.units ? `${kind} · ${t('prepaid.unitsOf', { count: item.value.units })}` : kind

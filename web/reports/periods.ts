@@ -42,7 +42,7 @@ export function periodOf(range: string, today: string): Period {
 }
 
 /** The range that a period is, or none. */
-export function rangeOf({ from, to }: Period, today: string): Range | null {
+function rangeOf({ from, to }: Period, today: string): Range | null {
   const same = (range: Range) => {
     const period = periodOf(range, today)
     return period.from === from && period.to === to

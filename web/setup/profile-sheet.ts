@@ -15,7 +15,7 @@ import { runPlan } from './run-plan.ts'
 
 type ProfileClient = Pick<Client, 'state' | 'command' | OpensSheets>
 
-export const planList = (lines: readonly string[], icon: IconName, className = ''): Markup =>
+const planList = (lines: readonly string[], icon: IconName, className = ''): Markup =>
   html`<ul class="plan ${className}">${lines.map((line) => html`<li>${uiIcon(icon)}${line}</li>`)}</ul>`
 
 export function createProfileSheet(client: ProfileClient) {

@@ -17,7 +17,7 @@ const TILES = { selector: '#app .items-grid > .item-card', max: 15, stagger: 16 
 /** Fixed to the screen of a phone: it would jump if the page around it moved. */
 const FLOATING = '.office > .page-heading > .primary'
 
-export interface EntryOptions {
+interface EntryOptions {
   /** What moves, also when it is drawn anew meanwhile. */
   selector?: string
   pick?(): readonly Element[]

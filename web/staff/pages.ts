@@ -35,7 +35,7 @@ export const STAFF_PAGES = [
   'staff-transfers',
   'staff-activity',
 ] as const satisfies readonly PageKey[]
-export type StaffPage = (typeof STAFF_PAGES)[number]
+type StaffPage = (typeof STAFF_PAGES)[number]
 
 /** The page opens on the papers that wait for a manager. */
 export const REVIEW = 'review'

@@ -22,14 +22,14 @@ export interface SheetLine extends NamedLine {
   requested?: number | undefined
 }
 
-export interface LineList {
+interface LineList {
   kind: SheetKind | 'expect'
   lines: readonly SheetLine[]
   /** What is counted is given: nothing is added to it, and nothing taken away. */
   fixed?: boolean
 }
 
-export const LINES = '.count-lines[data-kind]'
+const LINES = '.count-lines[data-kind]'
 const LINE = '.count-line'
 const QUANTITY = '[name="staffQuantity"]'
 const FILTER = '#staff-lines-search'

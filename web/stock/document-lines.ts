@@ -32,7 +32,7 @@ export interface WrittenLine {
   countedAt?: string
 }
 
-export interface LineListOptions {
+interface LineListOptions {
   /** A list that moves goods between shops asks for none. */
   costs: boolean
   /** Its costs wait out of sight: another type of the same paper has them. */

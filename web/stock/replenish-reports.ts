@@ -18,7 +18,7 @@ const MAKERS = { replenish: replenishProposal, 'to-order': orderSuggestions, dor
 type Kind = keyof typeof MAKERS
 type ReportOf<K extends Kind> = ReturnType<(typeof MAKERS)[K]>
 
-export interface ReportParams {
+interface ReportParams {
   storeId: string
   sourceId?: string
   method?: string

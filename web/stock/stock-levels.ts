@@ -21,8 +21,8 @@ import { lineName, movementKind, signedQuantity, stockStatusLine } from './stock
 
 /** What the shop at work holds of each item, what runs low at its edge, and what moved last. */
 
-export const LEVEL_FILTERS = ['all', 'low', 'out', 'none'] as const
-export type LevelFilter = (typeof LEVEL_FILTERS)[number]
+const LEVEL_FILTERS = ['all', 'low', 'out', 'none'] as const
+type LevelFilter = (typeof LEVEL_FILTERS)[number]
 
 const LATEST = 25
 

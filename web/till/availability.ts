@@ -18,7 +18,7 @@ import { createTileOrder } from './tile-order.ts'
 
 /** What is out, what is nearly out, and how the tiles are arranged. The rules are the engine's; a till only warns. */
 
-export interface TileView {
+interface TileView {
   /** The end of a pause. */
   until: string | null
   /** Portions that can still be added to this basket; null without a count. */

@@ -38,7 +38,7 @@ export interface BasketDeps extends PricingDeps {
   checkout(): void
 }
 
-export interface AddOptions {
+interface AddOptions {
   variantId?: string | null
   /** A manager let a paused item pass. */
   passed?: boolean

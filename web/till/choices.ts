@@ -16,7 +16,7 @@ export interface ChoiceRule {
 }
 
 /** How many may be picked; 0 for any number. */
-export const choiceLimit = ({ selection, max = 0 }: ChoiceRule): number => (selection === 'single' ? 1 : max)
+const choiceLimit = ({ selection, max = 0 }: ChoiceRule): number => (selection === 'single' ? 1 : max)
 
 export function ruleText(rule: ChoiceRule): string {
   const { min = 0 } = rule

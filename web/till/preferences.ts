@@ -4,7 +4,7 @@ import { type NoteStore, notesOf } from '../device/notes.ts'
 
 export const TILE_SIZES = ['compact', 'normal', 'list'] as const
 export type TileSize = (typeof TILE_SIZES)[number]
-export type TileColorMode = 'category' | 'item'
+type TileColorMode = 'category' | 'item'
 
 const KEYS = {
   focus: 'tobrena-till-focus',

@@ -21,15 +21,15 @@ const OTHER = 'other'
 export type Translate = (key: TextKey) => string
 
 /** The reason as a command takes it: always with the words that the operator saw. */
-export type ChosenReason = ReasonSpec & { reason: string }
+type ChosenReason = ReasonSpec & { reason: string }
 
-export interface ReasonChoicesOptions {
+interface ReasonChoicesOptions {
   textName?: string
   /** Typing is as usual as picking: the text stays in sight. */
   open?: boolean
 }
 
-export interface AskReasonOptions {
+interface AskReasonOptions {
   title: string
   notice?: Content
   /** Asks for a note as well. */

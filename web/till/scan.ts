@@ -23,7 +23,7 @@ export interface ScanDeps {
   store: Pick<Storage, 'getItem' | 'setItem'> | undefined
 }
 
-export interface ScanRoute {
+interface ScanRoute {
   field?: ScanField | null
   /** A code that names nothing may stay in its field, to filter a list by it. */
   lenient?: boolean

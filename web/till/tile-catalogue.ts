@@ -24,7 +24,7 @@ export function inOrder(items: readonly Item[]): readonly Item[] {
 const sameNames = (one: readonly Item[], other: readonly Item[]) =>
   one.length === other.length && one.every((item, at) => item.id === other[at]?.id && item.name === other[at]?.name)
 
-export interface Asked {
+interface Asked {
   category: string
   search: string
   /** Rows of the catalogue that the basket froze; those added since can't be sold in it. */

@@ -115,7 +115,7 @@ export interface Option {
   attrs?: Attributes | undefined
 }
 
-export interface OptionRow {
+interface OptionRow {
   /** Read aloud before the options. */
   label: string
   action: string

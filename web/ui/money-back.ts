@@ -24,7 +24,7 @@ function wayName({ state }: BackClient, row: PaymentRow): string {
 }
 
 /** How much goes back by each way. */
-export function waysOf(client: BackClient, rows: readonly PaymentRow[]): Array<[name: string, amount: number]> {
+function waysOf(client: BackClient, rows: readonly PaymentRow[]): Array<[name: string, amount: number]> {
   const ways = new Map<string, number>()
   for (const row of rows) {
     const name = wayName(client, row)

@@ -4,7 +4,7 @@ import type { Shop } from '../../shop.ts'
 
 /** Who tried to get in and could not, for the owner to look at: a row for each place and account. */
 
-export interface FailedSignIns extends Visitor {
+interface FailedSignIns extends Visitor {
   /** None for a name that nobody here has, and for an access key. */
   staffId: string
   count: number

@@ -26,7 +26,7 @@ export function isRequired({ state, policy }: Pick<Shop, 'policy' | 'state'>, me
   return policy === 'owner' && roleBase(state, member.role) === 'owner'
 }
 
-export interface Setup {
+interface Setup {
   secret: string
   uri: string
 }

@@ -20,7 +20,7 @@ import { closingsIn } from './tax-closings.ts'
 
 /** The figures of the tax page and of the tax office: the same ones, which that office reads without names. */
 
-export interface TaxFile {
+interface TaxFile {
   filename: string
   body: string
   contentType: string

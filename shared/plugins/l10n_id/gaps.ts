@@ -5,7 +5,7 @@ import type { ReceiptRow } from '../../sale/receipt-rows.ts'
 
 /** Receipt numbers that no sale carries. The tax office asks after each; a refusal explains it. */
 
-export interface RefusalEntry {
+interface RefusalEntry {
   number?: unknown
   code?: string
   message?: string

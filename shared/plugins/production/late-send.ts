@@ -23,7 +23,7 @@ export function sentCopy(ticket: Ticket, release: unknown) {
 }
 
 /** The open tickets that may hold what was sent: the shop may have refused to join its tables. */
-export function billsOf(state: State, { ticketId, changedFrom }: PlainObject): Ticket[] {
+function billsOf(state: State, { ticketId, changedFrom }: PlainObject): Ticket[] {
   const { joined } = assertPlainObject(changedFrom, 'data.changedFrom')
   const tables = [ticketId, ...(Array.isArray(joined) ? joined : [])]
   return [...new Set(tables.flatMap((id) => ticketsWith(state, id)))]

@@ -121,7 +121,7 @@ export function poolBase(
   return { ...base, tips, tipsPooled, collected }
 }
 
-export interface Presence {
+interface Presence {
   minutes: number
   days: Set<string>
   name: string

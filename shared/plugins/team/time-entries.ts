@@ -10,7 +10,7 @@ import { witaDay } from './wita.ts'
 
 export const SELFIE_MODES = ['off', 'optional', 'required'] as const
 export type SelfieMode = (typeof SELFIE_MODES)[number]
-export const DEFAULT_GRACE = 5
+const DEFAULT_GRACE = 5
 /** Nobody works longer without going home: who came on another day and is still in forgot to clock out. */
 const LONGEST_SHIFT_MS = 14 * 3_600_000
 

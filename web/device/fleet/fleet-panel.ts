@@ -17,7 +17,7 @@ import { explainPurpose, purposeField, purposeName } from './device-purpose.ts'
 
 /** Every till of the business, as its owner sees them. A revoked one stays while something is still on it. */
 
-export interface FleetDevice {
+interface FleetDevice {
   id: string
   name?: string
   storeId?: string
@@ -30,7 +30,7 @@ export interface FleetDevice {
   pending?: { quarantined?: number; printToCheck?: number }
 }
 
-export interface Incident {
+interface Incident {
   kind: string
   code?: string
   state?: string

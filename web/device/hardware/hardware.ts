@@ -39,7 +39,7 @@ export interface JobSpec {
   requestId?: string
 }
 
-export type Submitted = Answer & { requestId: string; duplicate?: true }
+type Submitted = Answer & { requestId: string; duplicate?: true }
 
 const BINDINGS = 'tobrena-hardware-bindings'
 export const TEXT_ONLY = 'tobrena-hardware-text-only'

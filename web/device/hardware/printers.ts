@@ -28,7 +28,7 @@ export interface DrawerOrder {
   record(): Promise<unknown>
 }
 
-export type DrawerAnswer = Answer & { skipped?: 'no_bridge' | 'not_declared' | 'duplicate' }
+type DrawerAnswer = Answer & { skipped?: 'no_bridge' | 'not_declared' | 'duplicate' }
 
 const DEFAULT = 'default'
 const NOTED = ['DRAWER_ALREADY_OPENED', 'DRAWER_OPENING_EXISTS']

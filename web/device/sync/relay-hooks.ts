@@ -24,7 +24,7 @@ import { type EnqueueOptions, prepared, queued } from './enqueue.ts'
 
 /** The sync's side of the relay: what is asked of the hub before it counts, and what comes from it. */
 
-export interface AttachedRelay {
+interface AttachedRelay {
   mode(): RelayMode
   /** The hub's word on one command of this device. */
   submit(command: ClientCommand): Promise<Verdict>

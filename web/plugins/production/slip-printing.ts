@@ -26,14 +26,14 @@ export interface PrintingDeps {
   isBusy(): boolean
 }
 
-export interface PrintOptions {
+interface PrintOptions {
   /** Somebody asks for it by hand, also where slips don't print by themselves. */
   force?: boolean
   /** The number of a reprint. */
   copy?: number
 }
 
-export interface Printed {
+interface Printed {
   ok: string[]
   failed: Array<{ name: string; error: string }>
 }

@@ -15,7 +15,7 @@ import type { Tone } from '../../ui/kit.ts'
 
 /** What somebody can punch now, and the time clock's words for it. */
 
-export const PUNCHES = ['in', 'breakStart', 'breakEnd', 'out'] as const
+const PUNCHES = ['in', 'breakStart', 'breakEnd', 'out'] as const
 export type Punch = (typeof PUNCHES)[number]
 
 export const PUNCH_ICONS: Record<Punch, IconName> = {

@@ -10,7 +10,7 @@ import { withParams } from '../../device/transport.ts'
 
 type OlderClient = Pick<Client, 'state' | 'envelope' | 'request' | 'render' | 'errorText' | 'networkDown' | 'now'>
 
-export interface Week {
+interface Week {
   entries: readonly TimeEntry[]
   /** Why they are not there. */
   error?: string
