@@ -51,11 +51,12 @@ function refusedSum(shop: Shop, command: ClientCommand): { amount: number | null
   }
 }
 
-/** What other tills have to know of money that a refused command had taken; nothing where it took none. */
+/** What other tills have to know of money that a refused command had taken; nothing where it took none, or gave back more. */
 function takenWith({ state }: Shop, command: ClientCommand, cash: number | null): Pick<LoggedRefusal, 'money'> {
   const { data, actor: staffId } = command
   const came = orNull(() => cameBy(state, command)) ?? []
-  if (!came.length && !(Number(cash) > 0)) return {}
+  // As much cash may have left the drawer.
+  if (sum(came, ({ amount }) => amount) + Number(cash) <= 0) return {}
   const ticketId = textOf(data.ticketId)
   // Its table may be closed by now: the last slip for the kitchen has its name.
   const slip = rowsWith(state.kitchenOrders, 'ticketId', ticketId).at(-1)

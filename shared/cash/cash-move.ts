@@ -23,7 +23,7 @@ import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
 const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId', 'came', 'cameIn'] as const
 const MOST_WAYS = 20
 
-/** Cash below zero left the drawer with a sale that was refused. Nothing may leave the books that way. */
+/** How money without a receipt had come. A refused sale may also have handed out cash: that stands below zero. */
 function cameOf(value: unknown): Came[] {
   const came = assertEach(value, 'data.came', { min: 1, max: MOST_WAYS }, (row, at) => {
     const { methodId, amount } = allowKeys(row, ['methodId', 'amount'], at)
@@ -32,11 +32,8 @@ function cameOf(value: unknown): Came[] {
       amount: assertMoney(amount, `${at}.amount`, { min: -MAX_MONEY }),
     }
   })
-  assertMoney(
-    sum(came, ({ amount }) => amount),
-    'data.came',
-    { min: 1 },
-  )
+  const total = sum(came, ({ amount }) => amount)
+  assertMoney(total, 'data.came', { min: 1 })
   return came
 }
 

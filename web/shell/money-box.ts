@@ -23,9 +23,10 @@ export function methodsOf(
   const ids = part ? [part.methodId] : payments.map(({ methodId }) => methodId)
   const names = [...new Set(ids.flatMap((id) => (id ? methodName(id) : [])))]
   const { total = 0, cash: inCash = 0 } = sale ?? {}
-  const isSome = inCash / total > 0 && inCash / total < 1
-  const cash = isSome && t('syncStatus.consoleCash', { amount: money(Math.abs(inCash)) })
-  return [names.join(' + ') || '—', cash].filter(Boolean).join(' · ')
+  // What a sale gave back of shares names no method.
+  const isTold = names.length ? inCash / total > 0 && inCash / total < 1 : inCash !== 0
+  const cash = isTold && t('syncStatus.consoleCash', { amount: money(Math.abs(inCash)) })
+  return [names.join(' + '), cash].filter(Boolean).join(' · ') || '—'
 }
 
 /** What the drawer lacks, or holds too much, until somebody put it right. */
@@ -104,6 +105,7 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   return html`<div class="money-box">
     ${statusLine(t('money.taken', { amount: money(taken.amount), method: methodsOf(row, tools) }), 'warn')}
     ${proof && html`<p class="money-proof">${proof}</p>`}
+    ${taken.cash < 0 && html`<p>${t('money.moved', { cash: signedMoney(taken.cash, money) })}</p>`}
     <p>${t('money.toResolve')}</p>
     <div class="ways wrap">${ways || choice('returned')}${choice('repaid')}</div>
   </div>${listedBox(row, tools)}`

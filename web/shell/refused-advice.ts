@@ -146,7 +146,11 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
       const facts = { dishes: dishNames(state, dishes), number: sale.number ?? sale.id, amount: money(amount) }
       return { text: t('syncStatus.paidAnyway', facts), receipt: sale.id }
     }
-    const counted = type === 'ticket.refundPayment' && code === 'TICKET_CLOSED' && receiptWith(state, data.paymentId)
+    const counted =
+      type === 'ticket.refundPayment' && code === 'TICKET_CLOSED'
+        ? receiptWith(state, data.paymentId)
+        : // A sale that only gave back what was too much of the shares.
+          Number(moneyTaken(row)?.amount) < 0 && paidElsewhere(state, command)
     if (counted) {
       return { text: t('syncStatus.shareCounts', { number: counted.number ?? counted.id }), receipt: counted.id }
     }

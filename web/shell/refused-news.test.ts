@@ -50,6 +50,10 @@ test('who took money for a table that another till had joined and paid reads how
   const text = expect.stringContaining('Table 2 was already paid or closed at another till. Give 5000 back')
   // Nobody settles money before they said who they are.
   expect(told).toEqual([[text, { error: true }]])
+  const gaveBack = { ...refused, id: 'r3', sale: { ...sale, cash: -5_000, taken: -5_000 } }
+  client.envelope.rejected = [gaveBack as unknown as RejectedRow]
+  news.check()
+  expect(told[1]?.[0]).toContain('5000 is still to be settled')
   locked = false
   expect(news.way()).toHaveProperty('action')
 })

@@ -53,9 +53,12 @@ export function createRefusedNews(
 
   const unsettled = () => (client.envelope?.rejected ?? []).filter((row) => !isDecided(row) && moneyTaken(row))
 
-  /** Once each. Sales are followed with their tables. */
+  /** The till follows what it took with a sale, and the banner names that until somebody settled it. */
+  const isFollowed = (row: RejectedRow) => row.command.type === 'sale.complete' && Number(moneyTaken(row)?.amount) > 0
+
+  /** Once each. */
   function check(): void {
-    for (const row of unsettled().filter(({ id, command }) => !told.has(id) && command.type !== 'sale.complete')) {
+    for (const row of unsettled().filter((each) => !told.has(each.id) && !isFollowed(each))) {
       told.add(row.id)
       client.toast(textOf(row), { error: true, ...way() })
     }

@@ -241,7 +241,7 @@ test('of a slip that counts elsewhere for less, the rest can go back, with the c
 test('a share that went back, and that a receipt counts all the same, leads there', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
   const share = { id: 'p1', ticketId: 't', methodId: 'cash', amount: 5_000 }
-  const sold = { number: 'K7-9', ticketId: 't', lines, payments: [{ methodId: 'cash', amount: 20_000 }] }
+  const sold = { id: 's1', number: 'K7-9', ticketId: 't', lines, payments: [{ methodId: 'cash', amount: 20_000 }] }
   const made = [
     command('ticket.save', { id: 't', lines }),
     command('ticket.pay', share),
@@ -250,9 +250,17 @@ test('a share that went back, and that a receipt counts all the same, leads ther
   const back = command('ticket.refundPayment', { paymentId: 'p1' })
   const part = { ...share, amount: -5_000, cash: -5_000, type: 'cash', reference: null, payer: null }
   const row = refusal('TICKET_CLOSED', { command: back, part: { ...part, shiftId: null, storeId: null } })
-  const { text } = sheetOver({ state: made.reduce(applyCommand, shop()) }).rejectedRow(row)
-  expect(text).toContain('receipt K7-9 counts it as paid')
-  expect(actionsIn(text)).toContain('receipt')
+  const sale = { total: 25_000, cash: -5_000, taken: -5_000, shiftId: null, storeId: 'main' }
+  const withLess = refusal('TICKET_REVISION_CONFLICT', {
+    command: command('sale.complete', { ticketId: 't', lines }),
+    sale,
+  })
+  const { rejectedRow } = sheetOver({ state: made.reduce(applyCommand, shop()) })
+  for (const refused of [row, withLess]) {
+    const { text } = rejectedRow(refused)
+    expect(text).toContain('receipt K7-9 counts it as paid')
+    expect(actionsIn(text)).toContain('receipt')
+  }
 })
 
 test('what a till notes around a sale waits for the network under a name that people know', () => {

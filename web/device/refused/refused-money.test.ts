@@ -76,6 +76,18 @@ test('a share that was given back while its table was paid elsewhere is missed i
   expect(pendingRefunds([{ ...refused, ...facts }], { shiftId: 'mine' })).toMatchObject({ count: 1, cash: -20_000 })
 })
 
+test('what a refused sale gave back, since a dish was sent back after its guest had paid, is missed in the drawer', () => {
+  const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const share = { ticketId: 't1', methodId: 'edc-bca', amount: 40_000 }
+  const start = shop({ shifts: [openShift('mine')] })
+  const state = run(start, command('ticket.save', { id: 't1', lines }), command('ticket.pay', share))
+  const paid = { ticketId: 't1', lines: lines.slice(0, 1), expectedPaid: 40_000, payments: [] }
+  const refused = row('a', 'sale.complete', { ...paid, givesBack: 'Cold', shiftId: 'mine' })
+  const rows = [state, run(state, refused.command)].map((seen) => ({ ...refused, ...saleFacts(seen, refused.command) }))
+  const missing = { count: 2, amount: -30_000, cash: -30_000 }
+  expect(pendingRefunds(rows, { shiftId: 'mine' })).toEqual(missing)
+})
+
 test('a refused share is told as its guest had handed it over: with its fee, and in coins that there were', () => {
   const card = { id: 'card', name: 'Card', type: 'card', surchargePercent: 2, active: true } as const
   const { stores, paymentMethods } = shop()

@@ -72,9 +72,9 @@ interface Where {
   storeId?: string | null
 }
 
-/** Whether it gave money back: for a receipt, a share of a table or a deposit. */
+/** Whether it gave money back: for a receipt, a share of a table or a deposit. So does a sale with more shares than its bill. */
 const isRefund = (row: RejectedRow): boolean =>
-  !isDrawerOnly(row) && (row.command.type === 'sale.refund' || (row.part?.amount ?? row.sale?.total ?? 0) < 0)
+  !isDrawerOnly(row) && (row.command.type === 'sale.refund' || (factsOf(row)?.amount ?? 0) < 0)
 const isTaking = (row: RejectedRow): boolean =>
   !isDrawerOnly(row) && !isRefund(row) && (row.command.type === 'sale.complete' || Boolean(row.part ?? row.sale))
 
