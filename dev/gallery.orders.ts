@@ -1,3 +1,4 @@
+import { attachCustomer } from '../web/client/basket.ts'
 import type { Client } from '../web/client/client.ts'
 
 /** A small bakery before Saturday: cakes to make, some paid ahead, and one that nobody came for. */
@@ -68,6 +69,6 @@ export async function openOrders(client: Client): Promise<void> {
     })
   }
   await command('engagement.status', { id: 'o-a1d940', status: 'ready' })
-  page.customerId = 'c-o-4f21c8'
+  attachCustomer(page, 'c-o-4f21c8')
   client.render()
 }

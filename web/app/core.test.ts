@@ -3,6 +3,7 @@ import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { createDrawer } from '../checkout/drawer.ts'
 import { applyHere } from '../client/apply-here.ts'
+import { putLines, ringUpInstead } from '../client/basket.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import type { WindowChannel } from '../device/store/writes.ts'
@@ -54,7 +55,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
     const { page } = core.client
     page.currentStaff = 'ana'
     page.currentGrant = { staffId: 'ana', grant: 'signed', expiresAt: 9e15, rightsVersion: '' }
-    page.basket = ['coffee', 'tea'].map(line)
+    ringUpInstead(page, ['coffee', 'tea'].map(line))
     return { ...core, late }
   }
   return [await open(offline), await open(otherAsks)] as const
@@ -65,7 +66,7 @@ const line = (itemId: string) => ({ id: `of ${itemId}`, itemId, quantity: 1 })
 const shown = ({ client }: Window) => client.page.basket.map((each) => each.itemId)
 
 async function sell({ client, resetBasket }: Window): Promise<void> {
-  const lines = client.page.basket
+  const lines = [...client.page.basket]
   await client.command('sale.complete', { lines, payments: [{ methodId: 'cash', amount: 100_000 }] })
   resetBasket()
 }
@@ -101,9 +102,9 @@ test('a window that waits for the server finds what was sold beside it gone from
   })
   const [one, other] = await twoWindows({ otherAsks: () => noAnswer })
   const syncing = other.client.sync(false)
-  one.client.page.basket.pop()
+  putLines(one.client.page, 1, 1)
   await sell(one)
-  one.client.page.basket = [{ ...line('coffee'), id: 'next' }]
+  ringUpInstead(one.client.page, [{ ...line('coffee'), id: 'next' }])
   await sell(one)
   expect(shown(other)).toEqual(['coffee', 'tea'])
   fail(new Error('Failed to fetch'))
@@ -126,7 +127,7 @@ test('on a slow device, the drawer that a sale opened is noted while the next sa
   await sell(till)
   const { client } = till
   const [{ id }] = client.state.sales as [SaleRow]
-  client.page.basket = [{ ...line('coffee'), id: 'next' }]
+  ringUpInstead(client.page, [{ ...line('coffee'), id: 'next' }])
   const autoDrawer = createDrawer(client, {
     async openDrawerFor({ record }) {
       await record()

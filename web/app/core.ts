@@ -3,10 +3,11 @@ import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
-import type { Client } from '../client/client.ts'
+import { isPickup, resetBasket } from '../client/basket.ts'
+import type { Client, PageMemory } from '../client/client.ts'
 import { createErrorText } from '../client/error-text.ts'
 import { createIdentity } from '../client/identity.ts'
-import { createPageMemory, enterWorkspace, isPickup, resetBasket } from '../client/page-memory.ts'
+import { createPageMemory, enterWorkspace } from '../client/page-memory.ts'
 import { createSlotRegistry } from '../client/slots.ts'
 import type { Apply } from '../device/engine-rules.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -75,7 +76,7 @@ export function createCore(platform: Platform, late: LateParts) {
   }
   const now = () => new Date().toISOString()
   const uid = () => randomId('web')
-  const page = createPageMemory()
+  const page: PageMemory = createPageMemory()
   let workspace: Envelope | null = null
 
   const envelope = () => workspace

@@ -73,7 +73,7 @@ const joined = (asked: Approval | undefined, given: Approval): Approval =>
 function asOpened(state: State, { currentTicket, ticketLines, ticketVersion }: PageMemory): State {
   const ticket = findById(state.tickets, currentTicket)
   if (!ticket || !ticketLines || !ticketVersion || isVersion(ticket, ticketVersion)) return state
-  const opened = { ...ticket, lines: ticketLines, version: ticketVersion }
+  const opened = { ...ticket, lines: [...ticketLines], version: ticketVersion }
   return { ...state, tickets: state.tickets.map((row) => (row === ticket ? opened : row)) }
 }
 

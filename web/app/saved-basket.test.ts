@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { deepFreeze, shop } from '../../shared/testing/shop.ts'
-import { createPageMemory, resetBasket } from '../client/page-memory.ts'
+import { resetBasket } from '../client/basket.ts'
+import { createPageMemory } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createCartSaver, restoreCart } from './saved-basket.ts'
 

@@ -1,8 +1,15 @@
-import { clone, present } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
+import {
+  attachCustomer,
+  cartOf,
+  letGoOfPrices,
+  orderAnew,
+  resetBasket,
+  restoreBasket,
+  ringUpInstead,
+} from '../client/basket.ts'
 import type { PageMemory } from '../client/client.ts'
-import { attachCustomer, resetBasket } from '../client/page-memory.ts'
-import type { CartSnapshot, Envelope } from '../device/envelope.ts'
+import type { Envelope } from '../device/envelope.ts'
 import { cartChanged } from '../device/store/cart.ts'
 import { endedIn } from '../device/sync/ended-lines.ts'
 import { t } from '../i18n.ts'
@@ -10,55 +17,11 @@ import { t } from '../i18n.ts'
 /** The Android app takes the whole workspace at each write, so a burst of taps is written once. */
 const PAUSE = 100
 
-function cartOf(page: PageMemory): CartSnapshot {
-  const { basket, basketDiscount, ticketRevision, ticketVersion, ticketLines, currentTicket } = page
-  const { pendingTicketName, basketExt, ordering } = page
-  return {
-    basket: clone(basket),
-    customerId: page.customerId,
-    basketDiscount: clone(basketDiscount),
-    diningOption: page.diningOption,
-    basketNote: page.basketNote,
-    currentTicket,
-    activeStore: page.activeStore,
-    redeemedPoints: page.redeemedPoints,
-    basketCatalogVersion: page.basketCatalogVersion,
-    // The very object: comparing its thousands of rows would cost more than the write.
-    basketCatalog: page.basketCatalog,
-    ...(currentTicket && { ticketRevision, ticketVersion, ticketLines: clone(ticketLines) }),
-    ...present({ orderTypePick: page.orderTypePick, pendingTicketName, basketExt: clone(basketExt), ordering }),
-  }
-}
-
-/** An empty basket has promised no price: a sheet that was only looked at, or a line that was taken out, keeps none. */
-function letGoOfPrices(page: PageMemory): void {
-  if (!page.basket.length) Object.assign(page, { basketCatalog: null, basketCatalogVersion: null })
-}
-
-/** The basket as it was before the page was left. */
+/** The basket as it was before the page was left, in its shop. */
 export function restoreCart(page: PageMemory, envelope: Envelope): void {
-  const { cart, catalogVersion = null, state } = envelope
+  const { cart, state } = envelope
   if (!cart) return
-  // A tap edits the line in the basket; the stored one must stay as it is, or the change would never be stored.
-  // The code of a new card was on the page that is gone: nobody could be handed that card.
-  page.basket = clone((cart.basket ?? []).filter(({ code }) => code == null))
-  page.customerId = cart.customerId ?? ''
-  page.basketDiscount = clone(cart.basketDiscount ?? 0)
-  // Where the shop has order types, the rules that chose one for this basket choose it again.
-  page.diningOption = cart.diningOption || (page.basket.length && !state.orderTypes?.length ? 'takeaway' : '')
-  page.orderTypePick = cart.orderTypePick ?? ''
-  page.basketNote = cart.basketNote ?? ''
-  page.currentTicket = cart.currentTicket ?? null
-  page.ticketRevision = cart.ticketRevision ?? null
-  page.ticketVersion = cart.ticketVersion ?? null
-  page.ticketLines = cart.ticketLines ?? null
-  page.pendingTicketName = cart.pendingTicketName ?? ''
-  page.basketExt = clone(cart.basketExt ?? null)
-  page.ordering = cart.ordering ?? null
-  page.redeemedPoints = cart.redeemedPoints ?? 0
-  page.basketCatalogVersion = cart.basketCatalogVersion ?? catalogVersion
-  page.basketCatalog = cart.basketCatalog ?? null
-  letGoOfPrices(page)
+  restoreBasket(page, cart, envelope)
   if (state.stores.some((store) => store.id === cart.activeStore)) page.activeStore = cart.activeStore
 }
 
@@ -114,11 +77,9 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     if (!ended.length) return
     const left = page.basket.filter((line) => !ended.includes(line))
     if (!left.length) resetBasket(page)
-    else {
-      // What this window alone has added stays, as a basket of its own. An open payment knows by the new list.
-      page.basket = left
-      if (ticketMoved) Object.assign(page, { currentTicket: null, ticketRevision: null, ticketLines: null })
-    }
+    // What this window alone has added stays, as a basket of its own.
+    else if (ticketMoved) orderAnew(page, left, page.pendingTicketName)
+    else ringUpInstead(page, left)
     toast(t('sync.basketEnded'))
     schedule()
   }

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
-import { orderAtHand } from '../client/page-memory.ts'
+import { orderAtHand } from '../client/basket.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { Failure } from '../device/failure.ts'
 import { firstTexts, getLanguage, LANGUAGES, t, textsComing } from '../i18n.ts'

@@ -1,4 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
+import { payAs } from '../client/basket.ts'
 import type { ActionTable, Client, LeaveQuestion } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'
 import { t } from '../i18n.ts'
@@ -104,7 +105,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function open(opened: PaySession): PaySession {
     session = opened
-    page.saleId = opened.saleId
+    payAs(page, opened.saleId)
     refused = ''
     showSheet(opened)
     return opened

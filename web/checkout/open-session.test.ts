@@ -18,7 +18,7 @@ test('a fee changed while the basket is open holds for the next one, and a new m
       { ...card, id: 'wallet' },
     ],
   })
-  const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as Client
+  const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client
   const payload = { lines: [{ itemId: 'coffee', quantity: 1 }] }
   const { methods } = openSession(client, {
     payload,
@@ -31,7 +31,7 @@ test('a fee changed while the basket is open holds for the next one, and a new m
 test('a sale that becomes somebody else’s is paid with what they have, and with no points of the last customer', () => {
   const cash = { id: 'cash', name: 'Cash', type: 'cash' as const, active: true }
   const state = shop({ paymentMethods: [cash], customers: [{ id: 'ani', name: 'Ani', points: 50 }] })
-  const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as Client
+  const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client
   const held: PayMethod = { id: 'value:deposit', name: 'Deposit', type: 'deposit' }
   const ofAni: PayExtra = { name: 'value', methods: ({ customerId }) => (customerId === 'ani' ? [held] : []) }
   const lines = [{ itemId: 'coffee', quantity: 1 }]
@@ -56,7 +56,7 @@ test('a sale that becomes somebody else’s is paid with what they have, and wit
 test('who pays more than their share by transfer leaves the next guest less to pay, and gets no change', () => {
   const methods = (['transfer', 'cash'] as const).map((type) => ({ id: type, name: type, type, active: true }))
   const state = shop({ paymentMethods: methods })
-  const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as Client
+  const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client
   const payload = { lines: [{ itemId: 'coffee', quantity: 4 }] }
   const session = openSession(client, { payload, catalog: state, extras: [] })
   session.rows = []
@@ -75,7 +75,7 @@ test('who pays more than their share by transfer leaves the next guest less to p
 })
 
 test('of an order that changed, what a guest has paid stays, and their dishes are no longer the same', () => {
-  const client = { state: shop(), page: createPageMemory(), uid: () => 's1', now: () => NOON } as Client
+  const client = { state: shop(), page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client
   const opening = (quantity: number) => ({
     payload: { lines: [{ itemId: 'coffee', quantity }] },
     catalog: client.state,

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import { pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { pickedUp } from '../client/page-memory.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'

@@ -16,8 +16,8 @@ import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
+import { orderAtHand, pickedUp } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
-import { orderAtHand, pickedUp } from '../client/page-memory.ts'
 import type { Markup } from '../ui/html.ts'
 
 /** All that is known of one open payment. The page only shows it, so that nothing typed is lost when it is drawn again. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { PickupLine } from '../client/page-memory.ts'
+import type { PickupLine } from '../client/basket.ts'
 import { addRow, type PayMethod, type PayRow, type PaySession } from './pay-session.ts'
 import {
   addPart,

@@ -40,7 +40,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const { state, page } = client
     const ticket = findById(state.tickets, page.currentTicket)
     // What was sent to the kitchen since is no change of the order.
-    const lines = ticket && withKitchenData(ticket, { lines: page.basket }).lines
+    const lines = ticket && withKitchenData(ticket, { lines: [...page.basket] }).lines
     const sameLines = ticket && JSON.stringify(ticket.lines) === JSON.stringify(lines)
     if (!sameLines || (ticket.customerId || '') !== page.customerId) throw new Error(t('ticketPay.saveFirst'))
     return ticket

@@ -1,16 +1,14 @@
 import type { PermissionId } from '../../shared/access/permissions.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
-import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
-import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
-import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { Envelope, Ordering } from '../device/envelope.ts'
+import type { Envelope } from '../device/envelope.ts'
 import type { NextEnvelope } from '../device/store/writes.ts'
 import type { ServerRequest } from '../device/transport.ts'
 import type { TextKey, TextParams } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
+import type { BasketMemory } from './basket.ts'
 import type { FieldNames } from './refusal-words.ts'
 
 /**
@@ -20,7 +18,7 @@ import type { FieldNames } from './refusal-words.ts'
  */
 
 /** What this page shows and is ringing up. It ends with the page, but for what the envelope's cart saves. */
-export interface PageMemory {
+export interface PageMemory extends BasketMemory {
   /** Key of the page on screen. */
   view: string
   tab: string
@@ -30,32 +28,6 @@ export interface PageMemory {
   /** The days that an overview is about: a stretch that ends today, by its name, or dates that somebody typed. */
   filters: string | { from: string; to: string }
 
-  basket: BasketLine[]
-  customerId: string
-  basketDiscount: DiscountSpec
-  /** As chosen; an order type chosen at the till decides before it. */
-  diningOption: string
-  /** Id of the order type picked for this basket. */
-  orderTypePick: string
-  basketNote: string
-  redeemedPoints: number
-  basketExt: Ext | null
-  /** The basket is an order for another day: no stock of today limits it, and nobody pays it now. */
-  ordering: Ordering | null
-  basketVoidReason: unknown
-  /** The catalogue frozen when the first line was rung up, and its version. */
-  basketCatalog: CatalogSnapshot | null
-  basketCatalogVersion: string | null
-  currentTicket: string | null
-  /** The ticket as it was loaded: what a save is built on. */
-  ticketRevision: number | null
-  ticketVersion: string | null
-  ticketLines: BasketLine[] | null
-  pendingTicketName: string
-  /** The sale that this basket was last to be paid as: money that came for it names it, whatever is ordered instead. */
-  saleId: string
-  /** Index of the line that the last tap added or changed, to bring it into view. */
-  touchedLine: number | null
   /** What a tap changed is drawn: all else stays as it was, and is drawn again once that is seen. */
   hurried: boolean
 
@@ -77,7 +49,6 @@ export interface PageMemory {
   signedOut: boolean
 
   navOpen: boolean
-  basketExpanded: boolean
   summaryOpen: boolean
   operatorMenu: boolean
   kitchenStation: string

@@ -49,7 +49,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     const stored = known([state, activeStore, minuteOf(now)], () => notMade(state, activeStore, now))
     if (!stored.some(({ guests }) => guests === currentTicket)) return stored
     return knownAtHand([stored, JSON.stringify(basket)], () => {
-      const tickets = state.tickets.map((row) => (row.id === currentTicket ? { ...row, lines: basket } : row))
+      const tickets = state.tickets.map((row) => (row.id === currentTicket ? { ...row, lines: [...basket] } : row))
       return notMade({ ...state, tickets }, activeStore, now)
     })
   }

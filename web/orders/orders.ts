@@ -2,8 +2,8 @@ import '../ui/styles/orders.css'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { ordersEnabled } from '../../shared/orders/settings.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
+import { isPickup, orderAhead, sellNow } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { isPickup } from '../client/page-memory.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { createChangeOrder } from './change-order.ts'
@@ -52,7 +52,7 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
   function begin(): void {
     const { page } = client
     if (isPickup(page)) throw new Error(t('orders.basketBusy'))
-    page.ordering ??= {}
+    orderAhead(page)
     deps.scheduleCart()
     client.navigate('pos')
   }
@@ -60,7 +60,7 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
   /** What was rung up stays, to be sold now; an order that was to be changed stays as it is. */
   function leave(): void {
     if (client.page.ordering?.id) deps.resetBasket()
-    else client.page.ordering = null
+    else sellNow(client.page)
     deps.scheduleCart()
     client.render()
   }

@@ -2,9 +2,9 @@ import { toldOf } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { openEngagement } from '../../shared/value/orders.ts'
+import { changeOrder, handOver } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import type { PickupLine } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { createUnrecordedGoods, type GoodsClient, type GoodsDeps } from './unrecorded-goods.ts'
 
@@ -45,9 +45,8 @@ export function createPickup(
     function toTill(): void {
       resetBasket()
       freezeCatalog()
-      page.customerId = order.customerId
-      page.ordering = handsOver ? null : { id, changedFrom: toldOf(order) }
-      page.basket = handsOver ? goods.map((line): PickupLine => ({ ...line, pickupEngagementId: id })) : goods
+      if (handsOver) handOver(page, order, goods)
+      else changeOrder(page, order, goods, toldOf(order))
       scheduleCart()
       client.closeModal()
       client.navigate('pos')

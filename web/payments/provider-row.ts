@@ -19,10 +19,10 @@ import {
   savedSheet,
 } from '../checkout/pay-session.ts'
 import { payFigures } from '../checkout/rehearsal.ts'
+import { orderAtHand } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { givesBack } from '../client/gives-back.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { orderAtHand } from '../client/page-memory.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'

@@ -16,8 +16,8 @@ import {
   rowMethod,
   wayNoteOf,
 } from '../checkout/pay-session.ts'
+import { isPickup } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { isPickup } from '../client/page-memory.ts'
 import type { Screen } from '../client/screen.ts'
 import { html } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'

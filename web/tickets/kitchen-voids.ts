@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { kitchenVoids } from '../../shared/tickets/lost-dishes.ts'
 import type { VoidLine } from '../../shared/tickets/rows.ts'
+import { explainVoids } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
@@ -25,7 +26,8 @@ export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
   function pendingVoids(): VoidLine[] {
     const ticket = findById(client.state.tickets, page.currentTicket)
     if (!ticket) return []
-    return kitchenVoids(client.state, { ...ticket, lines: page.ticketLines ?? ticket.lines }, page.basket)
+    const lines = [...(page.ticketLines ?? ticket.lines)]
+    return kitchenVoids(client.state, { ...ticket, lines }, page.basket)
   }
 
   /** What somebody has to say why: dishes that go, and those that stay and cost less. */
@@ -51,7 +53,7 @@ export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
     const lines = asked.map((text) => html`<div>${text}</div>`)
     const options = { title: t('voids.title'), notice: notice(lines, 'warn'), note: true }
     askReason('void', options, (reason) => {
-      page.basketVoidReason = reason
+      explainVoids(page, reason)
       explained = asked.join()
       client.closeModal()
       return then()

@@ -1,8 +1,6 @@
-import { clone } from '../../shared/core/json.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import type { Ext } from '../../shared/schemas/ext.ts'
-import type { Ticket } from '../../shared/tickets/rows.ts'
+import { leavePlace, openTicket, reloadLines, ringUpInstead, type SeatAt, startOrderAt } from '../client/basket.ts'
 import type { ActionTable, Client, PageMemory } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { ticketById } from './ticket-words.ts'
@@ -13,15 +11,6 @@ export interface LoadDeps {
   freezeCatalog(): void
   resetBasket(): void
 }
-
-/** The lines of a ticket in the basket, and what a save of them was built on. */
-const linesOf = (ticket: Ticket) => ({
-  basket: clone(ticket.lines),
-  ticketLines: clone(ticket.lines),
-  ticketRevision: ticket.revision ?? 0,
-  ticketVersion: ticket.version ?? null,
-  basketCatalog: null,
-})
 
 /** Whether nobody has changed the order at the till since it was opened there. */
 export const isAsOpened = ({ basket, ticketLines }: Pick<PageMemory, 'basket' | 'ticketLines'>): boolean =>
@@ -56,23 +45,8 @@ export function createLoadTicket(
       return
     }
     if (page.basket.length) throw new Error(t('ticket.busy'))
-    const ticket = ticketById(client.state, id)
-    Object.assign(page, {
-      ...linesOf(ticket),
-      customerId: ticket.customerId ?? '',
-      basketDiscount: clone(ticket.discount ?? 0),
-      redeemedPoints: ticket.redeemedPoints ?? 0,
-      basketNote: ticket.note ?? '',
-      diningOption: ticket.diningOption ?? '',
-      orderTypePick: '',
-      basketExt: clone(ticket.ext ?? null),
-      basketVoidReason: null,
-      ordering: null,
-      currentTicket: id,
-      // Known also once another till has closed it.
-      pendingTicketName: ticket.name ?? '',
-      view: 'pos',
-    })
+    openTicket(page, ticketById(client.state, id))
+    page.view = 'pos'
     deps.freezeCatalog()
     client.render()
   }
@@ -89,46 +63,32 @@ export function createLoadTicket(
       deps.resetBasket()
       return
     }
-    Object.assign(page, { ...linesOf(ticket), touchedLine: null })
+    reloadLines(page, ticket)
     deps.freezeCatalog()
   }
 
-  /** A free place by its name: the order is its own once it is saved. */
-  function startPlace(name: string, seated: Partial<PageMemory> = {}): void {
+  function startPlace(name: string, table?: SeatAt): void {
     assertFree()
-    const order = { pendingTicketName: name, diningOption: '', orderTypePick: '', ordering: null, view: 'pos' }
-    Object.assign(page, { ...order, ...seated })
+    startOrderAt(page, name, table)
+    page.view = 'pos'
     client.render()
     client.toast(t('tickets.placeStarted', { name }))
   }
 
-  /** The same at a table of the floor. */
-  function startTable({ id, name }: { id: string; name: string }, covers = 0): void {
-    const basketExt = { restaurant: { tableId: id, covers } } as unknown as Ext
-    startPlace(name, { basketExt, diningOption: 'dine_in' })
-  }
-
-  /** The table was only started: nobody else knows of it yet. */
-  function leavePlace(): void {
-    const { restaurant: _seat, ...ext } = page.basketExt ?? {}
-    Object.assign(page, {
-      pendingTicketName: '',
-      basketExt: Object.keys(ext).length ? (ext as Ext) : null,
-      ...(!page.orderTypePick && { diningOption: '' }),
-    })
-  }
+  const startTable = ({ id, name }: { id: string; name: string }, covers = 0): void =>
+    startPlace(name, { tableId: id, covers })
 
   function leaveTicket(): void {
     const { currentTicket, pendingTicketName } = page
     if (!currentTicket) {
-      leavePlace()
+      leavePlace(page)
       client.render()
       return
     }
     const { name = pendingTicketName } = findById(client.state.tickets, currentTicket) ?? {}
     const since = linesSince(page, client.uid)
     deps.resetBasket()
-    page.basket = since
+    ringUpInstead(page, since)
     if (since.length) deps.freezeCatalog()
     client.render()
     client.toast(t('ticket.left', { name: name || t('common.openTicket') }))

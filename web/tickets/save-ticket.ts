@@ -7,6 +7,7 @@ import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
 import { fixedDiscount } from '../../shared/tickets/split.ts'
+import { orderAnew, putLines } from '../client/basket.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
 import { sheetDone } from '../client/sheet-done.ts'
@@ -117,7 +118,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       if (findById(client.state.tickets, data.id)) {
         deps.loadTicket(data.id)
         // A till that was killed after its save has these in both.
-        page.basket.push(...since.filter(({ id }) => !page.basket.some((line) => line.id === id)))
+        const missing = since.filter(({ id }) => !page.basket.some((line) => line.id === id))
+        putLines(page, page.basket.length, 0, ...missing)
       }
       client.render()
       client.toast(t('ticket.conflictReloaded'))
@@ -143,17 +145,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   function leaveClosed(name: string): boolean {
     const since = page.ticketLines ? linesSince(page, client.uid) : []
     if (!since.length) return false
-    Object.assign(page, {
-      basket: since,
-      basketDiscount: 0,
-      redeemedPoints: 0,
-      basketVoidReason: null,
-      currentTicket: null,
-      ticketRevision: null,
-      ticketVersion: null,
-      ticketLines: null,
-      pendingTicketName: name,
-    })
+    orderAnew(page, since, name)
     client.render()
     return true
   }

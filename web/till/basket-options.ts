@@ -3,6 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
+import { attachCustomer, noteOnOrder, payWithPoints, resetBasket, ringUpInstead, serveAs } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -54,8 +55,8 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     const save = (form: HTMLFormElement) => {
       const values = formValues(form)
       if (types) deps.orderTypes.saveOptions(values)
-      else page.diningOption = String(values.diningOption ?? '')
-      page.basketNote = String(values.note ?? '').trim()
+      else serveAs(page, String(values.diningOption ?? ''))
+      noteOnOrder(page, String(values.note ?? '').trim())
       client.closeModal()
       client.render()
     }
@@ -85,8 +86,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
       if (!page.redeemedPoints && ticketDiscount > count * pointsValue) {
         throw new Error(t('points.lessThanDiscount', { amount: client.money(ticketDiscount) }))
       }
-      page.redeemedPoints = count
-      page.basketDiscount = { type: 'fixed', value: count * pointsValue }
+      payWithPoints(page, count, count * pointsValue)
       client.closeModal()
       client.render()
       deps.checkout()
@@ -97,17 +97,10 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
 
   /** An order ahead that its customer comes to collect. @public */
   function setPickup(lines: readonly BasketLine[], customerId: string): void {
-    Object.assign(page, {
-      basket: [...lines],
-      customerId,
-      orderTypePick: '',
-      basketDiscount: 0,
-      redeemedPoints: 0,
-      basketNote: '',
-      currentTicket: null,
-      basketCatalog: null,
-      view: 'pos',
-    })
+    resetBasket(page)
+    ringUpInstead(page, [...lines])
+    attachCustomer(page, customerId)
+    page.view = 'pos'
     deps.basket.freezeCatalog()
     client.render()
   }

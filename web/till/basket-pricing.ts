@@ -13,8 +13,8 @@ import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/row
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
+import { sellTo as attachTo, freezePrices, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { sellTo as attachTo, type PickupLine, pickedUp } from '../client/page-memory.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import { minuteOf, remembered } from '../ui/remembered.ts'
 import { changedOrder } from './ordering.ts'
@@ -95,8 +95,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   function freezeCatalog(): void {
     if (page.basket.length && page.basketCatalog) return
     const { snapshot, version } = snapshotOf(client.state)
-    page.basketCatalog = snapshot
-    page.basketCatalogVersion = client.envelope?.catalogVersion ?? version
+    freezePrices(page, snapshot, client.envelope?.catalogVersion ?? version)
   }
 
   /** Does ahead, while nobody waits, what the first tap of the next basket needs. */
@@ -218,12 +217,12 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   /** Says whom the basket is for. Who can't have it as it stands is refused, before its prices are gone. */
   function sellTo(customerId: string): void {
-    const { customerId: before, redeemedPoints, basketDiscount } = page
+    const goBack = keepTerms(page)
     const wasUnpriced = unpriced()
     attachTo(page, customerId)
     const refused = wasUnpriced ? undefined : unpriced()
     if (!refused) return
-    Object.assign(page, { customerId: before, redeemedPoints, basketDiscount })
+    goBack()
     throw refused
   }
 

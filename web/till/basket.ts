@@ -7,8 +7,8 @@ import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
+import { isPickup, orderAhead, type PickupLine, pickedUp, pointAt, putLines } from '../client/basket.ts'
 import type { ActionTable, Client, NoticeOptions } from '../client/client.ts'
-import { isPickup, type PickupLine, pickedUp } from '../client/page-memory.ts'
 import { currencySymbol } from '../ui/money-field.ts'
 import { createBasketPricing, type PricingClient, type PricingDeps } from './basket-pricing.ts'
 import { findByCode } from './codes.ts'
@@ -112,9 +112,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
    * the error says why.
    */
   function replace(place: number, count: number, ...lines: BasketLine[]): void {
-    const { basket } = page
-    const before = basket.splice(place, count, ...lines)
-    const goBack = () => basket.splice(place, lines.length, ...before)
+    const before = putLines(page, place, count, ...lines)
+    const goBack = () => putLines(page, place, lines.length, ...before)
     try {
       assertKept(client)
     } catch (refused) {
@@ -125,7 +124,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     if (!refused) return
     goBack()
     if (!pricing.unpriced()) throw refused
-    basket.splice(place, count, ...lines)
+    putLines(page, place, count, ...lines)
   }
 
   /** More of what was ordered is a line of its own: what was promised keeps its price. */
@@ -150,14 +149,14 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const value = basket.findIndex((each) => isValue(basketItem(each.itemId)))
     const place = index ?? (value < 0 || isValue(basketItem(line.itemId)) ? basket.length : value)
     replace(place, index === null ? 0 : 1, line)
-    page.touchedLine = place
+    pointAt(page, place)
     letPass = null
   }
 
   /** What the shop lacks today may be ordered for another day. */
   function orderInstead(add: () => unknown): NoticeOptions {
     const run = () => {
-      page.ordering = {}
+      orderAhead(page)
       add()
     }
     return takesOrders(client) && !isPickup(page) ? { action: { label: t('orders.button'), run } } : {}
@@ -240,8 +239,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       // Paid, parked or cleared since: the line must not come back in the next customer's basket.
       if (page.basket !== basket || basket.includes(line)) return
       const place = Math.min(index, basket.length)
-      basket.splice(place, 0, line)
-      page.touchedLine = place
+      putLines(page, place, 0, line)
+      pointAt(page, place)
       changed()
     })
   }

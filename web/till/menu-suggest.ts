@@ -5,6 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { ringUpInstead } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { type Content, html } from '../ui/html.ts'
@@ -63,8 +64,7 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
   function convert({ dataset }: HTMLElement): void {
     const offer = candidates().find(({ itemId }) => itemId === dataset.id)
     if (!offer) return
-    page.basket = clone(offer.lines)
-    page.touchedLine = null
+    ringUpInstead(page, clone(offer.lines))
     client.render()
     scheduleCart()
     client.toast(t('menu.converted', { name: offer.name }))

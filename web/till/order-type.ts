@@ -6,8 +6,8 @@ import { calculateSale } from '../../shared/sale/basket.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
+import { attachCustomer, isPickup, keepTerms, serveAs } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { attachCustomer, isPickup } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import type { FormValues } from '../ui/forms.ts'
@@ -86,7 +86,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   function choose(type: OrderType): void {
     attachCustomer(page, customerWith(type))
-    Object.assign(page, { orderTypePick: type.id, diningOption: orderTypeDining(type) })
+    serveAs(page, orderTypeDining(type), type.id)
   }
 
   function apply(type: OrderType): void {
@@ -103,12 +103,12 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   /** The basket is priced as the type would have it, and is then as it was. */
   function totalWith(type: OrderType): number {
-    const { customerId, redeemedPoints, basketDiscount, orderTypePick, diningOption } = page
+    const goBack = keepTerms(page)
     try {
       choose(type)
       return totalNow()
     } finally {
-      Object.assign(page, { customerId, redeemedPoints, basketDiscount, orderTypePick, diningOption })
+      goBack()
     }
   }
 

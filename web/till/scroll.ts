@@ -1,3 +1,4 @@
+import { pointAt } from '../client/basket.ts'
 import type { PageMemory } from '../client/client.ts'
 
 /** The till keeps its place when a tap redraws it, and shows the line that the tap changed. */
@@ -6,9 +7,7 @@ const PANES = ['.catalog-pane', '.basket-lines'] as const
 type Pane = (typeof PANES)[number]
 const FLASH = 700
 
-type TillPage = Pick<PageMemory, 'view' | 'category' | 'search' | 'touchedLine'>
-
-export function createScrollKeeper(page: Document, memory: TillPage) {
+export function createScrollKeeper(page: Document, memory: PageMemory) {
   /** Taken from scroll events: measuring inside a render would lay out the page that is about to go. */
   const seen = new Map<Pane, number>()
   let toRestore: Map<Pane, number> | null = null
@@ -58,7 +57,7 @@ export function createScrollKeeper(page: Document, memory: TillPage) {
   /** Runs after the new page is in place: before its first paint, the lists are back where they were. @public */
   function revealLine(): void {
     if (memory.touchedLine !== null) markLine(memory.touchedLine)
-    memory.touchedLine = null
+    pointAt(memory, null)
     if (!frame && (toRestore || touched !== null)) frame = requestAnimationFrame(restore)
   }
 

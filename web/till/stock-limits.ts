@@ -5,8 +5,8 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
 import { pooledAt, reservedQuantity, stockOf } from '../../shared/stock/ledger.ts'
+import { pickedUp } from '../client/basket.ts'
 import type { Client, NoticeOptions } from '../client/client.ts'
-import { pickedUp } from '../client/page-memory.ts'
 import { formatNumber } from '../i18n.ts'
 
 /** A limit is the same one though other goods lie beside it. */

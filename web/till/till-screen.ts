@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import { expandBasket } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -204,11 +205,11 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   const actions: ActionTable = {
     'expand-basket': () => {
-      page.basketExpanded = true
+      expandBasket(page, true)
       client.render()
     },
     'collapse-basket': () => {
-      page.basketExpanded = false
+      expandBasket(page, false)
       client.render()
     },
     'toggle-summary': () => {

@@ -1,0 +1,4 @@
+/** What one file changes, as all others get it: they read it, and so they do the rows of its lists. */
+export type ReadOnly<Own> = { readonly [Name in keyof Own]: ReadOnlyMember<Own[Name]> }
+
+type ReadOnlyMember<Value> = Value extends Array<infer Row> ? ReadonlyArray<Readonly<Row>> : Value
