@@ -3,7 +3,7 @@ import { dashboardShops } from '../shared/access/roles.ts'
 import { staffInStore } from '../shared/access/write-stores.ts'
 import { rowById } from '../shared/core/row-index.ts'
 import { findById } from '../shared/core/validate.ts'
-import { approvalShop } from '../shared/reports/approvals.ts'
+import { approvalPlace } from '../shared/reports/approvals.ts'
 import type { Staff } from '../shared/schemas/people.ts'
 import { listsWhere } from '../shared/state/lists.ts'
 import type { State } from '../shared/state/model.ts'
@@ -44,7 +44,7 @@ export function withBooksOf(whole: State, held: State, shops: readonly string[])
     }),
   )
   const audit = held.audit.filter((row) => {
-    const storeId = rowById(whole.sales, row.refId)?.storeId ?? approvalShop(whole, row)
+    const storeId = rowById(whole.sales, row.refId)?.storeId ?? approvalPlace(whole, row)?.storeId
     return !storeId || shops.includes(storeId)
   })
   return withStockOf({ ...held, ...own, audit }, shops)

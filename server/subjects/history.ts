@@ -4,6 +4,7 @@ import { inOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-i
 import { DAY_MS } from '../../shared/core/time.ts'
 import { receiptsOf } from '../../shared/payments/sale-customer.ts'
 import { clockedDuringShift } from '../../shared/plugins/team/timesheet.ts'
+import { approvalPlace } from '../../shared/reports/approvals.ts'
 import { refundOf } from '../../shared/reports/written.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
@@ -95,7 +96,7 @@ export function historyRoutes(shop: Shop): Routes {
   function during(state: State, shift: Shift, list: string): readonly object[] {
     if (list === 'audit') {
       const done = rowsBetween(state.audit, 'at', shift.openedAt, shift.closedAt)
-      return done.filter((row) => row.approval && row.deviceId === shift.deviceId)
+      return done.filter((row) => approvalPlace(state, row)?.shiftId === shift.id)
     }
     if (list !== 'timeEntries') return []
     const clocked = clockedDuringShift(state, shift, shop.now())

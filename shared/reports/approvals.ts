@@ -10,9 +10,9 @@ import type { AuditRow, State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { findEngagement } from '../value/orders.ts'
 import { rowOf } from './amounts.ts'
-import { staffNameOf } from './control.ts'
 import type { Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
+import { staffNameOf } from './who.ts'
 import { approvalDay } from './written.ts'
 
 type Approved = AuditRow & Required<Pick<AuditRow, 'approval'>>
@@ -43,27 +43,49 @@ function discountsAt(at: string, receipt: ReceiptRow | undefined, order: Engagem
 
 const TAKEN_OFF: readonly unknown[] = ['discount', 'comp', 'restricted']
 
+/** A row of any list, as far as it says where it was written, and why. */
+interface Written {
+  at: string
+  storeId?: string
+  shiftId?: string | null
+  reasonId?: string | null
+  reason?: string
+}
+
 /**
- * Why, as it was said for what the manager allowed. It stands on a row that the command wrote: those of another time, though
- * about the same receipt or order, have reasons of their own.
+ * What the command wrote that a manager allowed. Rows of another time, though about the same receipt or order, have reasons of
+ * their own.
  */
-function reasonOf(state: State, { id, refId, at }: AuditRow, actions: readonly ApprovedNeed[], receipt?: ReceiptRow) {
-  const order = findEngagement(state, refId)
-  const [discount] = actions.filter(({ action }) => TAKEN_OFF.includes(action))
-  const detail =
-    discount &&
-    discountsAt(at, receipt, order).find((row) => row?.name && Boolean(row.comp) === (discount.action === 'comp'))
-  const rows: ReadonlyArray<{ at: string; reasonId?: string | null; reason?: string } | null | undefined> = [
+function writtenWith(state: State, { id, refId, at }: AuditRow, receipt?: ReceiptRow): Written[] {
+  const rows: ReadonlyArray<Written | null | undefined> = [
     receipt?.type === 'REFUND' ? receipt : null,
     rowById(state.voids, `${id}:void`),
     receipt && rowById(state.ticketPayments, `${receipt.id}:back1`),
     rowById(state.valueReceipts, id) ?? rowById(state.valueReceipts, refId),
-    order?.log.find((event) => event.at === at),
+    findEngagement(state, refId)?.log.find((event) => event.at === at),
     rowById(state.ticketPayments, id),
     rowById(state.cashMovements, id),
+    rowById(state.drawerOpenings, id),
     rowById(state.paymentCorrections, id),
   ]
-  const row = rows.find((each) => each?.at === at && each.reason)
+  return rows.filter((row) => row?.at === at) as Written[]
+}
+
+/** Why, as it was said for what the manager allowed. */
+function reasonOf(
+  state: State,
+  { refId, at }: AuditRow,
+  actions: readonly ApprovedNeed[],
+  written: readonly Written[],
+  receipt?: ReceiptRow,
+) {
+  const [discount] = actions.filter(({ action }) => TAKEN_OFF.includes(action))
+  const detail =
+    discount &&
+    discountsAt(at, receipt, findEngagement(state, refId)).find(
+      (row) => row?.name && Boolean(row.comp) === (discount.action === 'comp'),
+    )
+  const row = written.find(({ reason }) => reason)
   return { reasonId: (detail ?? row)?.reasonId ?? null, reason: detail?.name ?? row?.reason ?? '' }
 }
 
@@ -73,7 +95,10 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
   const receipt = rowById(state.sales, row.id) ?? rowById(state.sales, refId)
   const closed = row.type === 'shift.close' ? findById(state.shifts, refId) : undefined
   const ticket = findById(state.tickets, refId)
-  const named = receipt?.shiftId ?? closed?.id ?? ticket?.shiftId
+  const written = writtenWith(state, row, receipt)
+  // A waiter's phone has no shift: the dish that they took off a table stands in that of the till.
+  const place = written.find((each) => each.shiftId)
+  const named = receipt?.shiftId ?? closed?.id ?? place?.shiftId ?? ticket?.shiftId
   const covering = named ? undefined : shiftAt(row)
   const shiftId = named ?? covering?.id ?? null
   const actions = (approval.actions as Array<ApprovalAction | ApprovedNeed>).map(
@@ -83,7 +108,11 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
     id: row.id,
     at: row.at,
     storeId:
-      receipt?.storeId ?? ticket?.storeId ?? (covering ?? findById(state.shifts, shiftId))?.storeId ?? MAIN_STORE,
+      receipt?.storeId ??
+      ticket?.storeId ??
+      written.find((each) => each.storeId)?.storeId ??
+      (covering ?? findById(state.shifts, shiftId))?.storeId ??
+      MAIN_STORE,
     shiftId,
     type: row.type,
     refId: refId ?? null,
@@ -93,7 +122,7 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
     approverName: staffNameOf(state, approval.staffId),
     actions,
     ...(closed?.differenceReason === undefined
-      ? reasonOf(state, row, actions, receipt)
+      ? reasonOf(state, row, actions, written, receipt)
       : { reasonId: null, reason: closed.differenceReason }),
     deviceId: row.deviceId ?? null,
     offline: approval.offline === true,
@@ -104,9 +133,9 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
 /** What managers allowed with their PIN. */
 export type ApprovalRow = ReturnType<typeof approvalRow>
 
-/** The shop in which a manager approved something; nothing for a row that needed nobody. */
-export const approvalShop = (state: State, row: AuditRow): string | null =>
-  row.approval ? approvalRow(state, row as Approved).storeId : null
+/** The shop and the shift in which a manager approved something; nothing for a row that needed nobody. */
+export const approvalPlace = (state: State, row: AuditRow): Pick<ApprovalRow, 'storeId' | 'shiftId'> | null =>
+  row.approval ? approvalRow(state, row as Approved) : null
 
 export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection, 'receipts'>) {
   const shiftAt = shiftFinder(state)

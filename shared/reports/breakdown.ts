@@ -9,7 +9,7 @@ import { amountOf, noSums, plus, rowOf, type Sums } from './amounts.ts'
 import { approvalSummary } from './approvals.ts'
 import { cashOutSummary } from './cash-outs.ts'
 import { compared } from './compare.ts'
-import { controlRows, controlSummary, staffNameOf } from './control.ts'
+import { controlRows, controlSummary } from './control.ts'
 import type { ReportFilters } from './filters.ts'
 import { addGrant, type DiscountRow, grantsOf } from './granted.ts'
 import { newestFirst } from './groups.ts'
@@ -24,6 +24,7 @@ import { reportHead } from './summary.ts'
 import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
 import { windowTips } from './tips.ts'
 import { addTurnover, byNet, COUNTED, type Counted } from './turnover.ts'
+import { doerOf, staffNameOf } from './who.ts'
 import { writtenAt } from './written.ts'
 
 const OF_WINDOW = [
@@ -49,7 +50,8 @@ export interface HourRow extends Counted {
 
 type Receipt = EffectiveSale | RefundRow
 
-function refundRow(state: State, refund: RefundRow, staffId: string) {
+function refundRow(state: State, refund: RefundRow) {
+  const staffId = doerOf(refund)
   const original = rowById(state.sales, refund.originalSaleId)
   const count = (refund.itemCount as number | undefined) ?? refund.lines.reduce((sum, line) => sum + line.quantity, 0)
   return {
@@ -89,9 +91,11 @@ function breakdownOf(state: State, filters: ReportFilters) {
     }))
   }
 
+  /** The sale counts for the keeper of its drawer. What was taken off its price is told of whoever did that. */
   function grant(sale: EffectiveSale, employee: EmployeeRow): void {
+    const staffId = doerOf(sale)
     for (const given of grantsOf(sale)) {
-      addGrant(discounts, { staffId: employee.staffId, staffName: employee.name }, given)
+      addGrant(discounts, { staffId, staffName: staffNameOf(state, staffId) }, given)
       if (given.kind === 'comp') totals.comps = plus(totals.comps, given.amount)
       else for (const row of [totals, employee]) row.discounts = plus(row.discounts, given.amount)
     }
@@ -104,7 +108,7 @@ function breakdownOf(state: State, filters: ReportFilters) {
     employee.serviceCharge = plus(employee.serviceCharge, sign * serviceCharge)
     if (sale.type === 'REFUND') {
       for (const row of [totals, employee]) row.refundTransactions += 1
-      refunds.push(refundRow(state, sale, employee.staffId))
+      refunds.push(refundRow(state, sale))
     } else {
       for (const row of [totals, employee, hour]) row.transactions += 1
       grant(sale, employee)

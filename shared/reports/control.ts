@@ -1,5 +1,4 @@
 import { byText, groupBy } from '../core/groups.ts'
-import { findById } from '../core/validate.ts'
 import type { ReceiptRow, RefundRow, SaleRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import type { VoidRow } from '../tickets/rows.ts'
@@ -7,6 +6,7 @@ import { amountOf } from './amounts.ts'
 import { amountsOf, eventsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
 import { dishSold } from './names.ts'
 import { isCancelled, isVoid, lineComp, ticketComp } from './receipts.ts'
+import { doerOf, staffNameOf } from './who.ts'
 import { writtenAt } from './written.ts'
 
 /** What left the till without being sold: voided sales, dishes taken off after the kitchen had them, and comps. */
@@ -36,14 +36,14 @@ export interface ControlRow {
   amount: number
 }
 
-type Source = Pick<ReceiptRow, 'id' | 'at' | 'storeId' | 'shiftId' | 'actor'> & { staffId?: string }
+type Source = Pick<ReceiptRow, 'id' | 'at' | 'storeId' | 'shiftId' | 'actor'> & { staffId?: string; archived?: true }
 
 export const origin = (row: Source) => ({
   ref: row.id,
   at: writtenAt(row),
   storeId: row.storeId ?? null,
   shiftId: row.shiftId ?? null,
-  staffId: row.actor ?? row.staffId ?? 'unknown',
+  staffId: doerOf(row),
 })
 
 const reasonOf = (row: { reasonId?: string | null; reason?: string; note?: string } | null | undefined) => ({
@@ -107,8 +107,6 @@ export function controlRows(state: State, { receipts, keep }: Selection, voided:
     ...(state.voids ?? []).filter(keep).flatMap(kitchenLines),
   ])
 }
-
-export const staffNameOf = (state: State, id: string | null) => findById(state.staff, id)?.name ?? null
 
 const figures = (rows: readonly ControlRow[]) => ({
   count: eventsOf(rows),

@@ -1,4 +1,3 @@
-import { OWNER_KEYS } from '../access/owner-key.ts'
 import { groupBy } from '../core/groups.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
@@ -9,14 +8,7 @@ import { addSums, noSums, rowOf, type Sums } from './amounts.ts'
 import type { SalesBreakdown } from './breakdown.ts'
 import type { ControlRow, ControlType } from './control.ts'
 import { amountsOf } from './groups.ts'
-
-export function personOf(state: State, id: string | null | undefined) {
-  const name = findById(state.staff, id)?.name ?? null
-  // The owner's access key is no member of the staff.
-  return { id: id ?? null, name, ownerKey: name === null && OWNER_KEYS.includes(id ?? '') }
-}
-
-export type Person = ReturnType<typeof personOf>
+import { approverFinder, inShift, type Person, personOf } from './who.ts'
 
 /** The shop's own words, or the key of a reason that each reader sees in their own language. */
 export type ReasonText = { reason: string; reasonKey?: never } | { reasonKey: SeededReason; reason?: never }
@@ -39,38 +31,35 @@ interface ControlEvent {
   reasonId: string | null
   reason: string
   amount: number
-  /** Who answered for the drawer, and who recorded it. */
-  holder: string
-  byId: string
+  /** Who did it, who let them where they had to ask, and who kept the shift that it stands in. */
+  doer: string
+  approver: string | null
+  keeper: string
 }
 
-/** A manager's void on a cashier's shift is told of the cashier, with the manager's name beside it. */
-const holderOf = (state: State, row: ControlRow): string =>
+const keeperOf = (state: State, row: ControlRow): string =>
   rowById(state.sales, row.ref)?.staffId ?? findById(state.shifts, row.shiftId)?.staffId ?? row.staffId
 
-export function controlEvents(state: State, { voids }: SalesBreakdown): ControlEvent[] {
+export function controlEvents(state: State, { voids, approvals }: SalesBreakdown): ControlEvent[] {
+  const approverOf = approverFinder(approvals.rows)
   return [...groupBy(voids.rows, (row) => row.ref).values()].map((rows) => {
     const [first] = rows
-    const { type, reasonId, reason, staffId } = first
+    const { type, reasonId, reason, staffId: doer, at } = first
     const amount = amountsOf(rows, (row) => row.amount)
-    // What a manager let a waiter take off a table is no doing of the cashier.
-    const approver = findById(state.voids, first.ref)?.approval?.staffId
-    const who = approver ? { holder: staffId, byId: approver } : { holder: holderOf(state, first), byId: staffId }
-    return { type, reasonId, reason, amount, ...who }
+    return { type, reasonId, reason, amount, doer, approver: approverOf(doer, at), keeper: keeperOf(state, first) }
   })
 }
 
 export function controlGroups(state: State, events: readonly ControlEvent[]) {
-  const key = ({ type, reasonId, reason, holder, byId }: ControlEvent) =>
-    [type, reasonId ?? reason, holder, byId].join('\n')
+  const key = ({ type, reasonId, reason, doer, approver, keeper }: ControlEvent) =>
+    [type, reasonId ?? reason, keeper, doer, approver].join('\n')
   return [...groupBy(events, key).values()]
     .map((group) => {
-      const { type, holder, byId } = group[0]
+      const { type, doer, approver, keeper } = group[0]
       return {
         type,
         ...reasonText(state, group[0], type),
-        staff: personOf(state, holder),
-        by: byId === holder ? null : personOf(state, byId),
+        ...inShift(state, keeper, doer, approver),
         count: group.length,
         amount: amountsOf(group, (event) => event.amount),
       }
@@ -91,9 +80,9 @@ export function weekRows(
 ): WeekRow[] {
   const rows = new Map<string, WeekRow>()
   const of = (id: string) => rowOf(rows, id, () => ({ staff: personOf(state, id), ...noSums(OF_WEEK) }))
-  for (const { type, holder, amount } of events) {
-    if (type === 'comp') addSums(of(holder), { comps: 1, compAmount: amount })
-    else addSums(of(holder), { voids: 1, voidAmount: amount })
+  for (const { type, doer, amount } of events) {
+    if (type === 'comp') addSums(of(doer), { comps: 1, compAmount: amount })
+    else addSums(of(doer), { voids: 1, voidAmount: amount })
   }
   for (const { staffId, difference } of counts) {
     if (difference) addSums(of(staffId), { differences: 1, differenceAmount: Math.abs(difference) })

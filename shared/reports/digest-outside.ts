@@ -5,8 +5,8 @@ import { finiteOr0, isPlainObject } from '../core/validate.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import type { RefusalRow } from '../wire/refusal-row.ts'
-import { personOf } from './digest-controls.ts'
 import { report } from './summary.ts'
+import { personOf } from './who.ts'
 
 /** What a digest learns from elsewhere: the shop server, the calendar of taxes and the plugins. */
 

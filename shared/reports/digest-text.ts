@@ -3,9 +3,10 @@ import { shiftDay } from '../core/business-day.ts'
 import { sum } from '../core/money.ts'
 import type { PrepaidOfDay } from '../prepaid/day.ts'
 import type { ConsolidatedDigest, Digest } from './digest.ts'
-import type { ControlGroup, Person, ReasonText, WeekRow } from './digest-controls.ts'
+import type { ControlGroup, ReasonText, WeekRow } from './digest-controls.ts'
 import type { DigestFormatter } from './digest-format.ts'
 import type { OrderRow } from './digest-orders.ts'
+import type { InShift, Person, Who } from './who.ts'
 
 /** The daily summary as one text. Asterisks are how a message shows a title in bold. */
 
@@ -49,9 +50,15 @@ function createWriter(fmt: DigestFormatter) {
   }
 
   const person = ({ name, ownerKey, id }: Person) => name || (ownerKey ? tr('reports.ownerKey') : id) || '—'
+  const who = ({ staff, agreed, keeper }: Who) => {
+    const name = agreed ? tr('digest.authorizedBy', { name: person(staff), by: person(agreed) }) : person(staff)
+    return keeper ? tr('digest.inShift', { name, keeper: person(keeper) }) : name
+  }
+  const whoInShift = ({ staff, by, ...more }: InShift) =>
+    who(by ? { ...more, staff: by, keeper: staff } : { ...more, staff })
   const reason = ({ reason: text, reasonKey }: ReasonText) =>
     text || (reasonKey && tr(`reasons.seed.${reasonKey}`)) || tr('digest.noReason')
-  return { section, person, reason }
+  return { section, person, who, whoInShift, reason }
 }
 
 type Writer = ReturnType<typeof createWriter>
@@ -109,7 +116,11 @@ function emptyDayLines({ lastShift }: Digest, { tr, time }: DigestFormatter, { p
 }
 
 /** Money that needs an answer: voids, comps, wrong counts and cash without a reason. */
-function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, reason }: Writer): string[] {
+function moneyLines(
+  digest: Digest,
+  fmt: DigestFormatter,
+  { section, person, who, whoInShift, reason }: Writer,
+): string[] {
   const { tr, money, signed, time } = fmt
 
   const controlRow = (row: ControlGroup) =>
@@ -118,13 +129,14 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
       reason: reason(row),
       count: row.count,
       amount: money(row.amount),
-      name: row.by ? tr('digest.authorizedBy', { name: person(row.staff), by: person(row.by) }) : person(row.staff),
+      name: whoInShift(row),
     })
 
-  function zRow({ staff, closedAt, difference, methods, reason: why }: Digest['zs'][number]): string {
+  function zRow(row: Digest['zs'][number]): string {
+    const { closedAt, difference, methods, reason: why } = row
     return [
-      tr('digest.zRow', { name: person(staff), time: time(closedAt), amount: signed(difference) }),
-      ...methods.map((row) => tr('digest.zMethod', { method: row.name, amount: signed(row.difference) })),
+      tr('digest.zRow', { name: whoInShift(row), time: time(closedAt), amount: signed(difference) }),
+      ...methods.map((slip) => tr('digest.zMethod', { method: slip.name, amount: signed(slip.difference) })),
       ...(why ? [tr('digest.zReason', { reason: why })] : difference ? [tr('digest.zNoReason')] : []),
     ].join(' · ')
   }
@@ -149,7 +161,7 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
         ]
         return tr('digest.cashOutRow', {
           amount: money(row.amount),
-          name: person(row.staff),
+          name: who(row),
           reason: reason(row),
           missing: missing.join(', '),
         })
@@ -159,7 +171,7 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
     ...section(
       tr('reports.tab.sharesBack'),
       digest.sharesBack,
-      (row) => tr('digest.sharesBackRow', { amount: money(row.amount), name: person(row.staff), reason: reason(row) }),
+      (row) => tr('digest.sharesBackRow', { amount: money(row.amount), name: who(row), reason: reason(row) }),
       { limit: DIGEST_LIMITS.cashOuts, amount: (row) => row.amount },
     ),
   ]
@@ -169,7 +181,7 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
 function ordersLines(
   { day, orders }: Digest,
   { tr, money, time, isToday }: DigestFormatter,
-  { section, person }: Writer,
+  { section, who }: Writer,
 ): string[] {
   const { tomorrow, overdue, cheaper, heldOver30 } = orders ?? {}
   const row = ({ customerName: name, dueAt, total }: OrderRow) =>
@@ -182,8 +194,8 @@ function ordersLines(
     ...section(
       tr('digest.ordersCheaper'),
       cheaper,
-      ({ customerName: customer, before, total, staff }) =>
-        tr('digest.orderCheaperRow', { customer, before: money(before), total: money(total), name: person(staff) }),
+      ({ customerName: customer, before, total: now, ...by }) =>
+        tr('digest.orderCheaperRow', { customer, before: money(before), total: money(now), name: who(by) }),
       { limit: DIGEST_LIMITS.controls, amount: ({ before, total }) => before - total },
     ),
     ...section(
@@ -279,7 +291,7 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
   ]
 }
 
-function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person }: Writer): string[] {
+function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person, who }: Writer): string[] {
   const { tr, money } = fmt
   const { approvals, losses } = digest
   const approved = approvals.count
@@ -299,7 +311,7 @@ function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person }
           from: row.from.join(' + '),
           to: row.to.join(' + '),
           amount: money(row.total),
-          name: person(row.staff),
+          name: who(row),
           reason: row.reason || tr('digest.noReason'),
         }),
       { limit: DIGEST_LIMITS.controls, amount: (row) => row.total },

@@ -149,6 +149,11 @@ export const digestTexts = {
     id: '{name} (disetujui {by})',
     fr: '{name} (autorisé par {by})',
   },
+  'digest.inShift': {
+    en: '{name} · {keeper}’s shift',
+    id: '{name} · shift {keeper}',
+    fr: '{name} · session de {keeper}',
+  },
   'digest.noReason': { en: 'no reason', id: 'tanpa alasan', fr: 'sans motif' },
   'digest.zs': { en: 'Cash differences (Z)', id: 'Selisih kas (Z)', fr: 'Écarts de caisse (Z)' },
   'digest.zRow': {

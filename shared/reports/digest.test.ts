@@ -1,14 +1,17 @@
 import { describe, expect, it, test } from 'vitest'
 import type { Text } from '../core/texts.ts'
+import type { PlainObject } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { command, openShift, refusal, run, shop } from '../testing/shop.ts'
+import { salesBreakdown } from './breakdown.ts'
 import type { ConsolidatedDigest, Digest } from './digest.ts'
 import { computeDigest } from './digest.ts'
 import { type DigestTranslate, digestFormatter } from './digest-format.ts'
 import { digestDue } from './digest-schedule.ts'
 import { digestText } from './digest-text.ts'
 import { digestTexts } from './digest-texts.ts'
+import { shiftReport } from './shift.ts'
 
 const DAY = '2026-03-02'
 const END = Date.parse('2026-03-02T16:00:00.000Z')
@@ -224,29 +227,70 @@ it('names agencies that pay late, and guests who left without settling', () => {
   expect(textOf(state)).toContain('- Villa 3: Rp 50.000 to settle')
 })
 
-it('a void by a manager is told of who held the shift', () => {
-  const undo = { saleId: 'a', lines: [{ lineId: 1, quantity: 1 }], void: true, reason: 'Mistake' }
-  const state = run(shop({ shifts: [openShift('s')] }), sell('a'), command('sale.refund', undo))
-  const { controls, week } = digestOf(state)
-  expect(controls).toMatchObject([
-    { type: 'void', reason: 'Mistake', staff: { id: 'ana' }, by: { id: 'owner' }, count: 1, amount: 25_000 },
-  ])
-  expect(week.rows).toMatchObject([{ staff: { id: 'ana' }, voids: 1, voidAmount: 25_000 }])
-  expect(textOf(state)).toContain('- Void · Mistake: 1 × Rp 25.000 — Ana (authorised by Owner)')
-  const unnamed = { ...state, staff: state.staff.filter(({ id }) => id !== 'owner') }
-  expect(textOf(unnamed)).toContain('(authorised by Owner (access key))')
-})
+describe('who did it, who let them, and whose shift it was', () => {
+  const table = (...lines: object[]) => ({ id: 't', name: 'T1', lines, voidReason: { reason: 'Mistake' } })
+  const [coffee, tea] = [
+    { id: '1', itemId: 'coffee', quantity: 1 },
+    { id: '2', itemId: 'tea', quantity: 1 },
+  ]
+  const staff = [
+    ...shop().staff,
+    { id: 'mia', name: 'Mia', role: 'manager' },
+    { id: 'budi', name: 'Budi', role: 'cashier' },
+    { id: 'wati', name: 'Wati', role: 'waiter' },
+  ]
+  const start = run(
+    shop({ staff, shifts: [openShift('s', { startingCash: 100_000 })] }),
+    sell('a'),
+    command('ticket.save', table(coffee, tea)),
+    command('kitchen.send', { ticketId: 't', stationId: 'bar' }),
+    command('ticket.save', { id: 'u', lines: [tea] }),
+    command('ticket.pay', { id: 'share', ticketId: 'u', methodId: 'cash', amount: 5_000 }),
+  )
+  const free = { lines: [{ ...coffee, discount: { comp: true, name: 'Friend' } }], payments: [] }
+  const undone = { saleId: 'a', lines: [{ lineId: 1, quantity: 1 }], void: true, reason: 'Mistake' }
+  const repaid = { saleId: 'a', payments: [{ methodId: 'qris', amount: 25_000, verified: true }], reason: 'Typo' }
+  const out = { shiftId: 's', type: 'out', amount: 9_000 }
+  const at = `${DAY}T05:00:00.000Z`
 
-it('a dish that a manager let a waiter take off a table is told of the waiter', () => {
-  const at = `${DAY}T04:00:00.000Z`
-  const gone = { itemId: 'coffee', variantId: null, name: 'Coffee', variantName: null, quantity: 1, amount: 25_000 }
-  const sent = { kind: 'line' as const, ticketId: 't', ticketName: 'T1', lines: [gone], amount: 25_000, sent: true }
-  const place = { storeId: 'main', shiftId: 's', actor: 'budi', deviceId: 'phone', at }
-  const approval = { staffId: 'owner', actions: [], offline: false, at }
-  const voids = [{ id: 'v', ...sent, ...place, reasonId: null, reason: 'Mistake', approval }]
-  const { controls, week } = digestOf(shop({ shifts: [openShift('s')], voids }))
-  expect(controls).toMatchObject([{ staff: { id: 'budi' }, by: { id: 'owner' } }])
-  expect(week.rows).toMatchObject([{ staff: { id: 'budi' }, voids: 1 }])
+  test.each<[type: string, data: PlainObject, doer: string, approver: string | null, told: string]>([
+    ['ticket.save', table(coffee), 'wati', 'mia', 'Rp 15.000 — Wati (authorised by Mia) · Ana’s shift'],
+    [
+      'ticket.delete',
+      { id: 't', voidReason: { reason: 'Mistake' } },
+      'deployment-owner',
+      null,
+      'Owner (access key) · Ana’s shift',
+    ],
+    ['sale.refund', undone, 'mia', null, 'Rp 25.000 — Mia · Ana’s shift'],
+    ['sale.refund', undone, 'budi', 'mia', 'Rp 25.000 — Budi (authorised by Mia) · Ana’s shift'],
+    ['sale.complete', free, 'ana', 'mia', 'Rp 25.000 — Ana (authorised by Mia)'],
+    ['sale.complete', free, 'owner', 'owner', 'Rp 25.000 — Owner · Ana’s shift'],
+    ['cash.move', out, 'budi', 'mia', 'Rp 9.000 · Budi (authorised by Mia) · Ana’s shift · no reason'],
+    ['ticket.refundPayment', { paymentId: 'share', reason: 'Late' }, 'ana', 'mia', 'Ana (authorised by Mia) · Late'],
+    ['sale.repay', repaid, 'mia', null, '(Rp 25.000) — Mia · Ana’s shift · Typo'],
+    ['shift.close', { id: 's', actualCash: 0 }, 'mia', 'owner', 'Mia (authorised by Owner) · Ana’s shift, closed'],
+  ])('%s %o by %s, whom %s let', (type, data, doer, approver, told) => {
+    const approval = approver && { approval: { staffId: approver, actions: ['permission' as const] } }
+    const state = run(start, command(type, data, { actor: doer, deviceId: 'phone', at, ...approval }))
+    expect(textOf(state).split('\n')).toContainEqual(expect.stringContaining(told))
+    const { approvals } = shiftReport(state, 's')
+    expect(approvals.rows.map((row) => row.approverId)).toEqual(approver ? [approver] : [])
+  })
+
+  it('the week and the reports tell of them, and not of the keeper of the drawer', () => {
+    const less = {
+      lines: [{ ...tea, discount: { type: 'fixed', value: 1_000, name: 'Friend' } }],
+      payments: [{ methodId: 'cash', amount: 14_000 }],
+    }
+    const by = { actor: 'mia', at }
+    const state = run(start, command('sale.complete', less, by), command('sale.refund', { ...undone, void: false }, by))
+    const { discounts, refunds } = salesBreakdown(state)
+    expect([...discounts, ...refunds].map((row) => row.staffId)).toEqual(['mia', 'mia'])
+    const { controls, week } = digestOf(run(start, command('sale.refund', undone, by)))
+    expect(controls).toMatchObject([{ staff: { id: 'ana' }, by: { id: 'mia' } }])
+    expect(week.rows).toMatchObject([{ staff: { id: 'mia' }, voids: 1, voidAmount: 25_000 }])
+  })
 })
 
 it('names whoever said that a share of a table never came', () => {

@@ -1,10 +1,11 @@
+import type { Shift } from '../cash/rows.ts'
 import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { byText } from '../core/groups.ts'
 import { pick, present } from '../core/json.ts'
 import { sum } from '../core/money.ts'
-import { firstNaming, rowById } from '../core/row-index.ts'
+import { firstNaming, rowById, rowsWith } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
 import { prepaidDigest } from '../prepaid/day.ts'
 import { storeIn } from '../sale/named-in.ts'
@@ -16,7 +17,7 @@ import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
 import { stockAlerts } from '../stock/thresholds.ts'
 import { pricedTicket, ticketTotal } from '../tickets/ticket-record.ts'
 import { salesBreakdown } from './breakdown.ts'
-import { controlEvents, controlGroups, personOf, reasonText, weekRows } from './digest-controls.ts'
+import { controlEvents, controlGroups, reasonText, weekRows } from './digest-controls.ts'
 import { ordersOfDay } from './digest-orders.ts'
 import {
   fiscalReminder,
@@ -30,6 +31,7 @@ import { ageingTabs, namedAccounts } from './digest-tabs.ts'
 import type { ReportFilters } from './filters.ts'
 import { reportScope } from './scope.ts'
 import { report } from './summary.ts'
+import { approverFinder, type FindApprover, inShift, personOf, whoDid } from './who.ts'
 import { writtenAt } from './written.ts'
 
 export interface DigestOptions extends ServerFacts {
@@ -81,12 +83,15 @@ function comparisons(state: State, store: Store, calendar: Calendar, day: string
 }
 
 /** Closed shifts whose cash or slips were off. */
-function zRows(state: State, store: Store, inDay: (at: string | undefined) => boolean) {
+function zRows(state: State, store: Store, approverOf: FindApprover, inDay: (at: string | undefined) => boolean) {
+  const closerOf = ({ id, staffId }: Shift) =>
+    rowsWith(state.audit, 'refId', id).find(({ type }) => type === 'shift.close')?.actor ?? staffId
   return state.shifts
     .filter((shift) => storeOf(shift) === store.id && shift.status === 'closed' && inDay(shift.closedAt))
-    .map((shift) => ({
+    .map((shift) => ({ shift, closer: closerOf(shift) }))
+    .map(({ shift, closer }) => ({
       shiftId: shift.id,
-      staff: personOf(state, shift.staffId),
+      ...inShift(state, shift.staffId, closer, approverOf(closer, shift.closedAt ?? '')),
       closedAt: shift.closedAt ?? '',
       difference: shift.difference ?? 0,
       reason: shift.differenceReason ?? '',
@@ -102,13 +107,13 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
 }
 
 /** Cash that left a drawer without a note or without a photo of its receipt. There is none of what a guest got back. */
-function unjustified(state: State, store: Store, inDay: (at: string) => boolean) {
+function unjustified(state: State, store: Store, approverOf: FindApprover, inDay: (at: string) => boolean) {
   return state.cashMovements
     .filter((row) => row.type === 'out' && !row.moneyId && storeOf(row) === store.id && inDay(writtenAt(row)))
     .map((row) => ({
       id: row.id,
       at: writtenAt(row),
-      staff: personOf(state, row.actor),
+      ...whoDid(state, approverOf, row),
       amount: row.amount,
       ...reasonText(state, row, 'cash_out'),
       missingNote: !row.note?.trim(),
@@ -199,6 +204,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const [last] = empty ? opened.toSorted((one, other) => byText(other.openedAt, one.openedAt)) : []
   const granted = breakdown.discounts.filter((row) => row.kind !== 'comp')
   const { approvals, losses, orderTypes } = breakdown
+  const approverOf = approverFinder(approvals.rows)
 
   const corrections = ofStore(state.paymentCorrections).filter((row) => inDay(row.at))
   const methods = (rows: ReadonlyArray<{ methodId: string; name: string }>) =>
@@ -210,7 +216,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentsOf(options.incidents)
   const sections = pluginSections(state, store.id, day)
-  const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)), inDay })
+  const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)), inDay, approverOf })
   const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
 
   return {
@@ -243,12 +249,12 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     compare: comparisons(state, store, calendar, day),
     discounts: { amount: breakdown.totals.discounts, count: sum(granted, (row) => row.count) },
     controls: controlGroups(state, controlEvents(state, breakdown)),
-    zs: zRows(state, store, inDay),
+    zs: zRows(state, store, approverOf, inDay),
     openShifts: opened
       .filter((shift) => shift.status === 'open')
       .map(({ id, staffId, openedAt }) => ({ shiftId: id, staff: personOf(state, staffId), openedAt }))
       .sort((one, other) => byText(one.openedAt, other.openedAt)),
-    cashOuts: unjustified(state, store, inDay),
+    cashOuts: unjustified(state, store, approverOf, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
     ...refusedMoney(state, options.rejected),
@@ -264,7 +270,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     },
     ...(breakdown.sharesBack.length && {
       sharesBack: breakdown.sharesBack.map((row) => ({
-        staff: personOf(state, row.staffId),
+        ...whoDid(state, approverOf, { ...row, actor: row.staffId }),
         ...reasonText(state, row, 'void'),
         amount: row.amount,
       })),
@@ -272,15 +278,15 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     ...(unsold.length && { keyItemsUnsold: unsold }),
     ...(!stockouts.empty && { stockouts }),
     ...(corrections.length && {
-      corrections: corrections.map(({ saleId, number = null, total, from, to, reason, actor, at }) => ({
-        saleId,
-        number,
-        total,
-        from: methods(from),
-        to: methods(to),
-        reason: reason ?? '',
-        staff: personOf(state, actor),
-        at,
+      corrections: corrections.map((row) => ({
+        saleId: row.saleId,
+        number: row.number ?? null,
+        total: row.total,
+        from: methods(row.from),
+        to: methods(row.to),
+        reason: row.reason ?? '',
+        ...whoDid(state, approverOf, row),
+        at: row.at,
       })),
     }),
     ...(summary.tips?.total && { tips: { total: summary.tips.total, count: summary.tips.count } }),

@@ -6,11 +6,11 @@ import type { EffectiveSale, RefundLine, RefundRow } from '../sale/receipt-rows.
 import type { SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { addQuantity, amountOf, noSums, plus, rowOf, type Sums, soldQuantity } from './amounts.ts'
-import { staffNameOf } from './control.ts'
 import { createMenuFigures } from './menu-figures.ts'
 import { labelOrder } from './order-types.ts'
 import { lineFigures, netOf } from './receipts.ts'
 import { addTurnover, byNet, TURNOVER } from './turnover.ts'
+import { staffNameOf } from './who.ts'
 
 /** What the lines of receipts say: which categories, options and set menus sold, and who took the orders. */
 

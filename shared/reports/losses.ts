@@ -1,10 +1,11 @@
 import type { ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { amountOf } from './amounts.ts'
-import { type ControlRow, origin, staffNameOf } from './control.ts'
+import { type ControlRow, origin } from './control.ts'
 import { amountsOf, eventsOf, groupsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
 import { dishSold } from './names.ts'
 import { isCancelled } from './receipts.ts'
+import { staffNameOf } from './who.ts'
 
 /** Goods given back that did not return to stock. */
 interface LossRow extends Omit<ControlRow, 'kind' | 'type' | 'saleId' | 'ticketName' | 'note'> {

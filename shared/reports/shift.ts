@@ -122,6 +122,7 @@ function cashMovementsOf(state: State, shift: Shift) {
       supplierId: row.supplierId ?? null,
       supplierName: row.supplierName ?? '',
       photos: row.photos?.length ?? 0,
+      ...(row.actor && row.actor !== shift.staffId && { actor: row.actor }),
     }))
 }
 
@@ -187,6 +188,8 @@ export function shiftReport(state: State, shiftId: string) {
   const bills = billSummary(state, shift)
   const outside = outsideRevenue(state, shift)
   const engagements = engagementShiftSummary(state, shift)
+  const control = controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf)
+  const byOthers = control.byStaff.filter((row) => row.staffId !== staffId)
   const prepaid = prepaidShiftSummary(state, { id, voided: voidedSales(state) })
 
   const built = {
@@ -216,7 +219,9 @@ export function shiftReport(state: State, shiftId: string) {
     ...(prepaid && { prepaid }),
     ...read.imputations,
     ...(clockMinutes(dayStartsAt) > 0 && { dayStartsAt, businessDay: dayOf(shift.openedAt) }),
-    control: controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf),
+    control,
+    // The paper names the keeper of the shift at its head: all that it doesn't name is told of them.
+    ...(byOthers.length && { byOthers }),
     ...read.classes,
     ...read.orderTypes,
     denominations: closed

@@ -6,6 +6,7 @@ import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 
 /** The cash that left a drawer, with the photos of its receipts, by category where there are several. */
 
@@ -20,21 +21,22 @@ const groupOf = ({ reasonId, reason }: CashMovement) => reasonId || reason?.trim
 export function createCashOutList(client: CashOutClient, { reasonLabel }: CashOutDeps) {
   const categoryOf = ({ reasonId, reason }: CashMovement) => reasonLabel(reasonId, reason) || t('shift.uncategorized')
 
-  function row(movement: CashMovement): Markup {
-    const { supplierId, supplierName, note, at, amount, photos = [] } = movement
+  function row(movement: CashMovement, keeper: string): Markup {
+    const { supplierId, supplierName, note, actor, at, amount, photos = [] } = movement
+    const colleague = actor !== keeper && staffName(client.state, actor)
     const supplier = supplierName || findById(client.state.suppliers, supplierId)?.name || supplierId
     const thumbs = photos.map(
       (photo, index) => html`<img src="${client.mediaSrc(photo)}" alt="${t('shift.photoAlt', { n: index + 1 })}">`,
     )
     return listRow({
       title: categoryOf(movement),
-      subtitle: [supplier, note, formatDate(at)].filter(Boolean).join(' · '),
+      subtitle: [supplier, note, colleague, formatDate(at)].filter(Boolean).join(' · '),
       trailing: html`${thumbs.length > 0 && html`<span class="thumbs">${thumbs}</span>`}<span class="amount">${client.money(amount)}</span>`,
       attrs: { 'data-group': groupOf(movement) },
     })
   }
 
-  function cashOutList(shift: Pick<Shift, 'id'>): Markup | '' {
+  function cashOutList(shift: Pick<Shift, 'id' | 'staffId'>): Markup | '' {
     const outs = client.state.cashMovements.filter(({ type, shiftId }) => type === 'out' && shiftId === shift.id)
     if (!outs.length) return ''
     const rows = outs.toReversed()
@@ -46,7 +48,7 @@ export function createCashOutList(client: CashOutClient, { reasonLabel }: CashOu
         options,
         attrs: { 'data-cash-outs': true },
       })
-    return html`<section class="cash-outs"><header><h3>${t('shift.cashOuts')}</h3>${filter}</header>${listGroup(rows.map(row))}<p class="muted" hidden>${t('shift.cashOutsEmpty')}</p></section>`
+    return html`<section class="cash-outs"><header><h3>${t('shift.cashOuts')}</h3>${filter}</header>${listGroup(rows.map((movement) => row(movement, shift.staffId)))}<p class="muted" hidden>${t('shift.cashOutsEmpty')}</p></section>`
   }
 
   function choose(chosen: HTMLInputElement): void {

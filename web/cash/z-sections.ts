@@ -71,6 +71,8 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   const { tr, money, number, staffName, methodName, reasonName } = words
   const signed = (amount: number) => signedMoney(amount, money)
   const time = (at: string | null) => zTime(words, at)
+  /** Whoever isn't the keeper of the shift, whom the head of the paper names. */
+  const colleague = (id: string | null | undefined) => (id && id !== report.staffId ? staffName(id) : '')
   const { control, drawer, approvals, ticketParts, tips, bills } = report
 
   function taxRows(): ZRow[] {
@@ -202,10 +204,10 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ]
   }
 
-  const corrections = report.corrections.map(({ number, saleId, from, to, reason, total }) => {
+  const corrections = report.corrections.map(({ number, saleId, from, to, reason, actor, total }) => {
     const methods = (rows: typeof from) => rows.map(methodName).join('+')
     const change = `#${number ?? saleId.slice(-SHORT_ID)} ${methods(from)} → ${methods(to)}`
-    return row(reason ? `${change}${DOT}${reason}` : change, money(total))
+    return row([change, reason, colleague(actor)].filter(Boolean).join(DOT), money(total))
   })
 
   const billRows = bills
@@ -233,6 +235,10 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       ...byReason.map(({ type, reasonId, reason, count, amount }) => {
         const params = { reason: reasonName(reasonId, reason) || NO_VALUE, count }
         return row(`· ${tr(type === 'comp' ? 'zreport.compReason' : 'zreport.voidReason', params)}`, money(amount))
+      }),
+      ...(report.byOthers ?? []).map(({ type, staffId, count, amount }) => {
+        const params = { name: staffName(staffId), count }
+        return row(`· ${tr(type === 'comp' ? 'zreport.compBy' : 'zreport.voidBy', params)}`, money(amount))
       }),
     ]
   }
@@ -303,11 +309,15 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ]
   })
 
-  const movements = report.cashMovements.map(({ type, amount, reasonId, reason, supplierName, note, photos }) => {
+  const movements = report.cashMovements.map((movement) => {
+    const { type, amount, reasonId, reason, supplierName, note, photos, actor } = movement
     const about = [reasonName(reasonId, reason), supplierName, note].filter(Boolean).join(DOT)
     const text = about || tr(type === 'in' ? 'zreport.cashIn' : 'zreport.cashOut')
     const photo = photos ? `${DOT}${tr('zreport.withPhoto')}` : ''
-    return row(`${type === 'in' ? '+' : MINUS} ${text}${photo}`, money(amount))
+    return row(
+      [`${type === 'in' ? '+' : MINUS} ${text}${photo}`, colleague(actor)].filter(Boolean).join(DOT),
+      money(amount),
+    )
   })
 
   const categories = report.cashOuts.byCategory.map(({ reasonId, reason, count, amount }) => {

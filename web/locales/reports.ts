@@ -851,6 +851,16 @@ export const reports = {
     id: 'Komplimen · {reason} ({count})',
     fr: 'Offert · {reason} ({count})',
   },
+  'zreport.voidBy': {
+    en: 'Void by {name} ({count})',
+    id: 'Pembatalan oleh {name} ({count})',
+    fr: 'Annulation par {name} ({count})',
+  },
+  'zreport.compBy': {
+    en: 'Comp by {name} ({count})',
+    id: 'Komplimen oleh {name} ({count})',
+    fr: 'Offert par {name} ({count})',
+  },
   'zreport.approvalsSection': { en: 'PIN approvals', id: 'Persetujuan', fr: 'Approbations' },
   'zreport.approvalsCount': { en: 'Approvals', id: 'Persetujuan', fr: 'Approbations' },
   'zreport.approvalsOffline': { en: 'Approved offline', id: 'Disetujui offline', fr: 'Approuvées hors ligne' },

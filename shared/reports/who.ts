@@ -1,0 +1,70 @@
+import { OWNER_KEYS } from '../access/owner-key.ts'
+import { findById } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+
+/** Whom reports name for a row: who did it, who let them, and who kept the shift that it stands in. */
+
+interface Signed {
+  actor?: string
+  staffId?: string | null
+  archived?: boolean
+}
+
+/** Who did what a row tells. On money, `staffId` is the keeper of its drawer; on a receipt of an earlier system, its author. */
+export const doerOf = ({ actor, staffId, archived }: Signed): string =>
+  (archived ? staffId : (actor ?? staffId)) ?? 'unknown'
+
+export const staffNameOf = (state: State, id: string | null | undefined) => findById(state.staff, id)?.name ?? null
+
+export function personOf(state: State, id: string | null | undefined) {
+  const name = staffNameOf(state, id)
+  // The owner's access key is no member of the staff.
+  return { id: id ?? null, name, ownerKey: name === null && OWNER_KEYS.includes(id ?? '') }
+}
+
+export type Person = ReturnType<typeof personOf>
+
+/** Who did something; whoever had to agree, and whose shift it was, each only where that is another person. */
+export interface Who {
+  staff: Person
+  agreed?: Person
+  keeper?: Person
+}
+
+/** The same of what is told of a shift: `staff` kept it, and `by` did it where that is another person. */
+export interface InShift {
+  staff: Person
+  by: Person | null
+  agreed?: Person
+}
+
+export const inShift = (state: State, keeper: string, doer: string, approver: string | null): InShift => ({
+  staff: personOf(state, keeper),
+  by: doer === keeper ? null : personOf(state, doer),
+  ...(approver && { agreed: personOf(state, approver) }),
+})
+
+/** Finds who let somebody do something: what a command wrote has its time and its author. */
+export function approverFinder(approvals: ReadonlyArray<{ requesterId: string; approverId: string; at: string }>) {
+  const key = (doer: string, at: string) => `${doer} ${at}`
+  const approvers = new Map(approvals.map((row) => [key(row.requesterId, row.at), row.approverId]))
+  return (doer: string, at: string): string | null => {
+    const approver = approvers.get(key(doer, at))
+    return approver && approver !== doer ? approver : null
+  }
+}
+
+export type FindApprover = ReturnType<typeof approverFinder>
+
+export function whoDid(
+  state: State,
+  approverOf: FindApprover,
+  { actor, at, shiftId }: { actor: string; at: string; shiftId?: string | null },
+): Who {
+  const [agreed, keeper] = [approverOf(actor, at), findById(state.shifts, shiftId)?.staffId]
+  return {
+    staff: personOf(state, actor),
+    ...(agreed && { agreed: personOf(state, agreed) }),
+    ...(keeper && keeper !== actor && { keeper: personOf(state, keeper) }),
+  }
+}
