@@ -9,7 +9,7 @@ import { OUTSIDE } from './outside/outside.ts'
 export { backUp } from '../server/file/backup.ts'
 export { revoke } from '../server/file/revoke.ts'
 
-export async function openShop(client: string, port?: string): Promise<string> {
+export async function startShop(client: string, port?: string): Promise<string> {
   const address = process.env.SHOP_URL
   const { here, url } = await serve({ file: FILE, client, port: portOf(port), address, outside: OUTSIDE })
   const others = url === here ? '' : `, and on every device at ${url}`

@@ -34,7 +34,7 @@ async function start() {
   // Beside a shop that is open, the program that it runs does the work.
   const isAside = asked.backup !== undefined || asked.revoke !== undefined
   if (!isAside || !isBuilt()) ensureBuilt()
-  const { openShop, backUp, revoke } = await loadServer()
+  const { startShop, backUp, revoke } = await loadServer()
   if (asked.backup !== undefined) return backUp(asked.backup)
   if (asked.revoke !== undefined) return revoke(asked.revoke)
 
@@ -42,7 +42,7 @@ async function start() {
   if (asked['leave-out-damaged']) process.env.LEAVE_OUT_DAMAGED = '1'
   // The shop puts its file in order when this program ends by itself: also when its window is closed, or the computer shut down.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit())
-  return openShop(CLIENT, process.env.PORT)
+  return startShop(CLIENT, process.env.PORT)
 }
 
 /** What people can put right themselves is told in a sentence, without the places of the program that found it. */

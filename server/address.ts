@@ -33,7 +33,7 @@ export function portOf(text = ''): number {
   throw new OwnerError(`PORT is “${text}”. It must be a number up to ${LAST_PORT}, as in PORT=4180 npm start`)
 }
 
-export interface Asked {
+interface Asked {
   /** What leads back to this shop, in a mail or a code. */
   home: string
   ip: string

@@ -46,7 +46,7 @@ export type Who = Principal['kind'] | Exclude<DeviceProfile, 'till'> | 'anyone' 
 /** Those on which people work, whose PIN opens them. */
 export const WORKED_ON = ['device', 'waiter', 'kitchen'] as const satisfies readonly Who[]
 export const EVERY_DEVICE = [...WORKED_ON, 'display'] as const satisfies readonly Who[]
-export type Route = (call: Call) => unknown
+type Route = (call: Call) => unknown
 export type Routes = Readonly<Record<string, readonly [who: readonly Who[], route: Route]>>
 
 /** What people read has a text in `shared/errors`. A till answers the last one by itself. */

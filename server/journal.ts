@@ -16,7 +16,7 @@ export function memoryJournal(rows: JournalRow[] = []): Journal & { readonly row
 }
 
 /** The row that a text holds; one that nobody can read any more is told to whoever needs it. */
-export function rowOf(text: string): JournalRow {
+export function journalRow(text: string): JournalRow {
   try {
     const row = JSON.parse(text)
     if (typeof row?.kind === 'string') return row

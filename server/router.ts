@@ -8,7 +8,7 @@ type RouteRow = Routes[string]
 const PARAM = /:[^/]+/g
 
 /** One table of several, none of whose rows hides another. */
-export function joined<T>(tables: readonly Readonly<Record<string, T>>[], nameOf = (name: string) => name) {
+export function oneTable<T>(tables: readonly Readonly<Record<string, T>>[], nameOf = (name: string) => name) {
   const rows = new Map<string, readonly [name: string, row: T]>()
   for (const [name, row] of tables.flatMap((table) => Object.entries(table))) {
     const key = nameOf(name)
@@ -28,7 +28,7 @@ function textOfPart(part: string): string {
 
 export function createRouter(tables: readonly Routes[]) {
   // Two routes that differ only in what they call their parameter answer the same addresses.
-  const routes = joined(tables, (name) => name.replace(PARAM, ':'))
+  const routes = oneTable(tables, (name) => name.replace(PARAM, ':'))
   const open = [...routes.values()]
     .filter(([name]) => name.includes(':'))
     .map(([name, row]) => {

@@ -37,7 +37,7 @@ export const keysOf = ({ secrets }: Pick<Shop, 'secrets'>, deviceId = '') =>
   [...secrets].filter(([, { principal }]) => principal?.kind === 'device' && principal.deviceId === deviceId)
 
 /** Whether a till ever came with a key of its own: the answer that held it may have been lost. */
-export const hasKey = (shop: Pick<Shop, 'secrets'>, deviceId: string): boolean =>
+export const hasTillKey = (shop: Pick<Shop, 'secrets'>, deviceId: string): boolean =>
   keysOf(shop, deviceId).some(([, { kind, at }]) => kind === 'session' || at !== undefined)
 
 /** Ends the keys and sign-ins of a till, so that one which was lost reads nothing more. */
@@ -56,14 +56,14 @@ export function noteUse(shop: Shop, text: string, secret: Secret): void {
 const serverKeys = keptList<{ secret: string }>('keys')
 
 /** A key that never leaves this server. Asked for at the start, it is in every copy of the journal. */
-export function keyOf(shop: Shop, name: 'pins' | 'grants'): string {
+export function keyOfServer(shop: Shop, name: 'pins' | 'grants'): string {
   const keys = serverKeys(shop)
   if (!keys.get(name)) keys.put(name, { secret: randomBytes(32).toString('hex') })
   return keys.get(name)?.secret ?? ''
 }
 
 const proofOf = (shop: Shop, name: string) =>
-  createHmac('sha256', keyOf(shop, 'grants')).update(name).digest('base64url')
+  createHmac('sha256', keyOfServer(shop, 'grants')).update(name).digest('base64url')
 
 /** What a grant is for, with a mark that only this server makes. It opens nothing: a till may keep it in clear. */
 export function markedPayload(shop: Shop, facts: GrantFacts): string {

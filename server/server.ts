@@ -5,7 +5,7 @@ import { findById, isPlainObject, type PlainObject } from '../shared/core/valida
 import type { Principal } from '../shared/wire/principal.ts'
 import { type Answer, answer, isAnswer, type RefusalCode, Refused, refuse, type Who } from './call.ts'
 import { isDamage, LEAVE_OUT, NotWritten, Replaced } from './file/file-fault.ts'
-import type { Store } from './file/store.ts'
+import type { FileStore } from './file/store.ts'
 import type { Secret } from './records.ts'
 import { createRouter } from './router.ts'
 import { issue, noteUse, open } from './secrets.ts'
@@ -52,7 +52,7 @@ function readBody({ body }: ServerCall): PlainObject {
   return refuse(400, 'INVALID_JSON', 'The body must be a JSON record')
 }
 
-function serverOf(shop: Shop, store?: Store) {
+function serverOf(shop: Shop, store?: FileStore) {
   const window = createWindow(shop, store?.figures())
   const sessions = createSessions(shop)
   const incidents = createIncidents(shop)
@@ -217,7 +217,7 @@ function serverOf(shop: Shop, store?: Store) {
 
 export interface ServerOptions extends Omit<ShopOptions, 'store'> {
   /** Opens the database of a shop that stays. */
-  open?: () => Store
+  open?: () => FileStore
 }
 
 function start({ open, ...options }: ServerOptions) {

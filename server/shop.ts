@@ -12,7 +12,7 @@ import { createCatalogueVersions } from './catalogue-versions.ts'
 import type { Catalogue } from './catalogues.ts'
 import { createFacts, type Facts } from './facts.ts'
 import { LEAVE_OUT, OwnerError } from './file/file-fault.ts'
-import type { Store } from './file/store.ts'
+import type { FileStore } from './file/store.ts'
 import { inWordsOfNow, type Journal, memoryJournal } from './journal.ts'
 import type { SendMail } from './mail.ts'
 import type { Provider } from './provider.ts'
@@ -80,7 +80,7 @@ export interface ShopOptions {
   /** For a shop that lives as long as this program. */
   journal?: Journal
   /** The database of one that stays, which whoever opened it closes. */
-  store?: Store | undefined
+  store?: FileStore | undefined
   /** What a new database begins with. */
   from?: Past
   mail: SendMail

@@ -10,7 +10,7 @@ import type { State } from '../shared/state/model.ts'
 import { MAIN_STORE, receiptShop } from '../shared/state/shops.ts'
 import { withStockOf } from '../shared/stock/own-shops.ts'
 import type { Principal } from '../shared/wire/principal.ts'
-import { keyOf } from './secrets.ts'
+import { keyOfServer } from './secrets.ts'
 import type { Shop } from './shop.ts'
 
 /** What each party may hold of the shop's data. */
@@ -55,7 +55,7 @@ export function withBooksOf(whole: State, held: State, shops: readonly string[])
  * own key. Everybody else gets a mark in their place, which only tells that there is a PIN, and when it changes.
  */
 export function createPinMarks(shop: Shop) {
-  const key = keyOf(shop, 'pins')
+  const key = keyOfServer(shop, 'pins')
   const mark = (hash: string) => createHmac('sha256', key).update(hash).digest('hex')
 
   return function seenBy({ kind, deviceId, profile }: Principal, member: Staff): Staff {

@@ -10,7 +10,7 @@ import { customersOf } from '../shared/payments/sale-customer.ts'
 import { voidOf } from '../shared/reports/written.ts'
 import { signedTotal } from '../shared/sale/receipt-lists.ts'
 import type { ReceiptRow } from '../shared/sale/receipt-rows.ts'
-import { HELD_LISTS, type Held, rowsOf, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
+import { HELD_LISTS, type Held, rowsAbout, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../shared/state/model.ts'
 import type { SerialSummary } from '../shared/stock/document-rows.ts'
 import { compedGoods, withMovement } from '../shared/stock/past-stock.ts'
@@ -18,7 +18,7 @@ import type { PastSlot, StockMovement } from '../shared/stock/rows.ts'
 import { serialSummary } from '../shared/stock/serials.ts'
 import { carryMove, valueMoves } from '../shared/value/receipt-moves.ts'
 import { LISTS } from './file/looked-for.ts'
-import type { Figures } from './file/store.ts'
+import type { KeptFigures } from './file/store.ts'
 import type { Shop } from './shop.ts'
 import { inSteps } from './steps.ts'
 import { ofShops } from './views.ts'
@@ -75,8 +75,8 @@ function heldRows(rows: readonly OpaqueRow[], held: Held<OpaqueRow>, window: Win
   const first = longer && receiptsFrom < from ? receiptsFrom : from
   const recent = rowsBetween(rows, since, first).filter(isHeld)
   const older = [
-    ...window.tickets.flatMap((id) => rowsOf(rows, held.tickets, id)),
-    ...window.shifts.flatMap((id) => rowsOf(rows, held.shifts, id)),
+    ...window.tickets.flatMap((id) => rowsAbout(rows, held.tickets, id)),
+    ...window.shifts.flatMap((id) => rowsAbout(rows, held.shifts, id)),
   ].filter((row) => !isHeld(row))
   return older.length ? inOrder(rows, [...older, ...recent]) : recent
 }
@@ -182,7 +182,7 @@ function* spansTo(end: string, from: string): Generator<string> {
 }
 
 /** `before` are the sums as they were kept last. */
-export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, before?: Figures) {
+export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, before?: KeptFigures) {
   const kept = before?.past as KeptPast | undefined
   let isOlder = before?.isOlder ?? (() => false)
   let past: Past = kept
@@ -320,7 +320,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
   }
 
   /** The sums of what left the tills, to be kept. */
-  function figures(): Figures {
+  function figures(): KeptFigures {
     held()
     // A copy: these figures grow in place.
     const kept: KeptPast = structuredClone({ ...past, stock: [...past.stock] })

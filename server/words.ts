@@ -1,6 +1,6 @@
 import { common } from '../shared/core/common-texts.ts'
 import type { TextRow } from '../shared/core/texts.ts'
-import { filled, formOf, type Language, type TextParams } from '../shared/core/words.ts'
+import { countedForm, filled, type Language, type TextParams } from '../shared/core/words.ts'
 import { paperTexts } from '../shared/documents/paper-texts.ts'
 import { type PaperWords, paperWords } from '../shared/documents/words.ts'
 import { digestLanguage } from '../shared/reports/digest-schedule.ts'
@@ -11,12 +11,12 @@ import type { State } from '../shared/state/model.ts'
 
 const TEXTS = { ...common, ...paperTexts, ...digestTexts }
 
-export function translate(language: Language, key: keyof typeof TEXTS, params: TextParams = {}): string {
+export function serverText(language: Language, key: keyof typeof TEXTS, params: TextParams = {}): string {
   const row: TextRow = TEXTS[key]
-  return filled(formOf(row[language], language, params) ?? key, params, language)
+  return filled(countedForm(row[language], language, params) ?? key, params, language)
 }
 
 export function mailWords(state: Pick<State, 'settings'>): PaperWords {
   const language = digestLanguage(state)
-  return paperWords(language, state.settings.currency, (key, params) => translate(language, key, params))
+  return paperWords(language, state.settings.currency, (key, params) => serverText(language, key, params))
 }

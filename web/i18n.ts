@@ -83,7 +83,7 @@ export const localeOf = (language: string = active): string => words.localeOf(la
 export const languageOptions = () => LANGUAGES.map((id) => ({ id, name: LANGUAGE_NAMES[id] }))
 
 const formIn = (language: Language, key: string, params: TextParams) =>
-  words.formOf(DICTIONARIES[language][key], language, params)
+  words.countedForm(DICTIONARIES[language][key], language, params)
 
 function lookUp(language: string, key: string, params: TextParams): string | undefined {
   const own = isLanguage(language) ? formIn(language, key, params) : undefined

@@ -7,13 +7,13 @@ import { lockTimes, tillAtNight } from './morning.ts'
 import { OWN_LIMITS, OWN_SHOPS } from './own-shops.ts'
 import { pastShop } from './past-shop.ts'
 import { SLOWER } from './tablet.ts'
-import { LIMITS, startTime, WEEK, YEAR } from './till.ts'
+import { DAYS_A_WEEK, DAYS_A_YEAR, LIMITS, startTime } from './till.ts'
 
 /** What can be measured again and again, each by a word: shops and pages stay open in between, and rest. */
 
 const SHOPS: ReadonlyArray<readonly [days: number, name: string]> = [
-  [WEEK, 'after a week'],
-  [YEAR, 'after a year'],
+  [DAYS_A_WEEK, 'after a week'],
+  [DAYS_A_YEAR, 'after a year'],
 ]
 /** The pieces of `openDay`. */
 const DAY = ['tap', 'sale', 'sales', 'tickets', 'floor', 'kitchen', 'news'] as const

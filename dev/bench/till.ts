@@ -14,8 +14,8 @@ import { SLOWER } from './tablet.ts'
 
 /** How long the cashier waits on a slow tablet, in a shop that sold 200 receipts a day for a week, and for a year. */
 
-export const WEEK = 7
-export const YEAR = 365
+export const DAYS_A_WEEK = 7
+export const DAYS_A_YEAR = 365
 const TURNS = 7
 
 async function several(step: () => Promise<Figures>, turns = TURNS): Promise<Figures> {
@@ -93,7 +93,7 @@ export async function benchTill(): Promise<void> {
   const browser = await launchChromium()
   try {
     await benchOwnShops(browser, client)
-    const [week, year] = [await measured(browser, client, WEEK), await measured(browser, client, YEAR)]
+    const [week, year] = [await measured(browser, client, DAYS_A_WEEK), await measured(browser, client, DAYS_A_YEAR)]
     for (const [key, name, unit, limit] of LIMITS) {
       const shown = [week, year].map((figures) => (figures[key] ?? Number.NaN).toFixed(0))
       figure(`${name}, after a week and a year`, `${shown.join(' and ')} ${unit}`, `at most ${limit} ${unit}`)

@@ -153,7 +153,7 @@ const BAD_PHOTO = {
 }
 
 /** The card as it was read, each category with the photo that it stands on. */
-export function readMenu(pages: readonly Page[]): object {
+export function readCard(pages: readonly Page[]): object {
   if (pages.every(({ bytes }) => bytes < BLURRED_BYTES)) return BAD_PHOTO
   if (pages.length === 1) return WARUNG
   const { categories } = CAFE

@@ -5,7 +5,7 @@ import { createAttempts } from '../../server/subjects/attempts.ts'
 import { assertEnum } from '../../shared/core/validate.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
-import { createProvider, DEEDS } from './provider.ts'
+import { createProvider, PAYER_DEEDS } from './provider.ts'
 
 /**
  * Where the owner plays the provider: the customer's phone, and the card terminal on the counter. Whoever else could would
@@ -88,7 +88,7 @@ export function providerRoutes(shop: Shop): Routes {
   })
 
   function play({ param, body }: Call) {
-    const deed = assertEnum(body.deed, DEEDS, 'deed')
+    const deed = assertEnum(body.deed, PAYER_DEEDS, 'deed')
     const notice = provider.play(param('id'), deed) ?? refuse(409, 'PAYMENT_NOT_CANCELLABLE', 'It is decided')
     if (body.silent !== true) hear(notice)
     return { ok: true }

@@ -14,8 +14,8 @@ interface Played extends Transaction {
 }
 
 /** What a customer, or whoever holds the terminal, does. */
-export const DEEDS = ['pay', 'refuse'] as const
-type Deed = (typeof DEEDS)[number]
+export const PAYER_DEEDS = ['pay', 'refuse'] as const
+type Deed = (typeof PAYER_DEEDS)[number]
 
 const REF_LENGTH = 8
 

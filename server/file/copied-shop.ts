@@ -1,14 +1,14 @@
 import { hasPhotos, type Photo, type Photos, photoId, withReferences } from '../subjects/media.ts'
 import { copiesOf } from './copies.ts'
-import { countedNow, countedThen, countOf, hasCounts, type Kept, keptTables } from './counts.ts'
+import { countedNow, countedThen, countOf, hasCounts, type KeptTable, keptTables } from './counts.ts'
 import { DamagedRow, isDamage } from './file-fault.ts'
 import { linesIn } from './journal-lines.ts'
-import { closeFile, createList, type Database, openFile, sealedText, tableOf } from './shop-file.ts'
+import { closeFile, createList, type Database, openFile, sealedText, tableOfList } from './shop-file.ts'
 
 /** A shop's file written anew, without what a disk damaged of the one before. */
 
 /** Writes a table as each of its rows was noted a second time. It raises where that isn't all that the table held. */
-function restore(from: Database, to: Database, { table, key }: Kept): void {
+function restore(from: Database, to: Database, { table, key }: KeptTable): void {
   const counted = countOf(from, table)
   if (!(counted?.copied ?? hasCounts(from))) throw new DamagedRow(`${table} was noted only once`)
   // In the place of the one before: the order of facts tells which came first.
@@ -42,7 +42,7 @@ function copyLists(from: Database, to: Database, damaged: ReadonlySet<string>): 
   }
   const oldOf = damaged.has('lists') ? undefined : from.prepare('select old from lists where name = ?')
   const add = to.prepare('insert into lists values (?, ?)')
-  for (const name of names) add.run(name, countOf(from, tableOf(name))?.old ?? oldOf?.get(name)?.old ?? 0)
+  for (const name of names) add.run(name, countOf(from, tableOfList(name))?.old ?? oldOf?.get(name)?.old ?? 0)
 }
 
 /** What is worked out from years of rows: without it, the first sale waits for that. */

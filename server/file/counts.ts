@@ -1,5 +1,5 @@
 import { DamagedRow } from './file-fault.ts'
-import { type Database, tableOf } from './shop-file.ts'
+import { type Database, tableOfList } from './shop-file.ts'
 
 /**
  * What tells of rows that a disk lost, each of whose neighbours reads well. While a server has it open, the database itself
@@ -19,23 +19,23 @@ export const SUM = kept32('coalesce(sum(sum), 0)')
 
 // ---------- tables ----------
 
-export interface Kept {
+export interface KeptTable {
   table: string
   key: string
   /** The list that it holds, whose first rows grow old. */
   list?: string
 }
 
-const FIXED: readonly Kept[] = [
+const FIXED: readonly KeptTable[] = [
   { table: 'journal', key: 'line' },
   { table: 'state', key: 'name' },
   { table: 'facts', key: 'subject' },
 ]
-const LIST = tableOf('')
-const ofList = (list: string): Kept => ({ table: tableOf(list), key: 'place', list })
+const LIST = tableOfList('')
+const ofList = (list: string): KeptTable => ({ table: tableOfList(list), key: 'place', list })
 
 /** All that the file knows of, whatever became of one of its tables of names. */
-export function keptTables(db: Database): Kept[] {
+export function keptTables(db: Database): KeptTable[] {
   const names = ["sqlite_schema where type = 'table' and", 'tallies where'].flatMap((place) => {
     try {
       return db
@@ -52,7 +52,7 @@ export function keptTables(db: Database): Kept[] {
 // ---------- what the database does by itself ----------
 
 /** A row that takes the place of another raises the first of these alone, and only old rows the third. */
-function triggersOf({ table, key, list }: Kept): string {
+function triggersOf({ table, key, list }: KeptTable): string {
   const tally = (set: string) => `update tallies set ${set} where name = '${table}';`
   const before = `from ${table} where ${key} = new.${key}`
   const copy = (row: string, text = `${row}.row`) =>
@@ -87,7 +87,7 @@ const numberOf = (table: string) => `
   end`
 
 /** Counts a table as it stands; one without rows needs no other copies than those that are noted from now on. */
-function count(db: Database, { table, key, list }: Kept): void {
+function count(db: Database, { table, key, list }: KeptTable): void {
   const { old = 0 } = db.prepare('select old from lists where name = ?').get(list ?? null) ?? {}
   const sumWhere = (rows: string) => kept32(`coalesce(sum(sum) filter (where ${rows}), 0)`)
   const isOld = list ? `${key} < ${old}` : 'false'
@@ -137,7 +137,7 @@ export const withRow = ({ rows, sum }: Count, row: Record<string, unknown>): Cou
 })
 
 /** What was counted. `past` adds up the first rows, so many of which are `old`, and `sum` the others. */
-export interface Counted extends Count {
+interface Counted extends Count {
   old: number
   past: number
   /** Whether all of its rows were noted a second time. */

@@ -1,7 +1,7 @@
 import { photoId } from '../subjects/media.ts'
 import { countOf, hasCounts, keptTables, NONE, SUM, withRow } from './counts.ts'
 import { DamagedRow } from './file-fault.ts'
-import { type Database, isWhole, namesIn, tableOf } from './shop-file.ts'
+import { type Database, isWhole, namesIn, tableOfList } from './shop-file.ts'
 
 /** What a disk has made of a shop's file since it was written. */
 export interface Damage {
@@ -73,7 +73,7 @@ function* lostFindings(db: Database): Search {
 /** What every start reads of each table. */
 function* names(db: Database): Search {
   const lists = db.prepare('select name, old from lists').all()
-  const isOther = ({ name, old }: (typeof lists)[number]) => old !== (countOf(db, tableOf(name))?.old ?? old)
+  const isOther = ({ name, old }: (typeof lists)[number]) => old !== (countOf(db, tableOfList(name))?.old ?? old)
   if (lists.some(isOther)) yield LACKS
 }
 

@@ -20,7 +20,7 @@ const TOLD: ReadonlyArray<readonly [code: number, text: string]> = [
 ]
 
 /** SQLite's number of a fault, without what its upper bytes say besides. */
-export function codeOf(error: unknown): number | undefined {
+export function faultNumber(error: unknown): number | undefined {
   const { errcode, code, message = '' } = error as { errcode?: number; code?: unknown; message?: string }
   if (errcode !== undefined) return errcode & 255
   return code === 'ERR_SQLITE_ERROR' ? (TOLD.find(([, text]) => message.includes(text))?.[0] ?? 1) : undefined
@@ -31,7 +31,7 @@ export class NotWritten extends OwnerError {
   readonly isFull: boolean
   constructor(cause: unknown) {
     super(`The shop could not be written: ${(cause as Error).message}`, { cause })
-    this.isFull = codeOf(cause) === FULL
+    this.isFull = faultNumber(cause) === FULL
   }
 }
 
@@ -45,8 +45,8 @@ export class Replaced extends NotWritten {
 /** A row is no longer what was written. */
 export class DamagedRow extends Error {}
 
-export const isDamage = (error: unknown): boolean => error instanceof DamagedRow || UNSOUND.includes(codeOf(error))
+export const isDamage = (error: unknown): boolean => error instanceof DamagedRow || UNSOUND.includes(faultNumber(error))
 
 /** Whether the file failed, and not what somebody asked of the shop. */
 export const isFileFault = (error: unknown): boolean =>
-  error instanceof NotWritten || error instanceof DamagedRow || codeOf(error) !== undefined
+  error instanceof NotWritten || error instanceof DamagedRow || faultNumber(error) !== undefined

@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { DatabaseSync, type DatabaseSyncInstance } from '@photostructure/sqlite'
-import { codeOf, LEAVE_OUT, OwnerError } from './file-fault.ts'
+import { faultNumber, LEAVE_OUT, OwnerError } from './file-fault.ts'
 
 /** Where the shop's file stands, what belongs beside it, and who has it open. */
 
@@ -58,13 +58,14 @@ export function lockOf(name: string): DatabaseSyncInstance {
   } catch (error) {
     lock?.close()
     const { message } = error as Error
-    if (codeOf(error) === BUSY) throw new Taken(`Another shop server has ${resolve(path)} open: stop that one first.`)
+    if (faultNumber(error) === BUSY)
+      throw new Taken(`Another shop server has ${resolve(path)} open: stop that one first.`)
     throw new OwnerError(`${resolve(path)} can't be opened: ${message}. Nothing was changed.`)
   }
 }
 
 /** Whether a server has the shop open. */
-export function isOpen(path: string): boolean {
+export function isServed(path: string): boolean {
   try {
     lockOf(path).close()
     return false

@@ -1,7 +1,7 @@
 import { type Database, textIn } from './shop-file.ts'
 
 /** A line of the journal. Without a text it can't be read any more, or is no longer what was written. */
-export interface Line {
+interface Line {
   line: number
   text?: string
 }

@@ -17,7 +17,7 @@ const PAGE = 8_192
 const SELL = `
   const { runnerImport } = await import('vite')
   const { module } = await runnerImport('./server/file/test-sales.ts')
-  await module.sell(...process.argv.slice(1))`
+  await module.sellWithoutEnd(...process.argv.slice(1))`
 
 /** Sells until so many sales were confirmed, and gives them. What was written to the console at the end was confirmed too. */
 async function soldUntil(path: string, round: number, count: number, signal: NodeJS.Signals, at = () => {}) {

@@ -1,9 +1,9 @@
-import { longList, partsOf, recentOf } from '../../shared/core/long-list.ts'
+import { listWithPast, partsOf, recentOf } from '../../shared/core/long-list.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
 import { added, assertCounted, countNewList, keepCountOf } from './counts.ts'
 import type { Looked } from './looked-for.ts'
 import { type OldRows, oldRows } from './old-rows.ts'
-import { createList, type Database, type Sealed, sealed, tableOf, textIn } from './shop-file.ts'
+import { createList, type Database, type Sealed, sealed, tableOfList, textIn } from './shop-file.ts'
 
 interface ListOptions {
   name: string
@@ -34,7 +34,7 @@ function olderThan(rows: readonly OpaqueRow[], time: string, day: string): numbe
  * Rows are replaced and never edited, so that the same object is what was written.
  */
 export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
-  const table = tableOf(name)
+  const table = tableOfList(name)
   createList(db, name)
   const known = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
   if (!known) {
@@ -86,7 +86,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
     } while (rows.length)
     assertCounted(db, table, { rows: recent.length, sum }, length)
     written = recent.slice()
-    return looked && length ? longList(rowsOf(looked).first(length), () => recent) : recent
+    return looked && length ? listWithPast(rowsOf(looked).first(length), () => recent) : recent
   }
 
   /** Writes the rows that others stand in the place of by now; part of a transaction. */
@@ -125,7 +125,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
     changed = new Map()
     const later = recent.slice(count)
     written = later.slice()
-    return longList(rows.first(length), () => later)
+    return listWithPast(rows.first(length), () => later)
   }
 
   return { read, write, putAway, renew: (): Iterable<void> => old?.renew() ?? [] }

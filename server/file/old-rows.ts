@@ -1,13 +1,13 @@
 import type { PastRows, Places } from '../../shared/core/long-list.ts'
-import { type OldList, type Row, rowFinder, valuesIn } from './row-finder.ts'
-import { type Database, sealed, tableOf, textIn } from './shop-file.ts'
+import { type FoundRow, type OldList, rowFinder, valuesIn } from './row-finder.ts'
+import { type Database, sealed, tableOfList, textIn } from './shop-file.ts'
 
 /** The rows of a list that are months old: they stay in the database, and are read when somebody asks for them. */
 export function oldRows(db: Database, list: Omit<OldList, 'read'>) {
-  const table = tableOf(list.name)
+  const table = tableOfList(list.name)
   const rowAt = db.prepare(`select row, sum from ${table} where place = ?`)
   const setRow = db.prepare(`update ${table} set row = ?, sum = ? where place = ?`)
-  const read = (place: number): Row => JSON.parse(textIn(rowAt.get(place), table))
+  const read = (place: number): FoundRow => JSON.parse(textIn(rowAt.get(place), table))
   const finder = rowFinder(db, { ...list, read })
   let { length: total } = list
 
@@ -37,7 +37,7 @@ export function oldRows(db: Database, list: Omit<OldList, 'read'>) {
           yield [value, changed.size ? places.filter((place) => !changed.has(place)) : places]
         }
         for (const [place, row] of changed) {
-          for (const value of valuesIn(row as Row, reading)) yield [value, [place]]
+          for (const value of valuesIn(row as FoundRow, reading)) yield [value, [place]]
         }
       },
       between(member, from, to) {
@@ -53,12 +53,12 @@ export function oldRows(db: Database, list: Omit<OldList, 'read'>) {
     first: (length: number) => view(length, new Map()),
     /** Takes the next rows in, which the database has already; part of a transaction. */
     add(rows: readonly object[]): void {
-      finder.add(rows as Row[])
+      finder.add(rows as FoundRow[])
       for (const row of rows) share(total++, row)
     },
     /** Writes another row in the place of one; part of a transaction. */
     replace(place: number, row: object): void {
-      finder.replace(place, read(place), row as Row)
+      finder.replace(place, read(place), row as FoundRow)
       setRow.run(...sealed(row), place)
       share(place, row)
     },

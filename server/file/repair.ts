@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { rowOf } from '../journal.ts'
+import { journalRow } from '../journal.ts'
 import type { JournalRow } from '../records.ts'
 import { copyShop } from './copied-shop.ts'
 import { allDamageIn, type Damage } from './damage.ts'
@@ -23,7 +23,7 @@ function reading<T>(path: string, work: (db: Database) => T): T {
 function* rowsIn(path: string, onRead: (share: number) => void): Generator<JournalRow> {
   const db = openFile(path)
   try {
-    for (const { text = '' } of linesIn(db, onRead)) yield rowOf(text)
+    for (const { text = '' } of linesIn(db, onRead)) yield journalRow(text)
   } finally {
     closeFile(db)
   }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { openedShop } from '../opened-shop.ts'
 import { OwnerError } from './file-fault.ts'
-import { isOpen } from './file-place.ts'
+import { isServed } from './file-place.ts'
 import { FILE, openFile } from './shop-file.ts'
 
 /** A lost till is shut out by its name, from another program than the shop's server. */
@@ -12,7 +12,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** Asks the server that has the shop open, and gives the name of the till; nothing where none is open. */
 export async function askToShutOut(path: string, till: string): Promise<string | undefined> {
-  if (!existsSync(path) || !isOpen(path)) return undefined
+  if (!existsSync(path) || !isServed(path)) return undefined
   const db = openFile(path)
   try {
     const { id } = db.prepare('insert into asked (till) values (?) returning id').get(till) as { id: number }

@@ -1,20 +1,20 @@
 import type { Places, Reading } from '../../shared/core/long-list.ts'
 import type { Looked } from './looked-for.ts'
-import type { Database, Query } from './shop-file.ts'
+import type { Database, PreparedQuery } from './shop-file.ts'
 
 /**
  * Where the old rows of a list stand that hold a value: whoever looks for a few reads no others. The rules' own functions
  * tell what a row holds, as it leaves the memory, and again once they find something else.
  */
 
-export type Row = Record<string, unknown>
+export type FoundRow = Record<string, unknown>
 
 /** The day of each row is read like anything else of it. */
 const DAY = 'day'
 /** Members mean the same in each version of the program. */
 const MEMBER = 'member'
 
-export function valuesIn(row: Row, reading: Reading): string[] {
+export function valuesIn(row: FoundRow, reading: Reading): string[] {
   const value = typeof reading === 'string' ? row[reading] : reading(row as never)
   return [value].flat().flatMap((one) => (one == null ? [] : [String(one)]))
 }
@@ -25,7 +25,7 @@ export interface OldList {
   /** How many of its rows are old. */
   length: number
   /** Reads the row in a place. */
-  read: (place: number) => Row
+  read: (place: number) => FoundRow
   inOne: (work: () => void) => void
 }
 
@@ -34,7 +34,7 @@ export function rowFinder(db: Database, { name: list, looked, length: known, rea
   const names = new Map<Reading, string>([
     ...looked.members.map((name) => [name, name] as const),
     ...Object.entries(looked.readings).map(([name, [reading]]) => [reading, name] as const),
-    [(row: Row) => String(row[looked.at] ?? '').slice(0, 10), DAY],
+    [(row: FoundRow) => String(row[looked.at] ?? '').slice(0, 10), DAY],
   ])
   const versionOf = (name: string) => String(looked.readings[name]?.[1] ?? MEMBER)
 
@@ -111,7 +111,7 @@ export function rowFinder(db: Database, { name: list, looked, length: known, rea
 
   const placesIn = (rows: unknown[]): Places => (rows as Array<{ place: number }>).map(({ place }) => place)
 
-  function change(query: Query, place: number, row: Row): void {
+  function change(query: PreparedQuery, place: number, row: FoundRow): void {
     for (const [reading, name] of names) {
       for (const value of valuesIn(row, reading)) query.run(keyOf(name), value, place)
     }
@@ -127,12 +127,12 @@ export function rowFinder(db: Database, { name: list, looked, length: known, rea
     values,
     between: (from: string, to: string, length: number) => placesIn(ofDays.all(keyOf(DAY), from, to, length)),
     /** Notes what the next rows hold that grew old; part of a transaction. */
-    add(rows: readonly Row[]): void {
+    add(rows: readonly FoundRow[]): void {
       for (const [index, row] of rows.entries()) change(note, total + index, row)
       total += rows.length
     },
     /** The same for a row that is another now. */
-    replace(place: number, before: Row, row: Row): void {
+    replace(place: number, before: FoundRow, row: FoundRow): void {
       asked.clear()
       change(remove, place, before)
       change(note, place, row)

@@ -11,7 +11,7 @@ import { CLOSED, logOf, syncFolder } from './file-place.ts'
 export const FILE = process.env.SHOP_FILE ?? '.data/shop.db'
 
 export type Database = DatabaseSyncInstance
-export type Query = ReturnType<Database['prepare']>
+export type PreparedQuery = ReturnType<Database['prepare']>
 
 /** A row as JSON. The sum tells whether it still reads as it was written: SQLite checks its own structure only. */
 const ROW = 'row text, sum integer'
@@ -37,9 +37,9 @@ export const formOf = (db: Database): number => Number(db.prepare('pragma applic
 export const setForm = (db: Database): void => db.exec(`pragma application_id = ${FORM}`)
 
 /** Each list of the state has a table of its own. */
-export const tableOf = (list: string): string => `list_${list}`
+export const tableOfList = (list: string): string => `list_${list}`
 export const createList = (db: Database, list: string): void =>
-  db.exec(`create table if not exists ${tableOf(list)} (place integer primary key, ${ROW})`)
+  db.exec(`create table if not exists ${tableOfList(list)} (place integer primary key, ${ROW})`)
 
 export const namesIn = (db: Database, table: string): string[] =>
   db

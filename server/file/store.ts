@@ -4,7 +4,7 @@ import { DAY_MS } from '../../shared/core/time.ts'
 import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { CatalogueRow } from '../catalogues.ts'
-import { rowOf } from '../journal.ts'
+import { journalRow } from '../journal.ts'
 import type { Fact, JournalRow } from '../records.ts'
 import { inSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
@@ -32,7 +32,7 @@ interface Memory {
 }
 
 /** The sums of what left the tills, and whether other rules than today's added them up. */
-export interface Figures {
+export interface KeptFigures {
   past: unknown
   isOlder: () => boolean
 }
@@ -220,7 +220,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
     get rows(): Iterable<JournalRow> {
       const all = db.prepare('select row from journal order by line')
       return (function* () {
-        for (const { row } of all.iterate()) yield rowOf(row)
+        for (const { row } of all.iterate()) yield journalRow(row)
       })()
     },
     append: (row: JournalRow) => void rows.push(row),
@@ -244,12 +244,12 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
     },
     putAway,
     /** The figures that were kept last. */
-    figures(): Figures | undefined {
+    figures(): KeptFigures | undefined {
       const kept = db.prepare('select row, sum from figures').get()
       const { past, by } = (kept && isWhole(kept) ? JSON.parse(kept.row) : members.get(FIGURES)) ?? {}
       return past && { past, isOlder: () => by !== programVersion() }
     },
-    keepFigures({ past, isOlder }: Figures) {
+    keepFigures({ past, isOlder }: KeptFigures) {
       inOne(() => {
         setFigures.run(...sealed({ past, by: isOlder() ? '' : programVersion() }))
         dropOlder.run(FIGURES)
@@ -294,4 +294,4 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
   }
 }
 
-export type Store = ReturnType<typeof openStore>
+export type FileStore = ReturnType<typeof openStore>

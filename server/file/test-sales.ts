@@ -3,7 +3,7 @@ import { openedShop } from '../opened-shop.ts'
 import { coffee } from '../testing.ts'
 
 /** A server of its own process that sells without end, for a test that kills it. */
-export async function sell(path: string, round: string): Promise<void> {
+export async function sellWithoutEnd(path: string, round: string): Promise<void> {
   const server = openedShop(path, { mail: () => undefined })
   process.once('exit', server.close)
   for (const signal of ['SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit())

@@ -23,7 +23,7 @@ import { keptList } from '../lists.ts'
 import type { Notice, Provider } from '../provider.ts'
 import type { Shop } from '../shop.ts'
 import { createLeftMoney, isOfPayment } from './left-money.ts'
-import { assertTableFree, isClosed, tableOf } from './table-charges.ts'
+import { assertTableFree, isBillClosed, tableNow } from './table-charges.ts'
 
 /** The journal of what was asked of the provider: money is booked on its word alone, once, and none of it is lost. */
 
@@ -77,7 +77,7 @@ export function createAttempts(shop: Shop) {
     const share = rowById(ticketPayments, id)
     if (share) return share.id
     // Its guests may have joined another table since.
-    const tables = new Set(ticketId ? [ticketId, tableOf(shop.state, ticketId)] : [])
+    const tables = new Set(ticketId ? [ticketId, tableNow(shop.state, ticketId)] : [])
     const shares = [...tables].flatMap((table) => rowsWith(ticketPayments, 'ticketId', table))
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
   }
@@ -101,7 +101,7 @@ export function createAttempts(shop: Shop) {
   /** Why nobody will make a sale of money that comes now. */
   function leftAlone(attempt: KeptAttempt): string | false {
     if (attempt.kind !== 'payment' || allocatedTo(attempt)) return false
-    if (isClosed(shop.state, attempt)) return 'SETTLED_OTHERWISE'
+    if (isBillClosed(shop.state, attempt)) return 'SETTLED_OTHERWISE'
     // Its cashier may have gone home.
     return findById(shop.state.shifts, attempt.shiftId)?.status === 'closed' && 'WITHOUT_SALE'
   }
@@ -154,7 +154,7 @@ export function createAttempts(shop: Shop) {
   const isCharged = (attempt: KeptAttempt): boolean => !isOver(attempt) || isUnclaimed(attempt)
 
   /** Its table was paid, or closed, without this money. */
-  const isTableClosed = (attempt: KeptAttempt) => isClosed(shop.state, attempt) && !allocatedTo(attempt)
+  const isTableClosed = (attempt: KeptAttempt) => isBillClosed(shop.state, attempt) && !allocatedTo(attempt)
 
   const subjectOf = ({ saleId, ticketId }: Pick<AttemptStart, 'saleId' | 'ticketId'>) => saleId ?? ticketId
 

@@ -10,7 +10,7 @@ import { RELEASE } from '../../shared/wire/release.ts'
 import { type Call, EVERY_DEVICE, type Routes, refuse, textOf } from '../call.ts'
 import { OwnerError } from '../file/file-fault.ts'
 import type { Device } from '../records.ts'
-import { endKeys, hasKey, issue, open, typedCode } from '../secrets.ts'
+import { endKeys, hasTillKey, issue, open, typedCode } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { isOwner, type Sessions } from './accounts/sessions.ts'
 import { changeProfile, profileIn, shopsLookedAfter } from './device-profiles.ts'
@@ -56,7 +56,7 @@ export function revokeTill(shop: Shop, name: string): Device {
 }
 
 /** Whether a device's id is that of a till, or of a browser in which somebody else works. */
-export function isTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string, staffId: string): boolean {
+export function isIdTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string, staffId: string): boolean {
   if (!deviceId || shop.devices.has(deviceId)) return true
   // Colleagues clock in and out anywhere.
   const isWork = ({ type }: AuditRow) => accessSpec(type)?.only !== 'everyone'
@@ -132,7 +132,7 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
     if (code.usedBy && !again) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
     if (own && own !== code.storeId) refuse(409, 'ENROLL_CODE_STORE_MISMATCH', 'This setup code is of another shop')
-    if (isActive && !again && hasKey(shop, deviceId) && !isItself(device, call, code))
+    if (isActive && !again && hasTillKey(shop, deviceId) && !isItself(device, call, code))
       refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
     code.usedBy = deviceId
     return { storeId: code.storeId, profile: code.profile }

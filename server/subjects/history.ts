@@ -8,7 +8,7 @@ import { approvalPlace } from '../../shared/reports/approvals.ts'
 import { refundOf } from '../../shared/reports/written.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
+import { HELD_LISTS, rowsAbout } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { Call, Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
@@ -109,9 +109,9 @@ export function historyRoutes(shop: Shop): Routes {
     const found = HELD_LISTS.flatMap(([name, { receipts, shifts }]): Array<[string, OpaqueRow[]]> => {
       const rows = state[name] as readonly OpaqueRow[] | undefined
       if (!rows || name === 'sales') return []
-      const ofShift = shiftId ? rowsOf(rows, shifts, shiftId) : []
+      const ofShift = shiftId ? rowsAbout(rows, shifts, shiftId) : []
       const atWork = shift ? (during(state, shift, name) as OpaqueRow[]) : []
-      const own = [...saleIds.flatMap((id) => rowsOf(rows, receipts, id)), ...ofShift, ...atWork]
+      const own = [...saleIds.flatMap((id) => rowsAbout(rows, receipts, id)), ...ofShift, ...atWork]
       return own.length ? [[name, inOrder(rows, own)]] : []
     })
     return Object.fromEntries(found)

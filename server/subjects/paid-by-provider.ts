@@ -7,7 +7,7 @@ import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, isPaidBy, type KeptAttempt } from './attempts.ts'
 import { createLeftMoney } from './left-money.ts'
-import { isOwnShare, tableOf } from './table-charges.ts'
+import { isOwnShare, tableNow } from './table-charges.ts'
 
 /** Receipts that name a provider's payment: each pays one of them, and nobody's word but the provider's makes it. */
 
@@ -27,7 +27,7 @@ export function createPaidByProvider(shop: Shop) {
   function isForIt({ saleId, ticketId }: KeptAttempt, { data, type }: ClientCommand): boolean {
     if (receiptsIn({ data }).some((made) => made.id === saleId)) return true
     if (!ticketId) return !saleId || type === 'ticket.pay'
-    return tableOf(shop.state, ticketId) === tableOf(shop.state, String(data.ticketId))
+    return tableNow(shop.state, ticketId) === tableNow(shop.state, String(data.ticketId))
   }
 
   const paysFor = (attempt: KeptAttempt, command: ClientCommand): boolean =>

@@ -11,7 +11,7 @@ import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
 import { createLeftMoney, isOfPayment, takenBy } from './left-money.ts'
-import { tableOf } from './table-charges.ts'
+import { tableNow } from './table-charges.ts'
 
 /** Money that guests pay or have paid, and that no receipt counts yet: whose table it is for, and what is left to settle. */
 
@@ -82,7 +82,7 @@ export function createReconciling(shop: Shop) {
 
   /** Its guests may have joined another table, or pay apart. */
   const tablesOf = (ticketId: string, apart?: readonly string[]) => [
-    ...new Set([tableOf(shop.state, ticketId), ...owedTickets(shop.state, ticketId, apart).map(({ id }) => id)]),
+    ...new Set([tableNow(shop.state, ticketId), ...owedTickets(shop.state, ticketId, apart).map(({ id }) => id)]),
   ]
 
   function atProvider(): KeptAttempt[] {

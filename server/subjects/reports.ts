@@ -12,10 +12,10 @@ import { salesInRange, shopExportRows } from '../../shared/reports/sales-export.
 import { report } from '../../shared/reports/summary.ts'
 import { refundOf } from '../../shared/reports/written.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
-import { joined } from '../router.ts'
+import { oneTable } from '../router.ts'
 import { memberAsking } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
-import { translate } from '../words.ts'
+import { serverText } from '../words.ts'
 import { digestDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
 import { createReconcilingRefusals } from './reconciling-refusals.ts'
@@ -25,9 +25,9 @@ import { wrongClocks } from './wrong-clocks.ts'
 /** Reports over the whole history, for those who may read the figures of the shops that they ask for. */
 
 /** What a report is asked for, but for its `kind`. */
-export type Query = Readonly<Record<string, string>>
+export type ReportQuery = Readonly<Record<string, string>>
 /** The reports of a subject, by their `kind`. */
-export type Reports = Readonly<Record<string, (query: Query, readable: Readable, isOwner: boolean) => unknown>>
+export type Reports = Readonly<Record<string, (query: ReportQuery, readable: Readable, isOwner: boolean) => unknown>>
 /** The shops whose figures the reader may see; null for all. */
 export type Readable = readonly string[] | null
 
@@ -51,7 +51,7 @@ export function readableShops(shop: Shop, call: Call): Readable {
 }
 
 export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
-  const reports = joined(tables)
+  const reports = oneTable(tables)
 
   async function answerReport(call: Call) {
     const { grant: _grant, kind = '', ...query } = Object.fromEntries(call.query)
@@ -68,7 +68,7 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
 }
 
 export function salesReports(shop: Pick<Shop, 'state'>): Reports {
-  function exportRows({ from = '', to = '', storeId = '' }: Query) {
+  function exportRows({ from = '', to = '', storeId = '' }: ReportQuery) {
     const { sales } = shop.state
     const found = salesInRange(sales, { from, to, storeId })
     const refunded = found.flatMap((row) => rowById(sales, refundOf(row)) ?? [])
@@ -105,7 +105,7 @@ export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: s
   const told = { rejected, clocks, closedMonths, incidents: { print: print.length, payment: payment.length } }
   const made = computeDigest(state, { storeId, day, ...told })
   const language = digestLanguage(state)
-  const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone, shop.now())
+  const format = digestFormatter(language, serverText, localeOf(language), made.currency, made.timeZone, shop.now())
   return { subject: digestSubject(made, format), text: digestText(made, format) }
 }
 

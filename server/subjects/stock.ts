@@ -10,19 +10,19 @@ import { paperNumber, STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from 
 import { valuationAt } from '../../shared/stock/valuation.ts'
 import type { Call, Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import type { Query, Readable, Reports } from './reports.ts'
+import type { Readable, ReportQuery, Reports } from './reports.ts'
 
 type RestockingQuery = Parameters<typeof replenishProposal>[1]
 
 export function stockReports(shop: Pick<Shop, 'state'>): Reports {
   const restocking =
     (make: (state: State, query: RestockingQuery & { pricesOf: Readable }) => object) =>
-    (query: Query, pricesOf: Readable) => {
+    (query: ReportQuery, pricesOf: Readable) => {
       const days = query.days && { days: Number(query.days) }
       return make(shop.state, { ...query, ...days, pricesOf } as RestockingQuery & { pricesOf: Readable })
     }
 
-  function movements({ format, ...filter }: Query) {
+  function movements({ format, ...filter }: ReportQuery) {
     const card = stockCard(shop.state, filter, { unbounded: format === 'csv' })
     if (format !== 'csv') {
       const named = (row: StockMovement) => ({ ...row, paper: paperNumber(shop.state, row.refId) })

@@ -12,15 +12,15 @@ import type { Shop } from '../shop.ts'
 /** One table is charged once, at whichever tills its guests stand. */
 
 /** The table that its guests sit at by now: theirs may have joined another. */
-export const tableOf = (state: State, ticketId: string): string => billOf(state, ticketId)?.id ?? ticketId
+export const tableNow = (state: State, ticketId: string): string => billOf(state, ticketId)?.id ?? ticketId
 
-export const isClosed = (state: State, { ticketId, apart }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
+export const isBillClosed = (state: State, { ticketId, apart }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
   ticketId !== undefined && isOrderClosed(state, ticketId, apart)
 
 /** Whether a sale closes the table of this share: it counts the share once. */
 export function isOwnShare(state: State, shareId: string | undefined, { type, data }: Command): boolean {
   const share = type === 'sale.complete' ? rowById(state.ticketPayments, shareId) : undefined
-  return share !== undefined && tableOf(state, share.ticketId) === tableOf(state, String(data.ticketId))
+  return share !== undefined && tableNow(state, share.ticketId) === tableNow(state, String(data.ticketId))
 }
 
 /** Guests may hold their cards to two terminals at once, as long as both pay shares that are owed. */
@@ -31,10 +31,10 @@ export function assertTableFree<Charge extends AttemptStart>(
   isCharged: (attempt: Charge) => boolean,
 ): void {
   if (!ticketId) return
-  if (isClosed(state, { ticketId })) refuse(409, 'TICKET_CLOSED', 'This table was paid or closed already')
-  const table = tableOf(state, ticketId)
+  if (isBillClosed(state, { ticketId })) refuse(409, 'TICKET_CLOSED', 'This table was paid or closed already')
+  const table = tableNow(state, ticketId)
   const charged = earlier.filter((row) => {
-    const isIts = row.ticketId !== undefined && tableOf(state, row.ticketId) === table
+    const isIts = row.ticketId !== undefined && tableNow(state, row.ticketId) === table
     return row.kind === 'payment' && isIts && (!saleId || row.saleId !== saleId) && isCharged(row)
   })
   if (!charged.length) return

@@ -13,23 +13,23 @@ import type { Shop } from '../shop.ts'
 import { stepByStep } from '../steps.ts'
 import { ofShops, readShops } from '../views.ts'
 import { isOwner } from './accounts/sessions.ts'
-import type { Query, Reports } from './reports.ts'
+import type { ReportQuery, Reports } from './reports.ts'
 
 /** What the team worked and earned over the whole history, and who may know it. */
 
 /** The plugin answers, where it is on: it reads years of receipts, which no device holds. */
 export function teamReports(shop: Pick<Shop, 'state'>): Reports {
-  const section = (kind: string) => (query: Query) => {
+  const section = (kind: string) => (query: ReportQuery) => {
     const context = { storeId: query.storeId ?? null, kind: 'report', filters: { ...query, kind } }
     return runHooks('report.section', shop.state, {}, context)
   }
   /** Years of receipts are read between the requests of the tills, and once. */
-  async function pool(query: Query) {
+  async function pool(query: ReportQuery) {
     await stepByStep(readTaken(shop.state))
     return section('service-pool')(query)
   }
   /** The pool's shares are its own; the tips beside them stand on the receipts of its whole period. */
-  function payroll({ id, storeId }: Query) {
+  function payroll({ id, storeId }: ReportQuery) {
     const { state } = shop
     const pool = findById(state.servicePools, id)
     if (!pool || pool.storeId !== storeId) return refuse(404, 'TEAM_POOL_UNKNOWN', 'Unknown pool')

@@ -1,4 +1,4 @@
-import { fingerprint } from '../core/digest.ts'
+import { longFingerprint } from '../core/digest.ts'
 import { clone } from '../core/json.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
@@ -184,5 +184,5 @@ export function rightsVersion(state: Rows, staff: Member | null | undefined): st
   ]
   const perShop = staffStoreRoles(staff).sort(([one], [other]) => (one < other ? -1 : 1))
   if (perShop.length) facts.push(perShop.map(([store, role]) => [store, role, ...rights(role)]))
-  return fingerprint(JSON.stringify(facts))
+  return longFingerprint(JSON.stringify(facts))
 }

@@ -41,7 +41,7 @@ export interface Dues {
 export const byTime = (one: { at: string }, other: { at: string }) => byText(one.at, other.at)
 
 /** What this copy leaves out came before all that it holds. */
-export const inOrder = (one: { at: string; leftOut?: true }, other: { at: string; leftOut?: true }) =>
+export const oldestFirst = (one: { at: string; leftOut?: true }, other: { at: string; leftOut?: true }) =>
   Number(other.leftOut ?? false) - Number(one.leftOut ?? false) || byTime(one, other)
 
 const left = (row: DueRow) => Math.max(0, row.charged - row.refunded - row.settled)
@@ -146,7 +146,7 @@ export function duesOf(moves: readonly ReceivableMove[], at: string | null = nul
   const undone = undoneOf(moves, credits)
   const byKey = chargesOf(moves.filter(({ undoes }) => undoes === undefined || !undone.has(undoes)))
   // What is left out is paid already: whatever names no receipt went there first.
-  const rows = [...byKey.values()].sort(inOrder)
+  const rows = [...byKey.values()].sort(oldestFirst)
   const credit = settle(rows, byKey, credits.sort(byTime), undone, settledBy)
   const now = at === null ? 0 : Date.parse(at)
   for (const row of rows) {

@@ -9,7 +9,7 @@ import { MAIN_STORE } from '../state/shops.ts'
 import { accountDuesOf, owedOf } from './dues.ts'
 import { receivableBalance } from './ledger.ts'
 import { type Account, termsOf } from './model.ts'
-import { accountNamed, assertOpen, type Reason, reasonGiven } from './named.ts'
+import { accountNamed, assertOpen, type GivenReason, reasonGiven } from './named.ts'
 import { storeAccount } from './open.ts'
 import { accountPockets, type Pockets, pocketsSettled, TO_SETTLE } from './pockets.ts'
 import type { AccountMove, WriteOff } from './rows.ts'
@@ -76,7 +76,7 @@ function transferPair(state: State, transfer: Transfer, command: Command): [Acco
 const REASON = ['reason', 'reasonId'] as const
 const TRANSFER = ['id', 'fromAccountId', 'toAccountId', 'amount', 'saleId', 'dueAt', 'storeId', ...REASON] as const
 
-export interface BalanceTransfer extends Reason {
+export interface BalanceTransfer extends GivenReason {
   id?: string
   fromAccountId: string
   toAccountId: string
@@ -133,7 +133,7 @@ function assertSettled(account: Account, pockets: Pockets): void {
   fail('ACCOUNT_NOT_SETTLED', `account "${account.label}" still holds ${held.join(', ')}`)
 }
 
-export interface AccountClosing extends Partial<Reason> {
+export interface AccountClosing extends Partial<GivenReason> {
   id: string
   carryTo?: { accountId: string; dueAt?: string | null } | null
   storeId?: string
@@ -153,12 +153,12 @@ export function closeAccount(state: State, command: Command<AccountClosing>): vo
   storeAccount(state, account, { ...closing, ...(carriedTo && { carriedTo }) }, command)
 }
 
-export function openAgain(state: State, account: Account, reopenReason: string, command: Command): void {
+export function storeReopened(state: State, account: Account, reopenReason: string, command: Command): void {
   const again = { reopenedAt: command.at, reopenedBy: command.actor, reopenReason }
   storeAccount(state, account, { status: 'open', closedAt: null, closedBy: null, ...again }, command)
 }
 
-export interface AccountReopening extends Reason {
+export interface AccountReopening extends GivenReason {
   id: string
 }
 
@@ -167,10 +167,10 @@ export function reopenAccount(state: State, command: Command<AccountReopening>):
   const data = allowKeys(command.data, ['id', ...REASON], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status !== 'closed') fail('INVALID_FIELD', `account "${account.label}" is open`)
-  openAgain(state, account, reasonGiven(data).reason, command)
+  storeReopened(state, account, reasonGiven(data).reason, command)
 }
 
-export interface BalanceWriteOff extends Reason {
+export interface BalanceWriteOff extends GivenReason {
   id?: string
   accountId: string
   amount?: number | null

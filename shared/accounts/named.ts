@@ -16,7 +16,7 @@ export function assertOpen(account: Account): void {
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is closed`)
 }
 
-export interface Reason {
+export interface GivenReason {
   reason: string
   reasonId?: string | null
 }

@@ -1,4 +1,4 @@
-import { moneyGiven, moneyShift, SETTLED, takeMoney } from '../cash/outside-sales.ts'
+import { moneyGiven, SETTLED, shiftOfMoney, takeMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { allocate, sum } from '../core/money.ts'
@@ -80,7 +80,7 @@ function paidBy(state: State, account: Payable, amount: number, store: Store, da
       ? null
       : allocationsOf(accountDuesOf(state, account.id, command.at).rows, data.allocations, amount)
   return {
-    money: { ...given, ...moneyShift(state, data.shiftId, store.id, command) },
+    money: { ...given, ...shiftOfMoney(state, data.shiftId, store.id, command) },
     trail: { ...traceOf(command), ...(allocations && { allocations }) },
   }
 }

@@ -5,7 +5,16 @@ import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { aboutMove, accountTitle } from './about-line.ts'
-import { AGE_BUCKETS, type AgedBalance, agedDues, byTime, type DueRow, duesOf, inOrder, nothingDue } from './dues.ts'
+import {
+  AGE_BUCKETS,
+  type AgedBalance,
+  agedDues,
+  byTime,
+  type DueRow,
+  duesOf,
+  nothingDue,
+  oldestFirst,
+} from './dues.ts'
 import { receivableMoves } from './ledger.ts'
 import { type Account, findAccount, termsOf } from './model.ts'
 import { accountPockets, type GroupBalance, groupBalance, type Pockets } from './pockets.ts'
@@ -66,7 +75,7 @@ export function accountStatement(
 ): AccountStatement {
   const account = findAccount(state, accountId)
   if (!account) return fail('UNKNOWN_ACCOUNT', `Unknown account "${accountId}"`)
-  const moves = receivableMoves(state, accountId).sort(inOrder)
+  const moves = receivableMoves(state, accountId).sort(oldestFirst)
   const isBefore = (move: ReceivableMove) => from !== null && move.at < from
   const opening = sum(moves.filter(isBefore), (move) => move.amount)
   let balance = opening
@@ -149,7 +158,7 @@ export interface ReceivablesReport {
   rows: ReceivableRow[]
 }
 
-export interface ReportFilters {
+export interface ReceivablesFilters {
   at?: string
   storeId?: string
   accountKind?: string
@@ -187,7 +196,7 @@ export interface StatementAnswer {
 /** What a report is asked for as text: of one account, or of all of them. */
 export function receivablesAnswer(
   state: State,
-  { accountId, from, to, ...filters }: ReportFilters & { accountId?: string; from?: string; to?: string },
+  { accountId, from, to, ...filters }: ReceivablesFilters & { accountId?: string; from?: string; to?: string },
 ): ReceivablesReport | StatementAnswer {
   if (!accountId) return receivablesReport(state, filters)
   const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
@@ -196,7 +205,7 @@ export function receivablesAnswer(
 }
 
 /** How late every account is, the latest first. */
-export function receivablesReport(state: State, filters: ReportFilters = {}): ReceivablesReport {
+export function receivablesReport(state: State, filters: ReceivablesFilters = {}): ReceivablesReport {
   const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
   const { storeId = null, accountKind, overdue } = filters
   const accounts = movesByAccount(state)

@@ -1,4 +1,4 @@
-import { giveMoney, moneyShift } from '../cash/outside-sales.ts'
+import { giveMoney, shiftOfMoney } from '../cash/outside-sales.ts'
 import type { Shift } from '../cash/rows.ts'
 import { fail } from '../core/errors.ts'
 import { prorate } from '../core/money.ts'
@@ -10,8 +10,8 @@ import type { State } from '../state/model.ts'
 import { addPiece, isReceiptId, pieceId } from '../value/new-piece.ts'
 import { receivableBalance, type Settlement, settledAccount, settlementById } from './ledger.ts'
 import { findAccount } from './model.ts'
-import { openAgain } from './moves.ts'
-import { type Reason, reasonGiven } from './named.ts'
+import { storeReopened } from './moves.ts'
+import { type GivenReason, reasonGiven } from './named.ts'
 import type { SettlementRefund } from './rows.ts'
 import { splitPayments } from './settle.ts'
 import { leftOfRow, leftOfSettlement, rowsOfPayment } from './taken-back.ts'
@@ -38,7 +38,7 @@ function ownShift(state: State, { shiftId }: Settlement): Shift | null {
   return shift?.status === 'open' ? shift : null
 }
 
-export interface SettlementReturn extends Reason {
+export interface SettlementReturn extends GivenReason {
   id?: string
   /** The payment. */
   saleId: string
@@ -66,7 +66,7 @@ export function unsettle(state: State, command: Command<SettlementReturn>): Sett
   const why = reasonGiven(data)
   const given = data.payments == null ? null : giveMoney(state, amount, data.payments)
   const shift = ownShift(state, settlement)
-  const drawer = given ? moneyShift(state, data.shiftId, settlement.storeId, command) : ofDrawer(shift, command)
+  const drawer = given ? shiftOfMoney(state, data.shiftId, settlement.storeId, command) : ofDrawer(shift, command)
 
   let rest = amount
   // Of what was paid for a whole group, the account that somebody looks at comes first.
@@ -91,7 +91,7 @@ export function unsettle(state: State, command: Command<SettlementReturn>): Sett
     if (index > 0 && isReceiptId(state, pieceOfIt))
       fail('VALUE_RECEIPT_EXISTS', `data.id: "${pieceOfIt}" already exists`)
     // Whoever owes again has an account to pay on.
-    if (account?.status === 'closed') openAgain(state, account, why.reason, command)
+    if (account?.status === 'closed') storeReopened(state, account, why.reason, command)
     return addPiece<SettlementRefund>(state, {
       id: pieceOfIt,
       type: 'SETTLEMENT_REFUND',

@@ -18,7 +18,7 @@ import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { parseReason } from '../state/reasons.ts'
 import type { CashMovement } from './rows.ts'
-import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
+import { assertOpenShift, idOfNew, noteOf } from './shift-rows.ts'
 
 const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId', 'came', 'cameIn'] as const
 const MOST_WAYS = 20
@@ -73,8 +73,8 @@ export type CashMove = Pick<CashMovement, 'shiftId' | 'type' | 'amount'> &
 /** Puts cash into the drawer of an open shift, or takes it out. */
 export function cashMove(state: State, command: Command<CashMove>): CashMovement {
   const data = allowKeys(command.data, ['id', 'shiftId', 'type', 'amount', 'note', ...OUT_KEYS], 'data')
-  const shift = openShiftOf(state, data.shiftId, 'data.shiftId')
-  const id = rowId(data, command)
+  const shift = assertOpenShift(state, data.shiftId, 'data.shiftId')
+  const id = idOfNew(data, command)
   if (findById(state.cashMovements, id)) fail('CASH_MOVE_EXISTS', 'Cash movement already exists')
   const movement: CashMovement = {
     id,

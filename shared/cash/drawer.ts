@@ -5,10 +5,10 @@ import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { openShiftOf } from '../sale/shift.ts'
 import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { openStore } from '../state/named.ts'
+import { openStoreNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin } from './rows.ts'
-import { rowId } from './shift-rows.ts'
+import { idOfNew } from './shift-rows.ts'
 
 const KEYS = ['id', 'origin', 'refId', 'storeId', 'shiftId', 'reason', 'note'] as const
 
@@ -20,7 +20,7 @@ interface Source {
 
 function withoutSale(state: State, data: PlainObject, command: Command): Source {
   if (isGiven(data.refId)) fail('INVALID_DRAWER_OPENING', 'A no-sale opening has no operation')
-  const storeId = openStore(state, data.storeId ?? MAIN_STORE).id
+  const storeId = openStoreNamed(state, data.storeId ?? MAIN_STORE).id
   if (!isGiven(data.shiftId)) {
     return { refId: null, storeId, shiftId: openShiftOf(state, storeId, command.deviceId, command.actor)?.id ?? null }
   }
@@ -77,7 +77,7 @@ export const lacksSource = ({ type }: Pick<Command, 'type'>, code: unknown): boo
 export function drawerCommand(state: State, command: Command<DrawerOpened>): DrawerOpening {
   const data = allowKeys(command.data, KEYS, 'data')
   const origin = assertEnum(data.origin, DRAWER_ORIGINS, 'data.origin')
-  const id = rowId(data, command)
+  const id = idOfNew(data, command)
   if (findById(state.drawerOpenings, id)) {
     fail('DRAWER_OPENING_EXISTS', 'This drawer opening is already recorded')
   }

@@ -28,7 +28,7 @@ export const SETTLED = [
   'An account cannot be settled with an account payment method',
 ] as const
 
-export function moneyShift(state: State, shiftId: unknown, storeId: string, command: Command): MoneyShift {
+export function shiftOfMoney(state: State, shiftId: unknown, storeId: string, command: Command): MoneyShift {
   return ofDrawer(resolveShift(state, shiftId, storeId, command.deviceId), command)
 }
 
@@ -66,7 +66,7 @@ export function takeMoney(
   onAccount?: typeof HELD | typeof SETTLED,
 ): TakenMoney & MoneyShift {
   const given = moneyGiven(state, amount, payments, storeId, onAccount)
-  return { ...given, ...moneyShift(state, shiftId, storeId, command) }
+  return { ...given, ...shiftOfMoney(state, shiftId, storeId, command) }
 }
 
 function exitPayment(state: State, input: unknown, path: string, allowPrepaid: boolean): ExitPayment {

@@ -15,7 +15,7 @@ import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 import { holdsShift, shiftExpected, shiftMethodExpected } from './expected.ts'
 import type { DenominationCount, MethodCount, Shift } from './rows.ts'
-import { noteOf, openShiftOf } from './shift-rows.ts'
+import { assertOpenShift, noteOf } from './shift-rows.ts'
 
 const MAX_GRID = 30
 const MAX_SLIPS = 20
@@ -99,7 +99,7 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
     ['id', 'actualCash', 'note', 'denominations', 'counts', 'differenceReason', 'recounts'],
     'data',
   )
-  const shift = openShiftOf(state, data.id, 'data.id')
+  const shift = assertOpenShift(state, data.id, 'data.id')
   const grid = data.denominations == null ? null : closeDenominations(data.denominations)
   const actualCash = actualCashOf(data.actualCash, grid)
   const expectedCash = shiftExpected(state, shift)

@@ -9,11 +9,11 @@ const MAX_NOTE = 1000
 export const noteOf = (value: unknown): string => optionalText(value, 'data.note', { max: MAX_NOTE })
 
 /** The id that a row takes: the one given, else the command's own. */
-export function rowId(data: PlainObject, command: Command): string {
+export function idOfNew(data: PlainObject, command: Command): string {
   return assertId(data.id ?? command.id, 'data.id')
 }
 
-export function openShiftOf(state: State, id: unknown, path: string): Shift {
+export function assertOpenShift(state: State, id: unknown, path: string): Shift {
   const shift = findById(state.shifts, assertId(id, path))
   return shift?.status === 'open' ? shift : fail('SHIFT_CLOSED', 'An open shift is required')
 }

@@ -2,10 +2,10 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertMoney, findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { openStore } from '../state/named.ts'
+import { openStoreNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { Shift } from './rows.ts'
-import { noteOf, rowId } from './shift-rows.ts'
+import { idOfNew, noteOf } from './shift-rows.ts'
 
 /** A drawer has one keeper: one open shift for each member and, unless shifts are personal, for each till. */
 function assertNoneOpen(state: State, storeId: string, staffId: string, deviceId: string): void {
@@ -27,9 +27,9 @@ export type ShiftOpening = Partial<Pick<Shift, 'id' | 'storeId' | 'staffId' | 's
 
 export function openShift(state: State, command: Command<ShiftOpening>): Shift {
   const data = allowKeys(command.data, ['id', 'storeId', 'staffId', 'startingCash', 'note'], 'data')
-  const id = rowId(data, command)
+  const id = idOfNew(data, command)
   if (findById(state.shifts, id)) fail('SHIFT_EXISTS', 'Shift id already exists')
-  const storeId = openStore(state, data.storeId || MAIN_STORE, 'storeId').id
+  const storeId = openStoreNamed(state, data.storeId || MAIN_STORE, 'storeId').id
   const staffId = assertId(data.staffId || command.actor, 'staffId')
   const member = findById(state.staff, staffId)
   if (!member || member.active === false) fail('UNKNOWN_STAFF', 'Unknown or inactive staff member')

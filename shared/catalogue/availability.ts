@@ -119,7 +119,7 @@ function setPause(state: State, command: Command, target: Target, until: string 
   purge(state, command.at)
 }
 
-export interface Pausing extends SoldAt {
+interface Pausing extends SoldAt {
   /** `plusHour`, `endOfDay` or an instant. */
   until: string
 }
@@ -161,7 +161,7 @@ function assertCount(value: unknown): number | null {
   return value as number
 }
 
-export interface PortionsLeft extends SoldAt {
+interface PortionsLeft extends SoldAt {
   /** Null for as many as there are. */
   count: number | null
   /** What its guests had of it on the tables, as the till knew them. */

@@ -1,7 +1,7 @@
 import { DAY_MS } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { instantOf, localClock, minutesOfDay, offsetOf } from './promotions.ts'
+import { epochMs, localClock, minutesOfDay, offsetOf } from './promotions.ts'
 
 const MINUTE_MS = 60_000
 
@@ -18,7 +18,7 @@ export function businessDay(state: State, storeId: string, instant: unknown): st
 /** The start of the store's next business day. */
 export function endOfBusinessDay(state: State, storeId: string, instant: unknown): string | null {
   const shift = dayShift(state, storeId) * MINUTE_MS
-  const end = (Math.floor((instantOf(instant) - shift) / DAY_MS) + 1) * DAY_MS + shift
+  const end = (Math.floor((epochMs(instant) - shift) / DAY_MS) + 1) * DAY_MS + shift
   return Number.isNaN(end) ? null : new Date(end).toISOString()
 }
 
@@ -26,7 +26,7 @@ export function endOfBusinessDay(state: State, storeId: string, instant: unknown
 export function withinBusinessDay(state: State, storeId: string, day: string): (instant: unknown) => boolean {
   const start = Date.parse(`${day}T00:00:00Z`) + dayShift(state, storeId) * MINUTE_MS
   return (instant) => {
-    const time = instantOf(instant)
+    const time = epochMs(instant)
     return time >= start && time < start + DAY_MS
   }
 }

@@ -11,7 +11,7 @@ import { itemAvailability } from './recipes.ts'
 
 export const PLAIN_KEYS: readonly string[] = ['id', 'itemId', 'variantId', 'modifierIds', 'quantity']
 
-export interface SuggestionOptions {
+interface SuggestionOptions {
   storeId?: string
   at?: string
   /** Prices a basket as the sale would; without it, catalogue prices decide. */

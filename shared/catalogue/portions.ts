@@ -60,7 +60,7 @@ export function ticketQuantity(state: State, storeId: string, itemId: string, va
   return roundQuantity(countedIn({ itemId, variantId }, orderedUnits(state, lines)))
 }
 
-export interface PortionsLeft {
+interface PortionsLeft {
   /** Also without what was `taken`. */
   left: number
   initial: number

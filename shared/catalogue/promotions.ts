@@ -18,7 +18,7 @@ export interface LocalClock {
 }
 
 /** Milliseconds since the epoch; anything that names no instant gives NaN. */
-export function instantOf(instant: unknown): number {
+export function epochMs(instant: unknown): number {
   if (typeof instant === 'string') return Date.parse(instant)
   return typeof instant === 'number' ? instant : Number.NaN
 }
@@ -28,7 +28,7 @@ export function offsetOf(offsetMinutes: unknown): number {
 }
 
 function readClock(instant: unknown, offsetMinutes: number): LocalClock | null {
-  const local = new Date(instantOf(instant) + offsetMinutes * MINUTE_MS)
+  const local = new Date(epochMs(instant) + offsetMinutes * MINUTE_MS)
   if (Number.isNaN(local.getTime())) return null
   return {
     date: local.toISOString().slice(0, 10),
@@ -81,7 +81,7 @@ export function promotionActive(
   if (!now || Number.isNaN(start + end)) return false
   if (start <= end) return (start === end || (now.minutes >= start && now.minutes < end)) && inSeason(record, now)
   if (now.minutes >= start) return inSeason(record, now)
-  return now.minutes < end && inSeason(record, localClock(instantOf(at) - DAY_MS, offsetMinutes))
+  return now.minutes < end && inSeason(record, localClock(epochMs(at) - DAY_MS, offsetMinutes))
 }
 
 export interface Targets {

@@ -10,6 +10,6 @@ export function fnv1a(text: string, offsetBasis: number): number {
 }
 
 /** 32 hexadecimal digits. */
-export function fingerprint(text: string): string {
+export function longFingerprint(text: string): string {
   return OFFSET_BASES.map((basis) => fnv1a(text, basis).toString(16).padStart(8, '0')).join('')
 }

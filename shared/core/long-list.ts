@@ -48,7 +48,7 @@ function placeIn(name: string | symbol): number | undefined {
 }
 
 /** `read` gives the rows that came later, once somebody needs them. */
-export function longList<T extends object>(first: PastRows, read: () => T[]): T[] {
+export function listWithPast<T extends object>(first: PastRows, read: () => T[]): T[] {
   let past = first
   let known: T[] | undefined
   const recent = (): T[] => {

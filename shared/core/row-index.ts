@@ -1,5 +1,5 @@
 import { clone } from './json.ts'
-import { longList, type PastRows, type Places, partsOf, type Reading } from './long-list.ts'
+import { listWithPast, type PastRows, type Places, partsOf, type Reading } from './long-list.ts'
 
 /** Finding rows by what is read of them, in a list of years, without reading the list each time. */
 
@@ -74,7 +74,7 @@ export function copyRows<T extends object>(rows: readonly T[]): T[] {
   const parts = partsOf(rows)
   if (parts) {
     const recent = copyRows(parts.recent as T[])
-    return longList(parts.past, () => recent)
+    return listWithPast(parts.past, () => recent)
   }
   const copy = rows.concat(rows.slice(0, ROOM))
   copy.length = rows.length

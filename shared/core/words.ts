@@ -50,7 +50,7 @@ const written = (name: string, value: unknown, language: string) =>
     : String(value)
 
 /** The form of a text that its count asks for. */
-export function formOf(text: Text | undefined, language: Language, params: TextParams): string | undefined {
+export function countedForm(text: Text | undefined, language: Language, params: TextParams): string | undefined {
   if (text === undefined || typeof text === 'string') return text
   const forms: Partial<Record<Intl.LDMLPluralRule, string>> = text
   return forms[pluralForm(language, params.count)] ?? forms.other

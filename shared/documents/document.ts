@@ -20,7 +20,7 @@ import {
 } from './presentation.ts'
 import type { Presentation } from './rows.ts'
 import { type SaleBody, saleBody } from './sale-body.ts'
-import { DOCUMENT_TYPES, type DocumentType, documentSections, openedByOf, type Section } from './sections.ts'
+import { DOCUMENT_TYPES, documentSections, openedByOf, type PrintedType, type Section } from './sections.ts'
 import type { ReceiptSource } from './source.ts'
 import { type ValueBlock, valueBlock } from './value-block.ts'
 
@@ -180,7 +180,7 @@ function saleHeader(settings: Partial<Settings>, sale: ReceiptSource, taxState: 
 
 type PlainSource = KitchenOrder | ShiftFigures | { item: Item; variant?: Variant | null }
 
-function plainBody(type: DocumentType, source: unknown): PlainBody {
+function plainBody(type: PrintedType, source: unknown): PlainBody {
   if (type === 'kitchen') return kitchenBody(source as KitchenOrder)
   if (type === 'zreport') return zreportBody(source as ShiftFigures)
   return labelBody(source as Parameters<typeof labelBody>[0])
@@ -194,7 +194,7 @@ export function documentModel(
   options?: DocumentOptions,
 ): PlainDocument
 export function documentModel(
-  type: DocumentType,
+  type: PrintedType,
   source: ReceiptSource | PlainSource,
   options: DocumentOptions = {},
 ): SaleDocument | PlainDocument {

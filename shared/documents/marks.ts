@@ -46,7 +46,7 @@ export function reversalRows(reversal: Reversal | null | undefined, { t }: Pick<
 const ITS_OWN = ['cash', 'account', 'deposit', 'prepaid']
 
 /** That, and what a provider confirmed, needs no proof; any other payment was looked at by a person, or only declared. */
-export function paymentProof(row: Pick<PaymentRow, 'type' | 'verified' | 'attemptId'>): 'verified' | 'declared' | null {
+export function proofMark(row: Pick<PaymentRow, 'type' | 'verified' | 'attemptId'>): 'verified' | 'declared' | null {
   if (ITS_OWN.includes(row.type) || row.attemptId) return null
   return row.verified ? 'verified' : 'declared'
 }

@@ -7,7 +7,7 @@ import type { State } from '../state/model.ts'
 import { engagementDeposits } from '../value/orders.ts'
 import { orderNumber, shortDay } from './order-block.ts'
 import { headerBlock, paramsBlock, RENDER_VERSION } from './presentation.ts'
-import { type DocumentFormat, lineRows, RULE, textOf } from './text.ts'
+import { type DocumentFormat, lineRows, RULE, textOfRows } from './text.ts'
 
 /** What a customer takes home of an order that is still to come: the voucher to pick it up with, or the deposit paid. */
 
@@ -110,7 +110,7 @@ export function orderText(model: OrderDocument, fmt: DocumentFormat): string {
   const { header, order, status, refs, texts } = model
   const isDeposit = status.variant === 'deposit'
   const customer = orderCustomer(model, fmt)
-  return textOf([
+  return textOfRows([
     header.businessName,
     header.address,
     header.phone,

@@ -4,9 +4,9 @@ import { lineGoods } from '../sale/charges.ts'
 import type { FrozenPromotion, MenuPart } from '../sale/rows.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
-import { paymentProof } from './marks.ts'
+import { proofMark } from './marks.ts'
 import { type ReceiptLine, type ReceiptSource, receiptNumber, receiptTime } from './source.ts'
-import { receiptTaxRows, type TaxRow } from './tax-rows.ts'
+import { type PrintedTaxRow, receiptTaxRows } from './tax-rows.ts'
 
 /** The body of a receipt or of a bill: amounts as they were stored, never priced again. */
 
@@ -70,7 +70,7 @@ export interface TotalRow {
   reasonId?: string | null
 }
 
-function chargeRow(row: TaxRow): TotalRow[] {
+function chargeRow(row: PrintedTaxRow): TotalRow[] {
   const { kind, taxId, amount, name, rate, label, included } = row
   if (kind === 'tax' && !taxId) return amount ? [{ key: 'taxes', amount }] : []
   return [{ key: kind, amount, name, rate, ...(label && { label }), ...(included && { included }) }]
@@ -103,7 +103,7 @@ const paymentRows = (source: ReceiptSource) =>
       rounding,
       tendered: tendered > amount ? tendered : 0,
       reference: row.reference || '',
-      proof: paymentProof(row),
+      proof: proofMark(row),
     }
   })
 

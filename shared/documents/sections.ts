@@ -8,9 +8,9 @@ import type { State } from '../state/model.ts'
 /** The blocks of a document in printing order; plugins put theirs before the footer. */
 
 export const DOCUMENT_TYPES = ['receipt', 'bill', 'kitchen', 'zreport', 'label'] as const
-export type DocumentType = (typeof DOCUMENT_TYPES)[number]
+export type PrintedType = (typeof DOCUMENT_TYPES)[number]
 
-export const SECTIONS: Readonly<Record<DocumentType, readonly string[]>> = {
+export const SECTIONS: Readonly<Record<PrintedType, readonly string[]>> = {
   receipt: ['header', 'status', 'lines', 'totals', 'payments', 'footer'],
   bill: ['header', 'lines', 'totals', 'footer'],
   kitchen: ['status', 'lines', 'note'],
@@ -60,7 +60,7 @@ function inLanguage(texts: Readonly<Record<UiLanguage, string>>, state: State, l
 }
 
 /** Who opened the ticket. A sale says so itself; a bill or a slip asks its ticket. */
-export function openedByOf(state: State, type: DocumentType, source: SectionSource): string | null {
+export function openedByOf(state: State, type: PrintedType, source: SectionSource): string | null {
   if (type !== 'receipt' && type !== 'bill' && type !== 'kitchen') return null
   if (source.openedBy) return source.openedBy
   return (type !== 'receipt' && findById(state.tickets, source.ticketId)?.createdBy) || null
@@ -71,7 +71,7 @@ export function openedByLine(state: State, staffId: string, language?: string): 
   return inLanguage(OPENED_BY_TEXT, state, language).replace('{name}', () => name)
 }
 
-function tipLine(state: State, type: DocumentType, source: SectionSource, language?: string): string {
+function tipLine(state: State, type: PrintedType, source: SectionSource, language?: string): string {
   if (type !== 'receipt' || source.type !== 'SALE') return ''
   const tip = saleTipTotal(state, source as SaleRow)
   if (tip <= 0) return ''
@@ -89,7 +89,7 @@ export interface SectionOptions {
 /** The ordered sections of a document, with those that the active plugins add. */
 export function documentSections(
   state: State | null,
-  type: DocumentType,
+  type: PrintedType,
   source: SectionSource,
   { storeId, language, document }: SectionOptions = {},
 ): Section[] {
@@ -130,7 +130,7 @@ export function pluginSectionText(sections: readonly Section[]): string[] {
 export function pluginSections(
   state: State | null | undefined,
   source: SectionSource | null | undefined,
-  { type = 'receipt', storeId }: { type?: DocumentType; storeId?: string | null } = {},
+  { type = 'receipt', storeId }: { type?: PrintedType; storeId?: string | null } = {},
 ): PrintableSection[] {
   if (!state || !source || !DOCUMENT_TYPES.includes(type)) return []
   return pluginSectionRows(documentSections(state, type, source, { storeId }))

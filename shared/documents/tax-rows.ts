@@ -7,7 +7,7 @@ import type { PaperWords } from './words.ts'
 export type ChargeKind = 'service' | 'fee' | 'pb1' | 'tax'
 
 /** One charge under the subtotal of a receipt. Amounts and rates are those frozen on the sale. */
-export interface TaxRow {
+export interface PrintedTaxRow {
   kind: ChargeKind
   /** Null for service and fee, and for the one row that sums up added taxes without their rates. */
   taxId: string | null
@@ -28,11 +28,11 @@ export interface TaxedReceipt extends ChargedReceipt {
 }
 
 /** The charges of a receipt in printing order: service, the order type's fee, order taxes, then the other taxes. */
-export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt): TaxRow[] {
+export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt): PrintedTaxRow[] {
   const inside = pricesIncluded(sale)
   const labelOf = (taxId: string) => findById(state.taxes, taxId)?.receiptLabel ?? ''
   const includedOrderTaxes = new Set<string>()
-  const lineTaxes = new Map<string, TaxRow>()
+  const lineTaxes = new Map<string, PrintedTaxRow>()
   for (const detail of (sale.lines ?? []).flatMap((line) => line.taxDetails ?? [])) {
     const { taxId, name, rate, amount, included } = detail
     if (isOrderTax(detail)) {
@@ -47,7 +47,7 @@ export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt):
   }
 
   const { serviceCharge, serviceChargeRate, serviceChargeName, pb1, otherTax } = saleCharges(sale)
-  const rows: TaxRow[] = []
+  const rows: PrintedTaxRow[] = []
   if (serviceCharge || serviceChargeRate) {
     const service = { name: serviceChargeName, label: '', rate: serviceChargeRate, amount: serviceCharge }
     rows.push({ kind: 'service', taxId: null, ...service, included: inside })
@@ -75,7 +75,7 @@ interface TaxLabelWords {
 }
 
 /** The words in front of a charge, in the language of `t`. */
-export function taxRowLabel(row: TaxRow, { t, percent = String }: TaxLabelWords): string {
+export function taxRowLabel(row: PrintedTaxRow, { t, percent = String }: TaxLabelWords): string {
   const name = row.label || row.name || (row.kind === 'service' ? t('charges.service') : '')
   if (row.kind === 'tax' && !name) return t(row.included ? 'charges.includedTaxes' : 'common.taxes')
   if (row.kind === 'fee') return name || t('orderType.fee')

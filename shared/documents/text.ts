@@ -117,7 +117,7 @@ function headRows(model: SaleDocument, { t, date, staffName }: DocumentFormat): 
 }
 
 /** The rows that hold something, each on its own line. */
-export const textOf = (rows: Rows): string => `${rows.filter(Boolean).join('\n')}\n`
+export const textOfRows = (rows: Rows): string => `${rows.filter(Boolean).join('\n')}\n`
 
 type TextLine = Pick<
   SaleDocument['lines'][number],
@@ -182,5 +182,5 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
     ...pluginSectionText(model.sections),
     model.texts.footer || (model.type === 'receipt' && t('receipt.footerDefault')),
   ]
-  return textOf(rows)
+  return textOfRows(rows)
 }

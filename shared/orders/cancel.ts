@@ -1,5 +1,5 @@
 import { reasonGiven } from '../accounts/named.ts'
-import { giveMoney, moneyShift } from '../cash/outside-sales.ts'
+import { giveMoney, shiftOfMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { percentOf, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -13,7 +13,7 @@ import { addPiece, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, openEngagement } from '../value/orders.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import type { DepositRefund } from '../value/rows.ts'
-import { type DepositShares, type Kept, keptDepositSale } from './kept-deposit.ts'
+import { type DepositShares, type KeptDeposit, keptDepositSale } from './kept-deposit.ts'
 import { allowedOutcomes, type Proposal, policyOutcome } from './policy.ts'
 import { byCommand } from './record.ts'
 import type { Cancellation, Engagement } from './rows.ts'
@@ -87,7 +87,7 @@ function refundId(state: State, data: CancelData, command: Command, isKept: bool
   return id
 }
 
-interface Return extends Kept {
+interface Return extends KeptDeposit {
   outcome: Outcome
   /** Another part of the deposits stays with the shop. */
   isKept: boolean
@@ -99,7 +99,7 @@ function giveBack(state: State, command: Command, data: CancelData, given: Retur
   const payments = exitRows(state, rest, outcome, data.payments)
   const credit = sum(payments, ({ methodId, amount }) => (methodId === PREPAID_METHOD_ID ? amount : 0))
   const shift =
-    credit < rest ? moneyShift(state, data.shiftId, store.id, command) : { shiftId: null, staffId: command.actor }
+    credit < rest ? shiftOfMoney(state, data.shiftId, store.id, command) : { shiftId: null, staffId: command.actor }
   const id = refundId(state, data, command, isKept)
   const { customerId, customerName } = engagement
   const piece: DepositRefund = {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { findEngagement } from '../value/orders.ts'
-import { toldOf } from './changes-since.ts'
+import { toldOrder } from './changes-since.ts'
 import type { Engagement } from './rows.ts'
 
 /** Two tills opened one order; the second to save it had not heard of the first. */
@@ -31,7 +31,7 @@ const opened = run(
   }),
   save({ lines: [CAKE, CANDLES], pickupBy: { name: 'Bima' } }),
 )
-const changedFrom = toldOf(order(opened))
+const changedFrom = toldOrder(order(opened))
 const change = (lines: object[], more: object = {}) =>
   save({ lines, pickupBy: { name: 'Bima', phone: '' }, changedFrom, ...more })
 const PAID = command('deposit.take', {
@@ -67,7 +67,7 @@ test.each<[string, Parameters<typeof run>[1], object[], string]>([
 test('fewer pieces keep the price they were promised at, also where another till took some off', () => {
   const dearer = { ...opened, items: opened.items.map((row) => ({ ...row, price: row.price * 2 })) }
   const ten = run(opened, change([FIRST, { ...SECOND, quantity: 10 }]))
-  const told = toldOf(order(ten))
+  const told = toldOrder(order(ten))
   const less = (quantity: number) => change([FIRST, { ...told.lines[1], quantity }], { changedFrom: told })
   const both = order(run({ ...ten, items: dearer.items }, less(8), less(7)))
   expect(both.lines[1]).toMatchObject({ quantity: 5, unitPrice: 5_000, total: 25_000 })

@@ -26,7 +26,7 @@ export type SentLine = Partial<Omit<Pick<EngagementLine, (typeof LINE_MEMBERS)[n
 }
 
 /** A line that goes on as it was ordered. */
-export const asOrdered = (line: EngagementLine): SentLine =>
+export const unchangedLine = (line: EngagementLine): SentLine =>
   Object.fromEntries(LINE_MEMBERS.flatMap((name) => (line[name] === undefined ? [] : [[name, line[name]]])))
 
 /** What a till tells of the order that it changed. */
@@ -34,9 +34,9 @@ export interface ToldOrder extends Partial<Pick<Engagement, (typeof ORDER_MEMBER
   lines: SentLine[]
 }
 
-export const toldOf = (order: Engagement): ToldOrder => ({
+export const toldOrder = (order: Engagement): ToldOrder => ({
   ...Object.fromEntries(ORDER_MEMBERS.flatMap((name) => (order[name] === undefined ? [] : [[name, order[name]]]))),
-  lines: order.lines.map(asOrdered),
+  lines: order.lines.map(unchangedLine),
 })
 
 const isGoods = (one: SentLine, other: SentLine): boolean =>
@@ -64,7 +64,7 @@ function changedLine(was: SentLine, wanted: SentLine | undefined, now: SentLine 
 
 function linesOver(told: readonly SentLine[], sent: readonly SentLine[], stored: readonly EngagementLine[]) {
   const isTold = ({ id }: SentLine) => id !== undefined && told.some((line) => line.id === id)
-  const now = new Map(stored.map((line) => [line.id, [asOrdered(line)]]))
+  const now = new Map(stored.map((line) => [line.id, [unchangedLine(line)]]))
   const added: SentLine[] = []
   for (const was of told) {
     const wanted = sent.find(({ id }) => id === was.id)
@@ -80,7 +80,7 @@ function linesOver(told: readonly SentLine[], sent: readonly SentLine[], stored:
 }
 
 /** A save as it holds on the order of now; as it stands where it doesn't say which copy it changed. */
-export function savedOver<Data extends { lines?: unknown; changedFrom?: unknown }>(
+export function orderSavedOver<Data extends { lines?: unknown; changedFrom?: unknown }>(
   stored: Engagement | null,
   { changedFrom, ...sent }: Data,
 ): Omit<Data, 'changedFrom'> {

@@ -20,7 +20,7 @@ export const isKeptDeposit = ({ itemId }: { itemId: string }) => itemId === KEPT
 /** What a cancellation takes from each deposit. */
 export type DepositShares = NonNullable<DepositRefund['deposits']>
 
-export interface Kept {
+export interface KeptDeposit {
   engagement: Engagement
   store: Store
   shares: DepositShares
@@ -32,7 +32,7 @@ export function keptDepositSale(
   state: State,
   command: Command,
   data: { saleId?: unknown; shiftId?: unknown },
-  { engagement, store, shares, reason }: Kept,
+  { engagement, store, shares, reason }: KeptDeposit,
 ): SaleRow {
   const id = assertId(data.saleId ?? command.id, 'data.saleId')
   if (isReceiptId(state, id)) fail('SALE_EXISTS', `data.saleId: a sale or piece with id "${id}" already exists`)

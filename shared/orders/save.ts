@@ -14,7 +14,7 @@ import { sameGoods } from '../stock/goods.ts'
 import { postponeTicket } from '../tickets/ticket-delete.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
-import { LINE_MEMBERS, ORDER_MEMBERS, savedOver, type ToldOrder, toldOf } from './changes-since.ts'
+import { LINE_MEMBERS, ORDER_MEMBERS, orderSavedOver, type ToldOrder, toldOrder } from './changes-since.ts'
 import { byCommand, engagementLine, engagementRow } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementKind, EngagementLine } from './rows.ts'
@@ -169,13 +169,13 @@ export function orderTotal(state: State, place: Place & { id?: string }, lines: 
 
 /** What an order cost before somebody changes it: a tax that was switched off since takes its part off, and not they. */
 const totalUnchanged = (state: State, stored: Engagement, at: string): number =>
-  Math.min(stored.total, orderTotal(state, stored, toldOf(stored).lines, at) ?? stored.total)
+  Math.min(stored.total, orderTotal(state, stored, toldOrder(stored).lines, at) ?? stored.total)
 
 /** An order that was ready once doesn't get cheaper by its cashier alone: its customer may have it already. */
 export const readyApproval: ApprovalRule = (state, { data, at }) => {
   const stored = findEngagement(state, data.id)
   if (!stored?.log.some(({ status }) => status === 'ready')) return []
-  const lines = unlessRefused(() => savedOver(stored, data).lines)
+  const lines = unlessRefused(() => orderSavedOver(stored, data).lines)
   const total = Array.isArray(lines) ? orderTotal(state, stored, lines, at) : null
   const less = total === null ? 0 : totalUnchanged(state, stored, at) - total
   return less > 0 ? [{ action: 'void', amount: less, isReady: true }] : []
@@ -247,7 +247,7 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
   const id = assertId(sent.id ?? command.id, 'data.id')
   const stored = findEngagement(state, id)
   if (stored && isClosed(stored)) fail('ENGAGEMENT_CLOSED', `data.id: engagement "${id}" is "${stored.status}"`)
-  const data: SaveData = savedOver(stored, sent)
+  const data: SaveData = orderSavedOver(stored, sent)
   const place = placeOf(state, data, stored)
   const dueAt = dueTime(state, place.kind, data.dueAt, stored, at)
   const mode = data.mode == null ? 'pickup' : assertEnum(data.mode, ['pickup', 'delivery'], 'data.mode')

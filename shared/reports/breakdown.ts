@@ -23,7 +23,7 @@ import { sharesGivenBack } from './shares-back.ts'
 import { reportHead } from './summary.ts'
 import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
 import { windowTips } from './tips.ts'
-import { addTurnover, byNet, COUNTED, type Counted } from './turnover.ts'
+import { addTurnover, byNet, COUNTED, type CountedTurnover } from './turnover.ts'
 import { doerOf, staffNameOf } from './who.ts'
 import { writtenAt } from './written.ts'
 
@@ -44,7 +44,7 @@ export interface EmployeeRow extends Sums<typeof OF_EMPLOYEE> {
   name: string | null
 }
 
-export interface HourRow extends Counted {
+export interface HourRow extends CountedTurnover {
   hour: number
 }
 

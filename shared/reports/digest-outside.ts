@@ -46,7 +46,7 @@ export interface ServerFacts {
 const TAKING = ['sale.complete', 'ticket.pay'] as const
 
 /** Refused sales, each with who made it and what became of it, and refunds, whose money is below zero. */
-export function refusedMoney(state: State, given: readonly RejectedRow[] | null | undefined) {
+export function refusedOfDay(state: State, given: readonly RejectedRow[] | null | undefined) {
   const rows: readonly RejectedRow[] | null = Array.isArray(given) ? given : null
   const refused = (...types: string[]) =>
     (rows ?? []).filter(({ accepted, type = '' }) => accepted !== true && types.includes(type))
@@ -98,7 +98,7 @@ export function incidentsOf(given: ServerFacts['incidents']) {
  * What plugins add; a row without a title and lines of its own is left out. The report comes with the question, so that a
  * till that never asks doesn't download it.
  */
-export function pluginSections(state: State, storeId: string, day: string): DigestSection[] {
+export function pluginDigestRows(state: State, storeId: string, day: string): DigestSection[] {
   const rows: unknown = runHooks<unknown>('digest.section', state, [], { storeId, day, report })
   return (Array.isArray(rows) ? rows : []).flatMap((row: unknown) => {
     if (!isPlainObject(row)) return []

@@ -23,8 +23,8 @@ import {
   fiscalReminder,
   incidentsOf,
   integrationsOf,
-  pluginSections,
-  refusedMoney,
+  pluginDigestRows,
+  refusedOfDay,
   type ServerFacts,
 } from './digest-outside.ts'
 import { ageingTabs, namedAccounts } from './digest-tabs.ts'
@@ -215,7 +215,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const integrations = integrationsOf(options.integrations)
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentsOf(options.incidents)
-  const sections = pluginSections(state, store.id, day)
+  const sections = pluginDigestRows(state, store.id, day)
   const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)), inDay, approverOf })
   const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
 
@@ -257,7 +257,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     cashOuts: unjustified(state, store, approverOf, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
-    ...refusedMoney(state, options.rejected),
+    ...refusedOfDay(state, options.rejected),
     ...(options.clocks?.length && {
       clocks: options.clocks.map(({ till, actor, minutes }) => ({ till, staff: personOf(state, actor), minutes })),
     }),

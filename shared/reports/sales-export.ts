@@ -19,7 +19,7 @@ import { receiptsBetween } from './scope.ts'
  * amounts. Whoever writes the file guards its text.
  */
 
-export type Cell = string | number
+type Cell = string | number
 export type CellRow = Cell[]
 
 /** New columns go at the end: nobody's spreadsheet breaks. */

@@ -6,10 +6,10 @@ import { amountOf, noSums, rowOf } from './amounts.ts'
 import type { ReportFilters } from './filters.ts'
 import { isValueOnly } from './receipts.ts'
 import { type ReportScope, reportScope } from './scope.ts'
-import { addTurnover, COUNTED, type Counted } from './turnover.ts'
+import { addTurnover, COUNTED, type CountedTurnover } from './turnover.ts'
 
 /** What was sold at lunch, at dinner and in between. */
-export interface ServiceRow extends Counted {
+export interface ServiceRow extends CountedTurnover {
   storeId: string
   day: string
   /** Empty outside every service. */

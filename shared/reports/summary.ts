@@ -1,8 +1,4 @@
-import {
-  type ReportFilters as ReceivablesFilters,
-  type ReceivablesReport,
-  receivablesReport,
-} from '../accounts/statement.ts'
+import { type ReceivablesFilters, type ReceivablesReport, receivablesReport } from '../accounts/statement.ts'
 import { fail } from '../core/errors.ts'
 import { type PrepaidFilters, type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'

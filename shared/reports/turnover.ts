@@ -5,7 +5,7 @@ import { labelOrder } from './order-types.ts'
 export const TURNOVER = ['sales', 'refunds', 'net'] as const
 export const COUNTED = ['transactions', ...TURNOVER] as const
 export type Turnover = Sums<typeof TURNOVER>
-export type Counted = Sums<typeof COUNTED>
+export type CountedTurnover = Sums<typeof COUNTED>
 
 export function addTurnover(row: Turnover, total: number, sign: number): void {
   if (sign > 0) row.sales = plus(row.sales, total)

@@ -37,7 +37,7 @@ import type { PricingContext } from './line-price.ts'
 import { lineTotals } from './line-totals.ts'
 import { applyOrderCharges } from './order-charges.ts'
 import type { BasketLine, DiscountDetail, PricedBasket, SalePayload, SalePreview, ValueLine } from './rows.ts'
-import { type Kept, type SaleTerms, saleStore, saleTerms } from './sale-terms.ts'
+import { type IsKept, type SaleTerms, saleStore, saleTerms } from './sale-terms.ts'
 import { settlePayments } from './settlement.ts'
 import { moneyThere, sharesOver } from './shares-back.ts'
 import { applyLineTaxes } from './taxes.ts'
@@ -251,8 +251,8 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
 
   // A ticket is priced under its own id, the sale that pays it names it.
   const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
-  const promised: Partial<Record<Parameters<Kept>[0], string>> = pickup?.engagement ?? {}
-  const kept: Kept = (key, id) =>
+  const promised: Partial<Record<Parameters<IsKept>[0], string>> = pickup?.engagement ?? {}
+  const kept: IsKept = (key, id) =>
     isAsOrdered(state) ||
     promised[key] === id ||
     (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)

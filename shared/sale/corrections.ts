@@ -15,7 +15,7 @@ import { heldPart } from './held-parts.ts'
 import type { PaymentCorrection, SaleRow } from './receipt-rows.ts'
 import { effectivePayments, effectiveSale } from './records.ts'
 import { refundedSoFar } from './refund-status.ts'
-import type { PaymentInput, PaymentRow, Settlement } from './rows.ts'
+import type { PaymentInput, PaymentRow, SaleSettlement } from './rows.ts'
 import { MAX_PAYMENTS, settlePayments } from './settlement.ts'
 import { isDrawerOpen } from './shift.ts'
 import { saleTipTotal } from './tips.ts'
@@ -66,7 +66,7 @@ function assertStillOpen(state: State, sale: SaleRow, at: string): void {
   )
 }
 
-function settleAgain(state: State, sale: SaleRow, value: unknown): Settlement {
+function settleAgain(state: State, sale: SaleRow, value: unknown): SaleSettlement {
   const path = 'data.payments'
   const payments = assertArray(value, path, { min: 1, max: MAX_PAYMENTS })
   const others = payments.filter(

@@ -3,7 +3,7 @@ import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart, TicketPayment } from '../tickets/rows.ts'
-import type { LineShare, PaymentRow, SalePayload, Settlement } from './rows.ts'
+import type { LineShare, PaymentRow, SalePayload, SaleSettlement } from './rows.ts'
 
 /** What was already paid on an open ticket, and how the sale that closes the ticket lists it. */
 
@@ -85,9 +85,9 @@ function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
 /** The payments of a whole receipt: first the shares, with the dishes that they paid, then what was paid for the rest. */
 export function heldSettlement(
   parts: readonly TicketPart[],
-  rest: Settlement,
+  rest: SaleSettlement,
   dishesOf: (part: TicketPart) => LineShare[],
-): Settlement {
+): SaleSettlement {
   const payments = [...parts.map((part) => heldRow(part, dishesOf(part))), ...rest.payments]
   return {
     ...rest,

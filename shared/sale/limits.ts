@@ -10,7 +10,7 @@ import type { Item } from '../schemas/items.ts'
 import type { ModifierOption } from '../schemas/modifiers.ts'
 import type { State } from '../state/model.ts'
 import { lacks } from '../stock/ledger.ts'
-import { lineGoods } from './line-goods.ts'
+import { goodsSold } from './line-goods.ts'
 import type { BasketLine } from './rows.ts'
 import { type SoldGoods, takenGoods } from './sold-stock.ts'
 
@@ -39,7 +39,7 @@ export const isFirm = ({ reason }: SellingLimit): boolean =>
 
 export const isOut = ({ more }: SellingLimit): boolean => more <= 0
 
-export interface Selling {
+interface Selling {
   storeId: string
   at: string
   /** The catalogue that the basket is priced on. */
@@ -66,7 +66,7 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
       return []
     }
   }
-  const goodsIn = (line: BasketLine) => goodsOf(() => lineGoods(catalogue, line, storeId))
+  const goodsIn = (line: BasketLine) => goodsOf(() => goodsSold(catalogue, line, storeId))
 
   /** Less than a whole piece is none, but of what is weighed. */
   const pieces = (item: Item | undefined, more: number): number =>

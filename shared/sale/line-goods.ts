@@ -8,7 +8,7 @@ import type { BasketLine } from './rows.ts'
 import type { SoldGoods } from './sold-stock.ts'
 
 /** The goods that a line would take if it were sold now, without its price. What can't be sold at all is refused. */
-export function lineGoods(state: State, line: BasketLine, storeId: string): SoldGoods | null {
+export function goodsSold(state: State, line: BasketLine, storeId: string): SoldGoods | null {
   const item = rowById(state.items, line.itemId)
   if (!item || item.kind === 'value') return null
   const { quantity } = line

@@ -14,7 +14,7 @@ import { redeemRows } from '../value/punch-cards.ts'
 import { computeBasket } from './basket.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { billOf, heldSettlement, partsOfSale } from './held-parts.ts'
-import type { PaymentRow, PricedBasket, SalePayload, Settlement } from './rows.ts'
+import type { PaymentRow, PricedBasket, SalePayload, SaleSettlement } from './rows.ts'
 import { settlePayments } from './settlement.ts'
 import { moneyThere, type SharesBack, sharesBack, sharesOver } from './shares-back.ts'
 import { ofDrawer } from './shift.ts'
@@ -47,7 +47,7 @@ function lessShares(data: SalePayload, shares: readonly TicketPart[]): SalePaylo
 }
 
 /** Settles what is still due; a sale is never stored with money missing. */
-function settleDue(state: State, data: SalePayload, basket: PricedBasket, due: number): Settlement {
+function settleDue(state: State, data: SalePayload, basket: PricedBasket, due: number): SaleSettlement {
   const rounding = storeCashRounding(state, basket.storeId)
   const options = { value: true, tips: true, proofs: true }
   const payments = data.payments ?? []
@@ -96,7 +96,7 @@ export function payBasket(
   command: Command,
   basket: PricedBasket,
   { batch, saleId, shift }: { batch: boolean; saleId: string; shift: Shift | null },
-): Settlement & { back: SharesBack } {
+): SaleSettlement & { back: SharesBack } {
   const sent = command.data as unknown as SalePayload
   if (sent.expectedPaid != null) assertMoney(sent.expectedPaid, 'data.expectedPaid')
   const redeemed = redeemRows(basket)

@@ -82,4 +82,4 @@ export function dayNumber(instant: string): number {
 }
 
 /** Noon of such a day, which shows as that day in every zone nearby. */
-export const noonOf = (day: number): string => new Date((day + 0.5) * DAY_MS - ZONE_OFFSET).toISOString()
+export const noonOfDay = (day: number): string => new Date((day + 0.5) * DAY_MS - ZONE_OFFSET).toISOString()

@@ -404,7 +404,7 @@ export interface PricedBasket extends OrderCharges, Sums {
   valueTotal?: number
 }
 
-export interface Settlement {
+export interface SaleSettlement {
   payments: PaymentRow[]
   paid: number
   tendered: number
@@ -415,7 +415,7 @@ export interface Settlement {
   tip?: number
 }
 
-export interface SalePreview extends PricedBasket, Settlement {
+export interface SalePreview extends PricedBasket, SaleSettlement {
   id: string | null
   sharesBack?: number
 }

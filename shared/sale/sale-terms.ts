@@ -11,9 +11,9 @@ import { MAIN_STORE } from '../state/shops.ts'
 import type { SalePayload } from './rows.ts'
 
 /** Whether the guests ordered on a ticket with this store, customer or order type: it is theirs until they pay. */
-export type Kept = (key: 'storeId' | 'customerId' | 'orderTypeId', id: string) => boolean
+export type IsKept = (key: 'storeId' | 'customerId' | 'orderTypeId', id: string) => boolean
 
-export function saleStore(state: State, data: SalePayload, at: string, path: string, kept: Kept): Store {
+export function saleStore(state: State, data: SalePayload, at: string, path: string, kept: IsKept): Store {
   const store = rowNamed('store', state.stores, data.storeId ?? MAIN_STORE, `${path}.storeId`)
   // What a till sold without a network before the store was switched off arrives after it.
   const wasOpen = store.updatedAt !== undefined && Date.parse(at) < Date.parse(store.updatedAt)
@@ -40,7 +40,7 @@ function saleCustomer(
   type: OrderType | null,
   data: SalePayload,
   path: string,
-  kept: Kept,
+  kept: IsKept,
 ): Customer | null {
   const given = type?.kind === 'platform' ? settlementCustomer(type, data, path) : data.customerId
   if (given == null) return null
@@ -52,7 +52,7 @@ function saleCustomer(
 }
 
 /** To whom and how a basket is sold: what decides its prices before any line is read. */
-export function saleTerms(state: State, store: Store, data: SalePayload, at: string, path: string, kept: Kept) {
+export function saleTerms(state: State, store: Store, data: SalePayload, at: string, path: string, kept: IsKept) {
   const given = optionalText(data.diningOption, `${path}.diningOption`, { max: 40 })
   const orderType = resolveOrderType(state, data, store.id, path, (id) => kept('orderTypeId', id))
   const diningOption = given || (orderType ? orderTypeDining(orderType) : null)

@@ -21,7 +21,7 @@ import type { State } from '../state/model.ts'
 import { valueMethod } from '../value/payments.ts'
 import { type CashRounding, cashRoundingFor, spreadRounding } from './cash-rounding.ts'
 import { settleTip } from './payment-tips.ts'
-import type { PaymentInput, PaymentRow, SaleLine, Settlement, SplitPart } from './rows.ts'
+import type { PaymentInput, PaymentRow, SaleLine, SaleSettlement, SplitPart } from './rows.ts'
 import { settleParts } from './split-parts.ts'
 import { assertValueKeys } from './value-rows.ts'
 
@@ -154,7 +154,7 @@ export function settlePayments(
   lines: readonly SaleLine[] | null,
   storeId: string | null,
   { value = false, tips = false, proofs = false }: SettleOptions = {},
-): Settlement {
+): SaleSettlement {
   if (payments === undefined || payments === null) {
     return { payments: [], paid: 0, tendered: 0, change: 0, due, surcharge: 0, rounding: 0 }
   }

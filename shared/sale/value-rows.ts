@@ -6,7 +6,7 @@ import { imputeDeposit } from '../value/deposits.ts'
 import { DEPOSIT_METHOD_ID, isStoredValue, PREPAID_METHOD_ID, type TakenValue } from '../value/payments.ts'
 import { imputePrepaid } from '../value/prepaid-payments.ts'
 import { heldPart } from './held-parts.ts'
-import type { PaymentInput, PaymentRow, PricedBasket, Settlement } from './rows.ts'
+import type { PaymentInput, PaymentRow, PricedBasket, SaleSettlement } from './rows.ts'
 
 /** Payments with money that the shop already holds, and payments for value that it will hold. */
 
@@ -16,7 +16,7 @@ export function valueDue(basket: PricedBasket, automatic: readonly PaymentRow[])
 }
 
 /** What the customer pays for a priced basket: goods and value sold, less what punch cards pay. */
-export const toCollect = (sale: PricedBasket & Pick<Settlement, 'payments'>): number =>
+export const toCollect = (sale: PricedBasket & Pick<SaleSettlement, 'payments'>): number =>
   valueDue(
     sale,
     sale.payments.filter((row) => row.redeem !== undefined),

@@ -4,9 +4,9 @@ import type { State } from '../state/model.ts'
 import type { ConfigRow } from './config-document.ts'
 import { currentRows } from './config-export.ts'
 import type { RowArea } from './config-incoming.ts'
-import { namesIn } from './config-references.ts'
+import { referencesIn } from './config-references.ts'
 import { ENTITY_SCHEMAS } from './entity-schemas.ts'
-import { type PlanCommand, upsert } from './plan.ts'
+import { type PlanCommand, planUpsert } from './plan.ts'
 
 /**
  * Writes rows in an order that the engine accepts. What names a row that is still to come waits for it, a field of its
@@ -34,7 +34,7 @@ function ingredientsFirst(rows: readonly ConfigRow[]): ConfigRow[] {
   const place = (row: ConfigRow | undefined, within: readonly ConfigRow[]): void => {
     if (!row || placed.has(row) || within.includes(row)) return
     for (const [field, value] of Object.entries(row)) {
-      for (const [collection, id] of namesIn('items', field, value)) {
+      for (const [collection, id] of referencesIn('items', field, value)) {
         if (collection === 'items') place(byId.get(id), [...within, row])
       }
     }
@@ -56,7 +56,7 @@ export function createWriter(state: State) {
   }
 
   const waits = ({ area, row }: Write, field: string) =>
-    namesIn(area, field, row[field]).some(([collection, id]) => !idsOf(collection).has(id))
+    referencesIn(area, field, row[field]).some(([collection, id]) => !idsOf(collection).has(id))
 
   /** The part of the row that can be written now; the rest is kept for later. */
   function ready(write: Write): ConfigRow | null {
@@ -84,7 +84,7 @@ export function createWriter(state: State) {
     for (const write of writes) {
       const row = ready(write)
       if (row && write.area === 'items') items.push(row)
-      else if (row) commands.push(upsert(write.area, row))
+      else if (row) commands.push(planUpsert(write.area, row))
     }
     commands.push(...importBatches(items).map(importOf))
   }
@@ -95,7 +95,7 @@ export function createWriter(state: State) {
       writeAll((area === 'items' ? ingredientsFirst(rows) : rows).map((row) => ({ area, row, isNew: true }))),
     change(area: RowArea, row: ConfigRow) {
       const now = ready({ area, row, isNew: false })
-      if (now) commands.push(upsert(area, now))
+      if (now) commands.push(planUpsert(area, now))
     },
     /** Writes what had to wait, now that everything else is there. */
     finish() {
@@ -104,7 +104,7 @@ export function createWriter(state: State) {
         writeAll(waiting.splice(0))
       }
       // What is left names itself in a circle: the engine says what is wrong with it.
-      commands.push(...waiting.map(({ area, row }) => upsert(area, row)))
+      commands.push(...waiting.map(({ area, row }) => planUpsert(area, row)))
     },
   }
 }

@@ -23,7 +23,7 @@ import {
   type StoreMap,
 } from './config-incoming.ts'
 import { ENTITY_SCHEMAS } from './entity-schemas.ts'
-import { type IgnoredEntry, type PlanCommand, upsert } from './plan.ts'
+import { type IgnoredEntry, type PlanCommand, planUpsert } from './plan.ts'
 import { givenByProfile } from './profile.ts'
 import { profilePlan } from './profile-plan.ts'
 
@@ -151,7 +151,7 @@ function configWalk(state: State, value: unknown, storeId: string | null, overwr
   }
 
   function walkRoles(area: 'roles' | 'permissions', rows: readonly ConfigRow[]): void {
-    const write = (row: ConfigRow) => writer.commands.push(upsert('roles', row, area))
+    const write = (row: ConfigRow) => writer.commands.push(planUpsert('roles', row, area))
     const own = roleList(state).map(roleRow)
     for (const row of compareRows(area, rows, own, (role) => role, write)) write(row)
   }

@@ -64,7 +64,7 @@ const REFERENCES: Readonly<Record<string, Readonly<Record<string, Reference>>>> 
   },
 }
 
-export function namesIn(area: string, field: string, value: unknown): Named[] {
+export function referencesIn(area: string, field: string, value: unknown): Named[] {
   return REFERENCES[area]?.[field]?.names(value) ?? []
 }
 
@@ -75,7 +75,7 @@ export function resolveRow<T extends PlainObject>(
   exists: Exists,
 ): { row: T | null; lost: string[] } {
   const lost = Object.keys(row).filter((field) =>
-    namesIn(area, field, row[field]).some(([collection, id]) => !exists(collection, id)),
+    referencesIn(area, field, row[field]).some(([collection, id]) => !exists(collection, id)),
   )
   const rest: PlainObject = { ...row }
   for (const field of lost) {

@@ -16,7 +16,7 @@ const MAX_MENTIONS = 50
 /** No café sells for less than a thousand rupiah: a menu with such prices alone leaves the thousands out. */
 const THOUSAND = 1_000
 
-export interface MenuCatalogue {
+interface MenuCatalogue {
   categories?: readonly Category[]
   items?: ReadonlyArray<Readonly<Item>>
   modifierGroups?: readonly ModifierGroup[]

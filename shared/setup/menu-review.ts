@@ -96,7 +96,7 @@ export interface DraftRecord extends Trace {
   data: PlainObject & { id: string }
 }
 
-export interface DraftOptions {
+interface DraftOptions {
   jobId: string
   at: string
   actor?: string

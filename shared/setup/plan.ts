@@ -20,7 +20,7 @@ export interface IgnoredEntry {
   reason?: 'store' | 'customer' | 'owner' | 'unknown' | 'setting'
 }
 
-export const upsert = (entity: string, data: PlainObject & { id: string }, area = entity): PlanCommand => ({
+export const planUpsert = (entity: string, data: PlainObject & { id: string }, area = entity): PlanCommand => ({
   type: 'entity.upsert',
   entity,
   data,

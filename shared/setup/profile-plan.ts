@@ -5,7 +5,7 @@ import { pluginConfig, settingScope } from '../plugins/switches.ts'
 import { orderTypeList } from '../schemas/order-types.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { type IgnoredEntry, type PlanCommand, upsert } from './plan.ts'
+import { type IgnoredEntry, type PlanCommand, planUpsert } from './plan.ts'
 import { type ByLanguage, type Profile, TAGS_MAX, validateProfile } from './profile.ts'
 
 interface Target {
@@ -44,7 +44,7 @@ const planProofTags: Part = ({ state, profile, storeId, lang }) => {
   const missing = wanted.filter((tag) => !held.includes(tag))
   if (!missing.length) return []
   if (held.length + missing.length > TAGS_MAX) return [{ area: 'proofTag', ref: storeId }]
-  return [upsert('stores', { id: storeId, proofTags: [...held, ...missing] }, 'proofTag')]
+  return [planUpsert('stores', { id: storeId, proofTags: [...held, ...missing] }, 'proofTag')]
 }
 
 const planPayments: Part = ({ state, profile, lang }) =>
@@ -53,11 +53,11 @@ const planPayments: Part = ({ state, profile, lang }) =>
     const method = findById(state.paymentMethods, id)
     if (!method) {
       if (!name || !type) return [{ area: 'payment', ref: id }]
-      return [upsert('paymentMethods', { id, name: textIn(name, lang), type, active: true, ...proof }, 'payment')]
+      return [planUpsert('paymentMethods', { id, name: textIn(name, lang), type, active: true, ...proof }, 'payment')]
     }
     if (!proofPhoto || method.proofPhoto === proofPhoto) return []
     if (method.proofPhoto === 'required') return [{ area: 'payment', ref: id, field: 'proofPhoto' }]
-    return [upsert('paymentMethods', { id, ...proof }, 'payment')]
+    return [planUpsert('paymentMethods', { id, ...proof }, 'payment')]
   })
 
 /** Order types belong to every store: once the shop keeps its own, or has a second store, they are left alone. */
@@ -68,11 +68,11 @@ const planOrderTypes: Part = ({ state, profile }) => {
     const type = findById(orderTypeList(state), id) as PlainObject | undefined
     if (!type) {
       if (!kind) return [{ area: 'orderType', ref: id }]
-      return [upsert('orderTypes', { serviceCharge: true, active: true, ...row }, 'orderType')]
+      return [planUpsert('orderTypes', { serviceCharge: true, active: true, ...row }, 'orderType')]
     }
     const changes = Object.entries(wanted).filter(([key, value]) => type[key] !== value)
     if (frozen) return changes.map(([field]) => ({ area: 'orderType', ref: id, field }))
-    return changes.length ? [upsert('orderTypes', { id, ...Object.fromEntries(changes) }, 'orderType')] : []
+    return changes.length ? [planUpsert('orderTypes', { id, ...Object.fromEntries(changes) }, 'orderType')] : []
   })
 }
 

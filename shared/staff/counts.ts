@@ -20,7 +20,7 @@ import {
   assigneeOf,
   authorOf,
   finishTask,
-  isClosed,
+  isTaskOver,
   managerOf,
   newId,
   requireFeature,
@@ -204,7 +204,7 @@ export function submitCount(state: State, command: Command<CountReport>): void {
     const counted = editRow(state.staffSessions, session)
     counted.documentIds = [...(counted.documentIds ?? []), id]
     counted.lastCountAt = command.at
-    if (own && !isClosed(own)) finishTask(state, command, own.id)
+    if (own && !isTaskOver(own)) finishTask(state, command, own.id)
   }
   if (other) finishTask(state, command, other.id)
 }

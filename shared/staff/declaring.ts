@@ -59,13 +59,14 @@ export function staffPhotos(value: unknown, path: string, { required = false } =
 export const assigneeOf = ({ assigneeId, assignedTo }: Pick<Task, 'assigneeId' | 'assignedTo'>): string | null =>
   assigneeId || assignedTo || null
 
-export const isClosed = ({ status }: Pick<Task, 'status'>): boolean => status === 'completed' || status === 'cancelled'
+export const isTaskOver = ({ status }: Pick<Task, 'status'>): boolean =>
+  status === 'completed' || status === 'cancelled'
 
 /** The open task that a paper answers, if its author may. */
 export function answeredTask(state: State, value: unknown, storeId: string, author: Author): Task | null {
   if (value === undefined || value === null || value === '') return null
   const task = findById(state.tasks, assertId(value, 'taskId'))
-  if (!task || isClosed(task)) return fail('TASK_UNAVAILABLE', 'This task is no longer open')
+  if (!task || isTaskOver(task)) return fail('TASK_UNAVAILABLE', 'This task is no longer open')
   if (task.storeId && task.storeId !== storeId) fail('TASK_STORE_MISMATCH', 'Task belongs to another store')
   const assignee = assigneeOf(task)
   if (assignee && assignee !== author.id && !runsShop(author.role)) {

@@ -18,7 +18,7 @@ import { type LineInput, staffLines } from './lines.ts'
 const KEYS = ['id', 'storeId', 'opType', 'lines', 'photos', 'reason', 'note', 'taskId'] as const
 const MAX_REASON = 300
 
-export interface Removal {
+interface Removal {
   id?: string
   storeId: string
   /** One of the kinds that the office set up. */

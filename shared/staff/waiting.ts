@@ -69,7 +69,7 @@ export function toApprove(state: State, storeId: string) {
 }
 
 /** What can be done next with a transfer, by whom and where. */
-export function nextStep(transfer: StaffTransfer, storeId: string, isManager: boolean) {
+export function transferStep(transfer: StaffTransfer, storeId: string, isManager: boolean) {
   if (transfer.status === 'requested' && isManager) return 'approve'
   if (transfer.status === 'approved' && transfer.sourceStoreId === storeId) return 'ship'
   return transfer.status === 'shipped' && destinationOf(transfer) === storeId ? 'receive' : null

@@ -192,7 +192,7 @@ export const WHOLE_LISTS = Object.entries(LISTS).flatMap(([name, { tills }]) =>
 )
 
 /** The rows that name a receipt, a shift or a ticket. */
-export function rowsOf(rows: readonly OpaqueRow[], naming: Naming<OpaqueRow> = [], id: string): OpaqueRow[] {
+export function rowsAbout(rows: readonly OpaqueRow[], naming: Naming<OpaqueRow> = [], id: string): OpaqueRow[] {
   return naming.flatMap((name) => (typeof name === 'string' ? rowsWith(rows, name, id) : rowsNaming(rows, name, id)))
 }
 

@@ -125,7 +125,7 @@ export interface HistoryWindow extends PlainObject {
 }
 
 /** Rows are shared between the states before and after a command: `editRow` gives the one to write to. */
-export type Rows<Row> = Array<Readonly<Row>>
+type Rows<Row> = Array<Readonly<Row>>
 
 /**
  * Everything a business is. A collection marked optional is absent until its first row is written. A state may hold

@@ -35,7 +35,7 @@ export function storeNamed(state: State, value: unknown): Store {
   return findById(state.stores, assertId(value, 'data.storeId')) ?? fail('UNKNOWN_STORE', 'Unknown store')
 }
 
-export function openStore(state: State, value: unknown, path = 'data.storeId'): Store {
+export function openStoreNamed(state: State, value: unknown, path = 'data.storeId'): Store {
   const store = findById(state.stores, assertId(value, path))
   return store && store.active !== false ? store : fail('UNKNOWN_STORE', 'Unknown or inactive store')
 }

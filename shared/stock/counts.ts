@@ -22,7 +22,7 @@ export interface SlotCount {
   at: string
 }
 
-export interface Counted {
+interface Counted {
   storeId: string
   type: string
   reason: string

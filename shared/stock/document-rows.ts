@@ -123,12 +123,12 @@ export interface PurchaseOrder
   notDelivered?: Record<string, number>
 }
 
-export interface Charge {
+export interface DocumentCharge {
   label: string
   amount: number
 }
 
-export interface ReceiptLine extends OrderLine {
+export interface PurchaseReceiptLine extends OrderLine {
   /** Refused units, kept for the claim and never stocked. */
   damaged: number
   /** The accepted quantity in stock units. */
@@ -142,8 +142,8 @@ export interface ReceiptLine extends OrderLine {
 
 export interface PurchaseReceipt extends DocumentRow<'purchase_receipt', 'draft' | 'received' | 'cancelled'> {
   purchaseId: string | null
-  lines: ReceiptLine[]
-  charges: Charge[]
+  lines: PurchaseReceiptLine[]
+  charges: DocumentCharge[]
   allocation: LandedBasis
   chargesTotal?: number
   payable?: number

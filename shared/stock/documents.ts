@@ -12,14 +12,14 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { openStore } from '../state/named.ts'
+import { openStoreNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { receptionLineCost } from './costing.ts'
 import { applyCount, countTimes } from './counts.ts'
 import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
 import { checkedLines, type DocumentLineInput } from './document-lines.ts'
 import {
-  type Charge,
+  type DocumentCharge,
   type DocumentStatus,
   type DocumentType,
   documentStatuses,
@@ -84,7 +84,7 @@ export function isFinal(document: StockDocument): boolean {
 }
 
 function assertStore(state: State, value: unknown, path: string, sent: boolean): string {
-  if (!sent) return openStore(state, value, path).id
+  if (!sent) return openStoreNamed(state, value, path).id
   // Goods that are on their way arrive even where a store was closed since.
   return findById(state.stores, assertId(value, path))?.id ?? fail('UNKNOWN_STORE', 'Unknown shipment store')
 }
@@ -175,7 +175,7 @@ export interface DocumentSaving {
   purchaseId?: string | null
   invoiceId?: string | null
   receiptIds?: string[]
-  charges?: Charge[]
+  charges?: DocumentCharge[]
   allocation?: PurchaseReceipt['allocation']
   amount?: number
   method?: string

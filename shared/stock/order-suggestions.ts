@@ -50,7 +50,7 @@ export interface InsufficientRow extends SlotName {
   usableDays: number
 }
 
-export interface SuggestionOptions {
+interface SuggestionOptions {
   storeId: string
   /** One supplier's items, or with null those without a supplier. */
   supplierId?: string | null

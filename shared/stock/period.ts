@@ -2,7 +2,7 @@ import { isDay, shiftDay, zonedTime } from '../core/business-day.ts'
 import { zoneOffset } from '../core/time.ts'
 
 /** A stretch of time as milliseconds, both ends included; open where none was given. */
-export interface Period {
+interface Period {
   from: number
   to: number
 }

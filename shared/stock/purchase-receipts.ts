@@ -17,7 +17,7 @@ import type { State } from '../state/model.ts'
 import { costOf, roundUnitCost } from './average-cost.ts'
 import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
 import { type CheckedLine, lineKey } from './document-lines.ts'
-import type { Charge, OrderLine, PurchaseOrder, PurchaseReceipt, ReceiptLine } from './document-rows.ts'
+import type { DocumentCharge, OrderLine, PurchaseOrder, PurchaseReceipt, PurchaseReceiptLine } from './document-rows.ts'
 import { allocateLandedCosts } from './landed-costs.ts'
 import { applyStockChanges, pooledAt } from './ledger.ts'
 import { awaitsGoods, orderRemaining, purchaseUnit, receivedUnknown } from './purchase-orders.ts'
@@ -53,7 +53,7 @@ function orderOf(state: State, { merged, status, storeId }: DocumentDraft<Purcha
   return order
 }
 
-function chargesOf(value: unknown): Charge[] {
+function chargesOf(value: unknown): DocumentCharge[] {
   return assertEach(value ?? [], 'data.charges', { max: MAX_CHARGES }, (entry, path) => {
     const { label, amount } = allowKeys(entry, ['label', 'amount'], path)
     return {
@@ -70,7 +70,7 @@ function assertWithinOrder(order: PurchaseOrder, ordered: OrderLine, { path }: C
   }
 }
 
-function receiptLine(line: CheckedLine, order: PurchaseOrder | null, cancelled: boolean): ReceiptLine {
+function receiptLine(line: CheckedLine, order: PurchaseOrder | null, cancelled: boolean): PurchaseReceiptLine {
   const { item, variantId, quantity, note, data, path, key } = line
   const ordered = order?.lines.find((row) => lineKey(row) === key)
   if (order && !ordered) fail('UNKNOWN_PURCHASE_LINE', `${path}: "${item.name}" is not on the purchase order`)
@@ -103,7 +103,7 @@ function receiptLine(line: CheckedLine, order: PurchaseOrder | null, cancelled: 
 /** Spreads freight and duties over the lines, so that each unit is valued at all that it cost to get here. */
 function landed(state: State, { storeId, lines, allocation }: PurchaseReceipt, chargesTotal: number) {
   /** Goods without a price are worth what the shop counts them at; the supplier is owed nothing for them. */
-  const worth = (line: ReceiptLine) => {
+  const worth = (line: PurchaseReceiptLine) => {
     if (line.cost) return line.cost * line.quantity
     const item = findById(state.items, line.itemId) as Item
     const variantId = pooledAt(item, storeId) ? null : (line.variantId ?? null)
@@ -121,7 +121,13 @@ function landed(state: State, { storeId, lines, allocation }: PurchaseReceipt, c
 }
 
 /** What came is taken off what the order still awaits. */
-function addDelivery(state: State, order: PurchaseOrder, id: string, lines: readonly ReceiptLine[], at: string): void {
+function addDelivery(
+  state: State,
+  order: PurchaseOrder,
+  id: string,
+  lines: readonly PurchaseReceiptLine[],
+  at: string,
+): void {
   const next = editRow(state.documents, order) as PurchaseOrder
   for (const line of lines) {
     const { received = 0, damaged = 0 } = next.progress[lineKey(line)] ?? {}
@@ -182,7 +188,7 @@ export function purchaseReceipt(
     })
   applyStockChanges(state, changes, command, { refId: id, refType: 'document' })
   for (const [index, { item, variantId, data, path }] of draft.lines.entries()) {
-    const line = valued[index] as ReceiptLine
+    const line = valued[index] as PurchaseReceiptLine
     const serials = lineSerials(state, item, data.serials, line.baseQuantity, path)
     serialsIn(state, { item, variantId, storeId, serials, ref: id, kind: 'received', at: command.at })
     if (serials.length) line.serials = serials

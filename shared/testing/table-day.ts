@@ -11,7 +11,7 @@ import { command } from './shop.ts'
 
 /** What several tills do with the tables they share, each from what it last saw of them. */
 
-export const FLOAT = 2_000_000
+export const TABLE_FLOAT = 2_000_000
 
 /** What lies in the drawer of a shift: the cash, and the slips of each terminal. Without a shift it is a purse. */
 export interface Drawer {
@@ -154,7 +154,7 @@ const refund: Step = (till, draw, at) => {
 }
 
 export function openDrawer(till: Till, at: string): Command {
-  return send(till, 'shift.open', { id: `shift-${clock(at)}`, startingCash: FLOAT }, at)
+  return send(till, 'shift.open', { id: `shift-${clock(at)}`, startingCash: TABLE_FLOAT }, at)
 }
 
 const moveCash: Step = (till, draw, at) => {

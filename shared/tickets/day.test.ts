@@ -10,7 +10,15 @@ import type { State } from '../state/model.ts'
 import { createDishBook } from '../testing/dish-book.ts'
 import { busyShop, dice } from '../testing/random-day.ts'
 import { NOON, run } from '../testing/shop.ts'
-import { closeDrawer, collect, type Drawer, FLOAT, nextStep, switchWare, type Till } from '../testing/table-day.ts'
+import {
+  closeDrawer,
+  collect,
+  type Drawer,
+  nextStep,
+  switchWare,
+  TABLE_FLOAT,
+  type Till,
+} from '../testing/table-day.ts'
 
 /**
  * Days on which three tills share their tables, each with a network that fails for a while. Whatever they do, and whatever
@@ -70,7 +78,7 @@ function moveMoney(drawer: Drawer, { type, data }: Command, after: State): void 
   const { amount, tendered } = data as { amount: number; tendered?: number }
   const part = after.ticketPayments?.at(-1)
   const receipt = after.sales.at(-1)
-  if (type === 'shift.open') put('cash', FLOAT)
+  if (type === 'shift.open') put('cash', TABLE_FLOAT)
   if (type === 'cash.move') put('cash', data.type === 'in' ? amount : -amount)
   if (type === 'ticket.pay' && part?.kind === 'payment') {
     if (tendered) put('cash', tendered - (part.change ?? 0))
@@ -100,7 +108,7 @@ function checkMoney(drawers: readonly Drawer[], purse: Drawer, state: State): vo
   const held = sum(tickets, (ticket) => sum(ticketParts(state, ticket.id), handed))
   const moved = sum(cashMovements, ({ type, amount }) => (type === 'in' ? amount : -amount))
   const taken = receipts('SALE') - receipts('REFUND') + held
-  expect(sum([...drawers, purse], content)).toBe(drawers.length * FLOAT + moved + taken)
+  expect(sum([...drawers, purse], content)).toBe(drawers.length * TABLE_FLOAT + moved + taken)
 }
 
 /** Every part paid on a table ended on one receipt, or went back to the guest. */

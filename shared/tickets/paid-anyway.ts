@@ -46,7 +46,7 @@ function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: reado
 const isSale = (row: State['sales'][number] | undefined): row is SaleRow => row?.type === 'SALE'
 
 /** The receipts that closed a table, or one that it had joined, the latest first. */
-export function* receiptsOf({ audit, sales }: State, ticketId: unknown, since: number): Generator<SaleRow> {
+export function* receiptsOfTable({ audit, sales }: State, ticketId: unknown, since: number): Generator<SaleRow> {
   const isRecent = (row: AuditRow) => Date.parse(row.at) > since
   for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
     const { refId, data: told } = audit[place] as AuditRow
@@ -63,7 +63,7 @@ function receiptOf(
   off: readonly Dish[],
   wanted?: readonly Dish[],
 ): PaidAnyway | null {
-  for (const sale of receiptsOf(state, table.id, Date.parse(table.at) - STAY)) {
+  for (const sale of receiptsOfTable(state, table.id, Date.parse(table.at) - STAY)) {
     if (sale.id === table.but) continue
     const isCounted = state.shifts.some(({ id, status }) => id === sale.shiftId && status === 'closed')
     const paid = isCounted ? null : paidOn(state, sale, off, wanted)

@@ -6,7 +6,7 @@ import { moved } from '../sale/records.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { paidElsewhere, receiptsOf } from './paid-anyway.ts'
+import { paidElsewhere, receiptsOfTable } from './paid-anyway.ts'
 import type { TicketPart } from './rows.ts'
 
 /** A card's slip may be typed twice: the first till has no battery left, and its guest shows the slip at another one. */
@@ -29,7 +29,7 @@ function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {
   // The surplus of a share `s` is called `s:over` (`aboveBillId`).
   const isOwn = (name?: string) => `${data.id ?? id}:`.startsWith(`${name}:`)
   const shares = ticketParts(state, billOf(state, data.ticketId)?.id).filter((part) => !isOwn(part.id))
-  const receipts = [...receiptsOf(state, data.ticketId, Date.parse(at) - TILL_IS_BACK)].filter(
+  const receipts = [...receiptsOfTable(state, data.ticketId, Date.parse(at) - TILL_IS_BACK)].filter(
     (sale) => !isOwn(sale.id),
   )
   const paid = receipts.flatMap(({ payments, number, at: soldAt, deviceId: soldBy }) =>
@@ -45,7 +45,7 @@ function paidBeside(state: State, { id, data, at }: Paying): BookedSlip[] {
 
 /** Whether a till has closed the table of a share without it, since it hadn't heard of that share. */
 export function isLeftOver(state: State, { id, ticketId, at }: TicketPart): boolean {
-  const receipts = [...receiptsOf(state, ticketId, Date.parse(at) - TILL_IS_BACK)]
+  const receipts = [...receiptsOfTable(state, ticketId, Date.parse(at) - TILL_IS_BACK)]
   const isCounted = receipts.some(({ payments }) => payments.some((row) => row.ticketPaymentId === id))
   return receipts.length > 0 && !isCounted && !billOf(state, ticketId)
 }

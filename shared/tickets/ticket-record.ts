@@ -1,5 +1,5 @@
 import { shopAt } from '../catalogue/as-ordered.ts'
-import { fingerprint } from '../core/digest.ts'
+import { longFingerprint } from '../core/digest.ts'
 import { sum } from '../core/money.ts'
 import { hasOwn, idText, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
@@ -77,7 +77,7 @@ export function ticketStamp(ticket: Marked | null, command: Command, from: Reado
   const past = from.map((row) => row?.version ?? `r${row?.revision ?? 0}`)
   return {
     revision: (ticket?.revision ?? 0) + 1,
-    version: fingerprint(JSON.stringify([command.id, ...past])),
+    version: longFingerprint(JSON.stringify([command.id, ...past])),
     updatedBy: command.actor,
     updatedDeviceId: command.deviceId,
     updatedAt: command.at,

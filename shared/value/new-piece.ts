@@ -6,7 +6,7 @@ import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { openStore } from '../state/named.ts'
+import { openStoreNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { ValueReceipt } from './rows.ts'
 
@@ -34,7 +34,8 @@ export function pieceId(state: State, data: PlainObject, command: Command): stri
   return id
 }
 
-export const pieceStore = (state: State, { storeId }: PlainObject): Store => openStore(state, storeId ?? MAIN_STORE)
+export const pieceStore = (state: State, { storeId }: PlainObject): Store =>
+  openStoreNamed(state, storeId ?? MAIN_STORE)
 
 export function pieceCustomer(state: State, customerId: unknown): Customer {
   const customer = findById(state.customers, assertId(customerId, 'data.customerId'))

@@ -14,7 +14,7 @@ import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { parseEnrollLink } from './enroll-link.ts'
-import { givenBack } from './lent-device.ts'
+import { noLongerLent } from './lent-device.ts'
 import { type AppBridge, type EnrollAnswer, enrolled, type ServerAccess, serverKey } from './server-access.ts'
 import type { Session } from './session.ts'
 
@@ -205,7 +205,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const apiUrl = access.native() ? access.current() : undefined
     if (apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token })
     await access.open(token, apiUrl)
-    await client.persist(givenBack)
+    await client.persist(noLongerLent)
     client.closeModal()
     client.render()
     void client.sync(false)

@@ -21,4 +21,4 @@ export const lent = (envelope: Envelope): Envelope =>
   isOwnersDevice(envelope) ? changed(envelope, (real) => ({ ...real, shared: true })) : envelope
 
 /** The owner proved with the shop's key that it is theirs alone. */
-export const givenBack = (envelope: Envelope): Envelope => changed(envelope, ({ shared: _, ...real }) => real)
+export const noLongerLent = (envelope: Envelope): Envelope => changed(envelope, ({ shared: _, ...real }) => real)

@@ -5,7 +5,7 @@ import { sheetDone } from '../client/sheet-done.ts'
 import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'
-import { formValues, isOpen } from '../ui/forms.ts'
+import { formValues, isFormOpen } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { activeStaff } from './active-staff.ts'
@@ -61,7 +61,7 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
   async function proveMember(form: HTMLFormElement): Promise<boolean> {
     const { staffId, pin } = formValues(form)
     try {
-      return await authenticateStaff(String(staffId ?? ''), String(pin ?? ''), () => isOpen(form))
+      return await authenticateStaff(String(staffId ?? ''), String(pin ?? ''), () => isFormOpen(form))
     } catch (error) {
       retryPin(form, error)
       throw error

@@ -13,7 +13,7 @@ import { sheetDone } from '../client/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
-import { type FieldOptions, field, fieldGroup, textLine } from '../ui/fields.ts'
+import { type FieldOptions, field, fieldGroup, textField } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
@@ -77,7 +77,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     const own = account?.kind === 'customer'
     const kinds = OPEN_KINDS.map((id) => ({ id, name: isFolioKind(id) ? kindName(id) : t(`accounts.kind.${id}`) }))
     const type = !account && field('kind', t('accounts.type'), 'folio', 'select', { full: true, options: kinds })
-    const name = !own && textLine('label', t('accounts.name'), account?.label, MAX_LABEL, { required: true })
+    const name = !own && textField('label', t('accounts.name'), account?.label, MAX_LABEL, { required: true })
     const optional = { money: true, min: 0, help: t('accounts.limitHelp') }
     const limit = field('creditLimit', t('accounts.limit'), account?.creditLimit, 'number', optional)
     const options = [{ id: '', name: t('accounts.shopDefault') }, ...policies()]

@@ -8,7 +8,7 @@ import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { owed } from '../ui/deal.ts'
-import { textLine } from '../ui/fields.ts'
+import { textField } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 
 /** What the screens of accounts say of one. */
@@ -16,7 +16,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'short', day: 'numeric', month: 'short' }
 export const SHORT_DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
 
-export const dayName = (instant: string): string => formatDate(instant, SHORT_DAY)
+export const dayAndMonth = (instant: string): string => formatDate(instant, SHORT_DAY)
 
 /** One account is a customer or an agent; the filters speak of all of them. */
 export function kindName(kind: AccountKind): string {
@@ -27,7 +27,7 @@ export function kindName(kind: AccountKind): string {
 export const MAX_LABEL = 120
 
 export const folioName = (name: string, value: string, required = false): Markup =>
-  textLine(name, t('folios.label'), value, MAX_LABEL, { required, placeholder: t('folios.labelHint') })
+  textField(name, t('folios.label'), value, MAX_LABEL, { required, placeholder: t('folios.labelHint') })
 
 /** What kind of account it is, whose, and until when: what the name doesn't say already. */
 export function aboutAccount(state: State, account: Account, now: string): Markup {

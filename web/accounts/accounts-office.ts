@@ -27,7 +27,7 @@ import { longTable } from '../ui/long-table.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createAccountEditors } from './account-editors.ts'
-import { balanceFigure, dayName, kindName, lineDetail, lineTitle } from './account-words.ts'
+import { balanceFigure, dayAndMonth, kindName, lineDetail, lineTitle } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
 import {
   createReceivables,
@@ -120,11 +120,11 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
             columns: [
               { label: t('common.type'), type: 'text', value: lineTitle },
               { label: t('accounts.for'), type: 'text', value: (line) => lineDetail(line, money) },
-              { label: t('common.date'), type: 'text', value: ({ at }) => dayName(at) },
+              { label: t('common.date'), type: 'text', value: ({ at }) => dayAndMonth(at) },
               {
                 label: t('statement.dueBy'),
                 type: 'text',
-                value: ({ dueAt, amount }) => (dueAt && amount > 0 ? dayName(dueAt) : ''),
+                value: ({ dueAt, amount }) => (dueAt && amount > 0 ? dayAndMonth(dueAt) : ''),
                 named: true,
               },
               {

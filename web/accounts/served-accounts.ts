@@ -1,8 +1,8 @@
 import {
   type AccountStatement,
   accountStatement,
+  type ReceivablesFilters,
   type ReceivablesReport,
-  type ReportFilters,
   receivablesReport,
   type StatementAnswer,
 } from '../../shared/accounts/statement.ts'
@@ -43,7 +43,7 @@ export function createServedAccounts(client: ServedClient) {
     return ownStatement(accountId)
   }
 
-  async function receivables(filters: ReportFilters): Promise<ReceivablesReport> {
+  async function receivables(filters: ReceivablesFilters): Promise<ReceivablesReport> {
     if (!(await serverKnows(client))) return receivablesReport(client.state, filters)
     const answer = await client.request('GET', withParams(PATH, { kind: 'receivables', ...filters }))
     return answer as unknown as ReceivablesReport

@@ -12,7 +12,7 @@ import { type HearingClient, hearOthers } from '../client/hear-others.ts'
 import { moneyShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { field, textLine } from '../ui/fields.ts'
+import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { dataAttr, summaryRow } from '../ui/kit.ts'
@@ -125,7 +125,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
   const asked = (settling: Settling & Typed): Markup =>
     inCash(settling)
       ? html`<div class="quick-amounts wrap" data-settle="notes">${notes(settling)}</div>${field('received', t('payment.received'), settling.received, 'number', { required: true, min: 1, full: true })}`
-      : textLine('reference', t('account.reference'), settling.reference, MAX_REFERENCE)
+      : textField('reference', t('account.reference'), settling.reference, MAX_REFERENCE)
 
   const typed = (name: string) => document.querySelector<HTMLInputElement>(`#modal-form [name="${name}"]`)
 

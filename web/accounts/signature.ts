@@ -9,7 +9,7 @@ import { t } from '../i18n.ts'
 import { type Layer, openLayer } from '../shell/layer.ts'
 import { html } from '../ui/html.ts'
 import { appBar, ghost, primary } from '../ui/kit.ts'
-import { dayName, lineDetail, lineTitle } from './account-words.ts'
+import { dayAndMonth, lineDetail, lineTitle } from './account-words.ts'
 import type { Statements } from './statements.ts'
 
 /** The guest reads what they owe, then signs with a finger, here or on their own screen. The drawing stays on this device. */
@@ -66,7 +66,7 @@ export function createSignatureScreen(
       html`<p><span>${label}</span><span class="amount">${money(amount)}</span></p>`
     const read = html`<div class="sign-text"><h3>${t('statement.title', { label: refs.label })}</h3>${
       opening !== 0 && row(t('statement.opening'), opening)
-    }${lines.map((line) => row([`${dayName(line.at)} ${lineTitle(line)}`, lineDetail(line, money)].filter(Boolean).join(' · '), line.amount))}<p class="sign-total"><span>${t('statement.closing')}</span><b class="amount">${money(closing)}</b></p></div>`
+    }${lines.map((line) => row([`${dayAndMonth(line.at)} ${lineTitle(line)}`, lineDetail(line, money)].filter(Boolean).join(' · '), line.amount))}<p class="sign-total"><span>${t('statement.closing')}</span><b class="amount">${money(closing)}</b></p></div>`
     const sign = html`<div class="sign-pad stack"><p class="muted">${t('folios.sign.hint')}</p><p class="sign-remote" role="status" hidden>${t('folios.sign.remote')}</p><canvas width="640" height="240" aria-label="${title}"></canvas><p class="modal-error" role="alert" hidden></p></div>`
     const bar = appBar({ title, leading: { action: 'sign-back', label: t('qris.back'), attrs: { 'data-back': true } } })
     const foot = html`${ghost(t('folios.sign.clear'), 'sign-clear')}${primary(t('folios.sign.confirm'), 'sign-confirm')}`

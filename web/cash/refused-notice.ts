@@ -10,7 +10,7 @@ import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
 
 /** What the server refused of a shift, and nobody has settled yet, with all else that no sale counts. */
-export function refusedMoney(
+export function refusedOfShift(
   { envelope, state }: Pick<Client, 'envelope' | 'state'>,
   shiftId: string,
   openMoney: readonly OpenMoney[],
@@ -38,7 +38,7 @@ export function createRefusedNotice(
 ) {
   return function refusedNotice({ id }: Pick<Shift, 'id'>): Markup | '' {
     if (!client.envelope || client.envelope.demo) return ''
-    const { sales, refunds, moves, open, atBank } = refusedMoney(client, id, openMoney(id))
+    const { sales, refunds, moves, open, atBank } = refusedOfShift(client, id, openMoney(id))
     const payments = [...open, ...atBank]
       .map((row) => [client.money(row.amount), methodName(client.state, row), row.table])
       .map((parts) => parts.filter(Boolean).join(' · '))

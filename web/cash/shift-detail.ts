@@ -6,7 +6,7 @@ import { t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { isClosed, shiftSales } from './shift-facts.ts'
+import { isShiftClosed, shiftSales } from './shift-facts.ts'
 
 /** One shift: what it took so far or, once it is closed, its report. */
 
@@ -48,7 +48,7 @@ export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDe
   function shiftDetail(shiftId: string): unknown {
     const shift = findById(client.state.shifts, shiftId)
     if (!shift) throw new Error(t('error.UNKNOWN_SHIFT'))
-    if (isClosed(shift)) return deps.showZReport(shift.id)
+    if (isShiftClosed(shift)) return deps.showZReport(shift.id)
     const body = html`<div class="shift-detail stack">${openDetail(shift)}
       ${deps.cashOutList(shift)}${deps.more(shift)}</div>`
     return client.showModal(t('shift.detailTitle'), body, null, { footer: false, name: 'shift-detail' })

@@ -10,7 +10,7 @@ import { uiIcon } from '../ui/icons.ts'
 
 /** What several of the shift's screens read off its row. */
 
-export const isClosed = (shift: Shift): boolean => shift.status === 'closed' || Boolean(shift.closedAt)
+export const isShiftClosed = (shift: Shift): boolean => shift.status === 'closed' || Boolean(shift.closedAt)
 
 /** Rows from older tills name their opening time otherwise. */
 export function openingOf(shift: Shift & { createdAt?: string; at?: string }): string | undefined {

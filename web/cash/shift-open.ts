@@ -15,7 +15,7 @@ import { primary } from '../ui/kit.ts'
 import { startAtWork } from '../ui/page-focus.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { isClosed, openingOf } from './shift-facts.ts'
+import { isShiftClosed, openingOf } from './shift-facts.ts'
 
 /** Opening a shift: in place of the catalogue while nobody answers for the drawer, or in a sheet. */
 
@@ -61,7 +61,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     return client.state.shifts.find(
       (shift) =>
         shift.storeId === client.page.activeStore &&
-        !isClosed(shift) &&
+        !isShiftClosed(shift) &&
         Boolean(shift.deviceId) &&
         shift.deviceId === device,
     )

@@ -9,7 +9,7 @@ import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { type ListColumn, table } from '../ui/tables.ts'
-import { isClosed, openingTime } from './shift-facts.ts'
+import { isShiftClosed, openingTime } from './shift-facts.ts'
 
 /** The page of the shifts: the one at work, those before it, and the cash that went in and out. */
 
@@ -41,7 +41,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
 
   function historyRow(shift: Shift): Markup {
     const time = openingTime(shift)
-    const closed = isClosed(shift)
+    const closed = isShiftClosed(shift)
     return listRow({
       leading: uiIcon('shifts'),
       title: time,

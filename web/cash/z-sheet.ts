@@ -10,7 +10,7 @@ import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { staffName } from '../ui/staff-name.ts'
-import { refusedMoney } from './refused-notice.ts'
+import { refusedOfShift } from './refused-notice.ts'
 import { verdict } from './shift-facts.ts'
 import type { ZDocument } from './z-document.ts'
 
@@ -43,7 +43,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     const { state } = client
     const { settings } = state
     const words = receiptWords(settings)
-    const { sales, ...others } = refusedMoney(client, shiftId, deps.openMoney(shiftId))
+    const { sales, ...others } = refusedOfShift(client, shiftId, deps.openMoney(shiftId))
     return zReportDocument(
       shiftReport(state, shiftId),
       { ...sales, ...others },

@@ -9,7 +9,7 @@ import { tellChanged } from '../ui/list-changed.ts'
 
 // ---------- cells ----------
 
-export interface Cell {
+interface Cell {
   /** By which it is read, and named in its class. */
   col: string
   label: string
@@ -64,7 +64,7 @@ export interface RowOptions {
   attrs?: Attributes
 }
 
-export const editRow = ({ id, className = 'edit-row', attrs }: RowOptions, cells: Content): Markup =>
+export const rowOfFields = ({ id, className = 'edit-row', attrs }: RowOptions, cells: Content): Markup =>
   html`<div class="${className}" data-row="${id}" ${attributes(attrs)}>${cells}<p class="row-error" role="alert" hidden></p></div>`
 
 export interface RowTools {

@@ -16,13 +16,13 @@ export interface FormField {
   type?: FieldType | 'color'
   options?: FieldOptions
   /** What it says of itself, where that depends on the record. */
-  help?: (row: EntityRow) => string
+  help?: (row: FormRow) => string
   /** On a new record; without it a switch is on, a number 0, a text empty. An empty number may stay so. */
   start?: FieldValue
 }
 
 /** A record of any list; whatever it lacks reads as its default. */
-export type EntityRow = PlainObject & { id: string; name?: string }
+export type FormRow = PlainObject & { id: string; name?: string }
 
 export interface EntityForm {
   /** One of them, and many. */
@@ -31,11 +31,11 @@ export interface EntityForm {
   /** The second and the third are the columns of their list. */
   fields: readonly FormField[]
   /** Leads its card on a phone, in the place of initials. */
-  icon?(row: EntityRow): Markup
+  icon?(row: FormRow): Markup
   /** What stands under the fields. */
-  more?(row: EntityRow): Content
+  more?(row: FormRow): Content
   /** Completes what the fields say, or refuses it. */
-  read?(record: PlainObject, form: HTMLFormElement, row: EntityRow): PlainObject | Promise<PlainObject>
+  read?(record: PlainObject, form: HTMLFormElement, row: FormRow): PlainObject | Promise<PlainObject>
   change?: readonly SheetListener[]
   /** What is asked once a new record is there. */
   added?(id: string): void
@@ -54,12 +54,12 @@ export type EntityClient = Pick<Client, 'state' | 'command' | 'roleId' | 'uid' |
 
 const STARTS: Partial<Record<string, FieldValue>> = { checkbox: true, number: 0 }
 
-function startValue({ name, type = 'text', start = STARTS[type] ?? '' }: FormField, row: EntityRow): FieldValue {
+function startValue({ name, type = 'text', start = STARTS[type] ?? '' }: FormField, row: FormRow): FieldValue {
   // A secret is only ever written anew.
   return type === 'password' ? '' : ((row[name] as FieldValue) ?? start)
 }
 
-function control(description: FormField, row: EntityRow): Markup {
+function control(description: FormField, row: FormRow): Markup {
   const { name, label, type = 'text', options, help } = description
   const value = startValue(description, row)
   if (type === 'color') return colorChoice(String(value), label)
@@ -81,8 +81,8 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
   function editEntity(entity: string, id?: string, { prefill, saved }: EditOptions = {}): void {
     const description = forms[entity]?.()
     if (!description) throw new Error(t('edit.unknownType'))
-    const stored = findById(rowsOf<EntityRow>({ ...client.state }, entity), id)
-    const row: EntityRow = { ...prefill, ...stored, id: stored?.id ?? client.uid() }
+    const stored = findById(rowsOf<FormRow>({ ...client.state }, entity), id)
+    const row: FormRow = { ...prefill, ...stored, id: stored?.id ?? client.uid() }
     const { label, fields, more, read, added, change = [] } = description
 
     const body = html`${fields.map((one) => control(one, row))}${more?.(row)}${stored && deleteButton(entity, row.id)}`

@@ -6,7 +6,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { empty, tag } from '../ui/states.ts'
 import { type ListColumn, rowButton, table } from '../ui/tables.ts'
 import { colorDot } from './color-choice.ts'
-import type { EntityForms, EntityRow, FormField } from './entity-forms.ts'
+import type { EntityForms, FormField, FormRow } from './entity-forms.ts'
 
 /** The list of any simple record, with the columns that its form names first. */
 
@@ -16,7 +16,7 @@ export const editButton = (entity: string, id: string): Markup =>
 /** A card names them: a phone number or a choice in words speaks for itself, a figure doesn't. */
 const NAMED: readonly (string | undefined)[] = [undefined, 'text', 'number', 'checkbox', 'password', 'color']
 
-function cell({ name, type = 'text', options }: FormField, row: EntityRow): Content {
+function cell({ name, type = 'text', options }: FormField, row: FormRow): Content {
   const value = row[name]
   if (type === 'password') return '—'
   if (type === 'color') return colorDot(String(value))
@@ -42,26 +42,26 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>
     if (!form) throw new Error(t('edit.unknownType'))
     const fields = form.fields.slice(1, 3)
     const words = client.page.search.toLowerCase()
-    const found = rowsOf<EntityRow>({ ...client.state }, entity).filter(
+    const found = rowsOf<FormRow>({ ...client.state }, entity).filter(
       (row) => !words || searchText(row).includes(words),
     )
     const edits = client.can('catalog.write')
     const counts = entity === 'categories' ? itemCounts() : null
-    const titled = (row: EntityRow): Content =>
+    const titled = (row: FormRow): Content =>
       form.icon ? html`<span class="card-icon">${form.icon(row)}</span>${name(row)}` : name(row)
-    const name = (row: EntityRow): Content => {
+    const name = (row: FormRow): Content => {
       if (row.active === false) return html`<span class="muted">${row.name}</span> ${tag(t('roles.inactive'))}`
       return counts
         ? html`${row.name}<small>${t('common.items', { count: counts.get(row.id) ?? 0 })}</small>`
         : row.name
     }
     if (words && !found.length) return empty(t('list.noResults'), '')
-    const columns: readonly ListColumn<EntityRow>[] = [
+    const columns: readonly ListColumn<FormRow>[] = [
       { label: form.label, card: 'title', cell: titled, initials: (row) => row.name },
       ...fields.map((field) => ({
         label: field.label,
         named: NAMED.includes(field.type),
-        cell: (row: EntityRow) => cell(field, row),
+        cell: (row: FormRow) => cell(field, row),
       })),
       { label: '', card: 'action', cell: ({ id }) => edits && editButton(entity, id) },
     ]

@@ -10,9 +10,9 @@ import {
   addButton,
   cellOn,
   cellText,
-  editRow,
   numberCell,
   rowList,
+  rowOfFields,
   rowsIn,
   rowTools,
   textCell,
@@ -82,7 +82,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
     const { id = client.uid(), sku, barcode, active = true } = variant ?? {}
     const holds = (item: Item, storeId: string) => !pooledAt(item, storeId) && stockOf(item, storeId, id) !== 0
     const held = variant && client.state.stores.some((store) => opened && holds(opened, store.id))
-    return editRow({ id, attrs: { 'data-held': held && t('item.row.hasStock') } }, [
+    return rowOfFields({ id, attrs: { 'data-held': held && t('item.row.hasStock') } }, [
       priceCells(variant ?? {}),
       textCell({ col: 'sku', label: t('item.col.sku'), value: sku, attrs: { maxlength: MAX_CODE } }),
       textCell({
@@ -97,7 +97,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
   }
 
   const modifierRow = (modifier?: LegacyModifier): Markup =>
-    editRow({ id: modifier?.id ?? client.uid() }, [priceCells(modifier ?? {}), rowTools()])
+    rowOfFields({ id: modifier?.id ?? client.uid() }, [priceCells(modifier ?? {}), rowTools()])
 
   /** Blank rows are left out of what is saved, so an empty list can offer its first. */
   function variantsFacet(item: Item | undefined): Markup {

@@ -13,9 +13,9 @@ import {
   addButton,
   append,
   cellText,
-  editRow,
   numberCell,
   rowList,
+  rowOfFields,
   rowsIn,
   rowTools,
   selectCell,
@@ -32,14 +32,14 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
   const groups = () => client.state.modifierGroups ?? []
 
   const optionRow = (option?: ModifierOption): Markup =>
-    editRow({ id: option?.id ?? client.uid() }, [priceCells(option ?? {}), rowTools()])
+    rowOfFields({ id: option?.id ?? client.uid() }, [priceCells(option ?? {}), rowTools()])
 
   function groupCard(itemId: string, group?: ModifierGroup): Markup {
     const { id = client.uid(), name, selection = 'multiple', min = 0, max = 0, options = [] } = group ?? {}
     const single = selection === 'single'
     const others = group ? groupUsers(client.state, id).items.filter((item) => item.id !== itemId).length : 0
     const kinds = (['multiple', 'single'] as const).map((kind) => ({ id: kind, name: t(`group.${kind}`) }))
-    return editRow({ id, className: 'group-card' }, [
+    return rowOfFields({ id, className: 'group-card' }, [
       html`<div class="group-rule">${[
         textCell({ col: 'name', label: t('group.name'), value: name, attrs: { maxlength: MAX_NAME, ...TELLS } }),
         selectCell({ col: 'kind', label: t('group.selection'), value: selection }, kinds),

@@ -11,7 +11,7 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { OF_GOODS } from '../ui/number-field.ts'
 import { notice } from '../ui/states.ts'
 import { switchPart } from '../ui/switch-part.ts'
-import { addButton, cellText, editRow, numberCell, rowList, rowsIn, rowTools, selectCell } from './edit-rows.ts'
+import { addButton, cellText, numberCell, rowList, rowOfFields, rowsIn, rowTools, selectCell } from './edit-rows.ts'
 
 /** What one unit of an item is made of, and what that costs. */
 
@@ -50,7 +50,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
     const { itemId: ingredient = '', variantId = '', quantity = 1 } = component ?? {}
     const id = client.uid()
     if (component) stored.set(id, component)
-    return editRow({ id }, [
+    return rowOfFields({ id }, [
       selectCell(
         { col: 'name', label: t('recipe.ingredient'), value: ingredient, attrs: { 'data-picks': 'ingredients' } },
         [{ id: '', name: '—' }, ...chosenIngredient(ingredient)],

@@ -13,9 +13,9 @@ import {
   addButton,
   cellOn,
   cellText,
-  editRow,
   numberCell,
   rowList,
+  rowOfFields,
   rowsIn,
   rowTools,
   selectCell,
@@ -106,7 +106,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
   function choiceRow(choice?: MenuChoice): Markup {
     const { itemId = '', variantId = '', supplement, isDefault = false } = choice ?? {}
     const value = itemId && `${itemId}|${variantId}`
-    return editRow({ id: client.uid() }, [
+    return rowOfFields({ id: client.uid() }, [
       selectCell({ col: 'name', label: t('menu.editor.choice'), value, attrs: { 'data-picks': 'choices' } }, [
         { id: '', name: '—' },
         ...chosen(value, { itemId, variantId }),
@@ -124,7 +124,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
 
   function stepCard(step?: MenuStep): Markup {
     const { id = client.uid(), name, min = 1, max = 1, choices: rows = [] } = step ?? {}
-    return editRow({ id, className: 'group-card' }, [
+    return rowOfFields({ id, className: 'group-card' }, [
       html`<div class="group-rule">${[
         textCell({
           col: 'name',

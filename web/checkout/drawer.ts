@@ -1,7 +1,7 @@
 import { movesCash } from '../../shared/cash/drawer.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
-import type { DrawerOrder, DrawerOrigin } from '../device/hardware/printers.ts'
+import type { DrawerMoney, DrawerOrder } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
 
 export interface DrawerDeps {
@@ -14,7 +14,7 @@ export function createDrawer(
   client: Pick<Client, 'state' | 'envelope' | 'currentShift' | 'can' | 'command' | 'toast' | 'showError'>,
   { openDrawerFor }: DrawerDeps,
 ) {
-  return async function autoDrawer(origin: DrawerOrigin, refId: string): Promise<void> {
+  return async function autoDrawer(origin: DrawerMoney, refId: string): Promise<void> {
     const receipt = findById(client.state.sales, refId)
     const cash = receipt && movesCash(receipt)
     const shift = findById(client.state.shifts, receipt?.shiftId)

@@ -225,18 +225,18 @@ export const providerOf = (extras: readonly PayExtra[], method: PayMethod) =>
   extras.find(({ provider }) => provider?.takes(method))?.provider
 
 /** What an extra remembers of a row. It goes with the row, also where two rows are sent as one. */
-export const noteOf =
+export const extraNote =
   <Note extends object>(name: string, blank: () => Note) =>
   ({ notes }: Pick<PayRow, 'notes'>): Note => {
     notes[name] ??= blank()
     return notes[name] as Note
   }
 
-const ofWay = noteOf('way', (): PayRow['notes'] => ({}))
+const ofWay = extraNote('way', (): PayRow['notes'] => ({}))
 
 /** The same about the way that a row is paid, such as its card: it is forgotten where the row takes another way. */
 export function wayNoteOf<Note extends object>(name: string, blank: () => Note) {
-  const note = noteOf(name, blank)
+  const note = extraNote(name, blank)
   return (row: PayRow): Note => note({ notes: ofWay(row) })
 }
 

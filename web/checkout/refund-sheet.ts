@@ -29,9 +29,9 @@ import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
 import { moneyShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
-import type { DrawerOrigin } from '../device/hardware/printers.ts'
+import type { DrawerMoney } from '../device/hardware/printers.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { lineTitle, lineWords } from '../tickets/ticket-words.ts'
+import { dishTitle, lineWords } from '../tickets/ticket-words.ts'
 import type { Reasons } from '../till/reasons.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -66,7 +66,7 @@ export interface RefundDeps
   /** New cards for the credit of customers whom nobody knows; none where the shop has no cards. */
   vouchers(): Vouchers | undefined
   showReceipt(id: string): unknown
-  autoDrawer(origin: DrawerOrigin, refId: string): Promise<void>
+  autoDrawer(origin: DrawerMoney, refId: string): Promise<void>
 }
 
 export interface Vouchers {
@@ -163,7 +163,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     }
     const restocks = refundRestockDefault(client.state, sale.storeId)
     return html`<div class="refund-line">
-      <div class="refund-name"><b>${lineTitle(soldName(line), lineWords(line))}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span>${!left && ` · ${t('sales.refunded')}`}</small></div>
+      <div class="refund-name"><b>${dishTitle(soldName(line), lineWords(line))}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span>${!left && ` · ${t('sales.refunded')}`}</small></div>
       <div class="field tf tf-input"><div class="tf-box">${numberInput({ value: '', own })}</div><label for="refund-${index}">${t('refund.qty')}</label></div>
       ${
         touchesStock(client.state, line) &&

@@ -1,6 +1,6 @@
 import { unlessRefused } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
-import type { PaymentInput, PaymentRow, Settlement } from '../../shared/sale/rows.ts'
+import type { PaymentInput, PaymentRow, SaleSettlement } from '../../shared/sale/rows.ts'
 import { settlePayments } from '../../shared/sale/settlement.ts'
 import { addRest, onTopOf, payDue, settlingRows } from './pay-amounts.ts'
 import { isManualQris, isThere, type PayRow, type PaySession, providerOf, rowMethod } from './pay-session.ts'
@@ -31,7 +31,7 @@ export function asIfCovered(session: PaySession): PaySession {
   return { ...paid, externalRef: paid.externalRef.trim() || paid.saleId }
 }
 
-interface Booked extends Settlement {
+interface Booked extends SaleSettlement {
   /** What was booked of each payment of the sheet. */
   of: ReadonlyMap<number, PaymentRow>
   /** Paid beyond the bill by other means than cash: no sale takes it, and it is no change. */
@@ -50,7 +50,7 @@ function book(session: PaySession): Booked {
     const { proof: _, ...payment } = paymentInput(session, row)
     return { id: row.id, payment, isCash: rowMethod(session, row)?.type === 'cash' }
   })
-  const booked = (settled: Settlement, rows: readonly { id: number }[], over = 0): Booked => {
+  const booked = (settled: SaleSettlement, rows: readonly { id: number }[], over = 0): Booked => {
     const of = settled.payments.flatMap((payment, at) => (rows[at] ? [[rows[at].id, payment] as const] : []))
     return { ...settled, of: new Map(of), over }
   }

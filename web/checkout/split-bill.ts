@@ -4,7 +4,7 @@ import type { ActionTable, Client } from '../client/client.ts'
 import type { FieldListener, Screen } from '../client/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
-import { lineTitle, lineWords } from '../tickets/ticket-words.ts'
+import { dishTitle, lineWords } from '../tickets/ticket-words.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -74,7 +74,7 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
     })
     const rows = lines.map((line) => {
       const { id, quantity, total } = line
-      const name = lineTitle(line.name, lineWords(line))
+      const name = dishTitle(line.name, lineWords(line))
       const rest = left.get(id) ?? 0
       if (!rest) {
         return listRow({

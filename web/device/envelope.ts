@@ -222,7 +222,7 @@ export interface Envelope {
 }
 
 /** What was stored: `null` after a sign-out, `undefined` when nothing is there or the caller's copy is the latest. */
-export type Stored = Envelope | null | undefined
+export type StoredEnvelope = Envelope | null | undefined
 
 /** Whether its shop server is the one that comes with this program, or nobody judges its commands but this device. */
 export const isOwnServer = (envelope: Pick<Envelope, 'shop' | 'demo'> | null): boolean =>

@@ -9,7 +9,7 @@ import { addStats, customerStats } from '../../shared/customers/search.ts'
 import { customersOf } from '../../shared/payments/sale-customer.ts'
 import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
+import { HELD_LISTS, rowsAbout } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
 import { carryMove, movesOf, valueMoves } from '../../shared/value/receipt-moves.ts'
 
@@ -129,8 +129,8 @@ function rowsAround(held: State, pulled: State, saleIds: ReadonlySet<string>) {
   const found = listed.map(([name, { receipts }]) => {
     const [own, known] = [held, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
     const rows = [...saleIds].flatMap((id) => {
-      const around = rowsOf(own ?? [], receipts, id)
-      return around.length && rowsOf(known ?? [], receipts, id).length ? [] : around
+      const around = rowsAbout(own ?? [], receipts, id)
+      return around.length && rowsAbout(known ?? [], receipts, id).length ? [] : around
     })
     return [name, rows]
   })

@@ -9,7 +9,7 @@ import { paysOf } from './refused/past-refusals.ts'
 import { followsItself } from './refused/send-again.ts'
 import { canSignAgain, isUnsigned } from './refused/sign-again.ts'
 import { awaitsOrder, isBroughtAgain } from './relay/layer.ts'
-import { concerns, isRelayed, touchedKeys } from './relay/routing.ts'
+import { isRelayed, neededKeys, touchedKeys } from './relay/routing.ts'
 import { unionById } from './store/writes.ts'
 import { basesOf, isComingBack, namedIn } from './sync/put-back.ts'
 import { rebaseOrder } from './sync/rebase.ts'
@@ -84,7 +84,7 @@ function behindMoney(envelope: Envelope, isLate: (id: string) => boolean): Reado
   if (!peers.some(isMoney)) return held
   const entries = new Map(peers.map((entry) => [entry.id, entry]))
   const judge = (command: ClientCommand, waits = false) => {
-    const keys = concerns(command, entries.get(command.id)?.tables)
+    const keys = neededKeys(command, entries.get(command.id)?.tables)
     const { saleId, shiftId, customerId } = command.data
     const needs = [...keys, command.catalogVersion, ...[saleId, shiftId, customerId].map((id) => `t:${id}`)]
     const { atomic, share } = accessSpec(command.type)?.relayed ?? {}

@@ -13,7 +13,7 @@ import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { textLine } from '../ui/fields.ts'
+import { textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
@@ -182,7 +182,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
   function askUnbill(ticketId: string, then?: () => unknown): void {
     const ticket = ticketOf(ticketId)
     const optional = { placeholder: t('documents.unbillReasonHint') }
-    const why = textLine('reason', t('documents.unbillReason'), '', MAX_REASON, optional)
+    const why = textField('reason', t('documents.unbillReason'), '', MAX_REASON, optional)
     const body = html`<p>${t('documents.unbillBody', { name: nameOf(ticket) })}</p>${why}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = formText(form, 'reason')

@@ -10,13 +10,13 @@ import type { Paper } from './paper.ts'
 export type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule'
 
 /** What was handed over, where it was more than the share; a guest who paid earlier at the table got the change then. */
-export const handedOver = (row: PaymentRow): number =>
+export const notesHandedOver = (row: PaymentRow): number =>
   row.tendered && row.tendered > row.amount && !heldPart(row) ? row.tendered : 0
 
 /** Of several guests who hand over notes, each gets their own change. */
 export function guestChanges(payments: readonly PaymentRow[]) {
   const guests = payments.flatMap((row) => {
-    const note = handedOver(row)
+    const note = notesHandedOver(row)
     const change = note - row.amount - (row.rounding ?? 0) - (row.tip ?? 0)
     return change > 0 ? [{ name: row.part?.label ?? '', note, change }] : []
   })
@@ -40,7 +40,7 @@ export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPa
     'rule',
     ...withPaymentNames(paper, sale).payments.flatMap((row) => {
       const { name, amount, reference } = row
-      const tendered = handedOver(row)
+      const tendered = notesHandedOver(row)
       return [
         { label: name, amount: money(amount + (row.surcharge ?? 0) + (row.rounding ?? 0)) },
         ...(tendered ? [{ label: t('receipt.tendered', { name }), amount: money(tendered) }] : []),

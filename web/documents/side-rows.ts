@@ -5,7 +5,7 @@ import {
   type MarkWords,
   orderTypeBlock,
   orderTypeLine,
-  paymentProof,
+  proofMark,
 } from '../../shared/documents/marks.ts'
 import { depositLines, orderBlock } from '../../shared/documents/order-block.ts'
 import { paymentName } from '../../shared/documents/payment-names.ts'
@@ -54,7 +54,7 @@ export function proofRows(paper: Paper, sale: ReceiptRecord, copy = false): Mark
     sideRow(text, 'data-receipt-value', ''),
   )
   const proofs = (sale.payments ?? []).map((row) => {
-    const proof = paymentProof(row)
+    const proof = proofMark(row)
     const text = proof && `${paymentName(paper, row)} · ${words.t(`documents.proof.${proof}`)}`
     return text && sideRow(text, 'data-receipt-proof', proof)
   })

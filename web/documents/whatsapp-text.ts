@@ -20,7 +20,7 @@ import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { formatDate } from '../i18n.ts'
 import { methodName } from '../ui/method-name.ts'
 import { orderNotes, type Paper, promotionNotes, reversalLines } from './paper.ts'
-import { beyondTotal, handedOver } from './payment-rows.ts'
+import { beyondTotal, notesHandedOver } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
 import { markTexts, orderDeposits, valueLines } from './side-rows.ts'
@@ -110,7 +110,7 @@ function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
 function paymentRows({ state, words: { t, money } }: Paper, { payments = [] }: ReceiptRecord): Rows {
   return payments.flatMap((row) => {
     const { amount, surcharge = 0, rounding = 0 } = row
-    const tendered = handedOver(row)
+    const tendered = notesHandedOver(row)
     const name = [methodName(state, row, t), chargedLabel(state, row)].filter(Boolean).join(' · ')
     return [
       `${name}: ${money(amount + surcharge + rounding)}`,

@@ -14,8 +14,8 @@ import {
   cancelledBy,
   orderLabel,
   slipBanner,
+  slipStatus,
   stationLabel,
-  statusName,
   ticketTitle,
   typeBanner,
 } from './slip-words.ts'
@@ -122,7 +122,7 @@ export function slipCard(card: SlipCard, now: string): Markup {
   const wait =
     minutes !== null &&
     html`<span class="slip-wait" ${attributes({ title: formatDate(slip.createdAt) })}>${t('kitchen.elapsed', { minutes })}</span>`
-  const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${statusName(slip)}</span>${wait}<span class="slip-meta">${meta.filter(Boolean).join(' · ')}</span></header>`
+  const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${slipStatus(slip)}</span>${wait}<span class="slip-meta">${meta.filter(Boolean).join(' · ')}</span></header>`
   const isLong = !isFinished(slip) && slip.lines.length > LONG
   return html`<article class="${classes('slip', state)}" data-status="${slip.status}">${isLong ? html`<div class="slip-top">${head}${actions(card)}</div>` : head}
     ${notices(card)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${!isLong && actions(card)}</article>`

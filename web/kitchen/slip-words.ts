@@ -109,4 +109,4 @@ const STATUS: Record<KitchenOrder['status'], TextKey> = {
   cancelled: 'common.cancelled',
 }
 
-export const statusName = ({ status }: KitchenOrder): string => t(STATUS[status])
+export const slipStatus = ({ status }: KitchenOrder): string => t(STATUS[status])

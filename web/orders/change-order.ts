@@ -1,4 +1,4 @@
-import { asOrdered, type SentLine, type ToldOrder, toldOf } from '../../shared/orders/changes-since.ts'
+import { type SentLine, type ToldOrder, toldOrder, unchangedLine } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { orderTotal } from '../../shared/orders/save.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -61,7 +61,8 @@ export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
   }
 
   return {
-    changeOrder: (order: Engagement) => change(order.id, toldOf(order), order.lines.map(asOrdered), () => undefined),
+    changeOrder: (order: Engagement) =>
+      change(order.id, toldOrder(order), order.lines.map(unchangedLine), () => undefined),
     /** True where the basket holds the goods of an order that is changed. */
     changeByBasket(): boolean {
       const { id, changedFrom } = client.page.ordering ?? {}

@@ -3,7 +3,7 @@ import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
-import { leftToPay, numbered, statusOf } from './order-words.ts'
+import { leftToPay, numbered, orderStatusLine } from './order-words.ts'
 
 /** In the sheet of a customer, what waits for them here: whoever comes for it is found by their phone. */
 export function customerOrders(
@@ -17,7 +17,7 @@ export function customerOrders(
   const rows = orders.map((order) =>
     listRow({
       title: `${formatDate(order.dueAt)} · ${numbered(order)}`,
-      subtitle: statusOf(order, client.now()),
+      subtitle: orderStatusLine(order, client.now()),
       trailing: html`<span class="amount">${money(leftToPay(state, order))}</span>`,
       action: 'order-open',
       id: order.id,

@@ -10,7 +10,7 @@ import { ghost, listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { withAmount } from '../ui/submit-amount.ts'
 import type { OrderMessages } from './order-messages.ts'
-import { leftToPay, numbered, statusOf } from './order-words.ts'
+import { leftToPay, numbered, orderStatusLine } from './order-words.ts'
 
 /** One order, with its next step: made, then handed over. */
 
@@ -115,7 +115,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     if (!order || isClosed(order)) return
     const { kind, dueAt, total } = order
     const [left, held] = [leftToPay(client.state, order), engagementHeld(client.state, order.id)]
-    const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, WHEN)} ·&nbsp;${statusOf(order, client.now())}`
+    const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, WHEN)} ·&nbsp;${orderStatusLine(order, client.now())}`
     const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, order.id)), total: money(total) })
     const figure = owed({
       label: when,

@@ -11,8 +11,8 @@ import { statusLine, type Tone } from '../ui/kit.ts'
 
 /** How the screens speak of an order. Its day is that of the shop, whatever clock the device has. */
 
-export const BUCKETS = ['overdue', 'today', 'tomorrow', 'later'] as const
-export type Bucket = (typeof BUCKETS)[number]
+export const DUE_BUCKETS = ['overdue', 'today', 'tomorrow', 'later'] as const
+export type Bucket = (typeof DUE_BUCKETS)[number]
 
 /** A day of the shop, so many days from now: counted from noon. */
 export const dayAhead = (now: string, days: number): string => dayOf(addDays(`${dayOf(now)}T12:00:00+08:00`, days))
@@ -31,7 +31,7 @@ export function statusKey(order: Pick<Engagement, 'status' | 'dueAt'>, now: stri
   return dayOf(order.dueAt) < dayOf(now) ? 'late' : 'toMake'
 }
 
-export function statusOf(order: Pick<Engagement, 'status' | 'dueAt'>, now: string): Markup {
+export function orderStatusLine(order: Pick<Engagement, 'status' | 'dueAt'>, now: string): Markup {
   const key = statusKey(order, now)
   return statusLine(t(`orders.status.${key}`), TONES[key])
 }

@@ -13,7 +13,16 @@ import { live, longList, type Piece } from '../ui/live.ts'
 import { remembered } from '../ui/remembered.ts'
 import { empty, pageSearch, phoneFold, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { BUCKETS, type Bucket, bucketsAt, dayAhead, leftToPay, numbered, statusKey, statusOf } from './order-words.ts'
+import {
+  type Bucket,
+  bucketsAt,
+  DUE_BUCKETS,
+  dayAhead,
+  leftToPay,
+  numbered,
+  orderStatusLine,
+  statusKey,
+} from './order-words.ts'
 
 /** What the shop promised, by day and hour, and the money that it holds for it. */
 
@@ -100,7 +109,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     return listRow({
       leading: html`<span class="due"><b>${formatDate(dueAt, HOUR)}</b>${day && html`<small>${day}</small>`}</span>`,
       title: customerName,
-      subtitle: html`${statusOf(order, now)}${words.map((word) => html` · ${word}`)}`,
+      subtitle: html`${orderStatusLine(order, now)}${words.map((word) => html` · ${word}`)}`,
       trailing: html`<span class="to-pay"><b class="${classes('amount', left === 0 && 'nil')}">${money(left)}</b><small>${numbered(order)}</small></span>`,
       action: 'order-open',
       id,
@@ -112,7 +121,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     if (!rows.length)
       return [html`<section class="panel">${empty(t('orders.empty'), '', { icon: 'orders' })}</section>`]
     const shown = rows.slice(0, client.page.listLimit)
-    const groups = BUCKETS.map((bucket) => {
+    const groups = DUE_BUCKETS.map((bucket) => {
       const due = shown.filter((order) => order.bucket === bucket)
       const title = html`<h2>${t(`orders.group.${bucket}`)}</h2>`
       const list = longList('div', { class: 'list-group' }, due, (order) => row(order, now), ROW)

@@ -1,4 +1,4 @@
-import { toldOf } from '../../shared/orders/changes-since.ts'
+import { toldOrder } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { openEngagement } from '../../shared/value/orders.ts'
@@ -46,7 +46,7 @@ export function createPickup(
       resetBasket()
       freezeCatalog()
       if (handsOver) handOver(page, order, goods)
-      else changeOrder(page, order, goods, toldOf(order))
+      else changeOrder(page, order, goods, toldOrder(order))
       scheduleCart()
       client.closeModal()
       client.navigate('pos')

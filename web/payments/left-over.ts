@@ -37,7 +37,7 @@ export const codeText = (code: string): string => tIf(`payStatus.code.${code}`) 
 const restIn = (exception: PaymentException) => restOf(cameOf(exception), exception.like)
 const amountOf = ({ attempt, detail }: PaymentException): number => attempt?.amount ?? detail?.amount ?? 0
 
-export function reasonOf({ code, detail, attemptId }: PaymentException): string {
+function leftOverReason({ code, detail, attemptId }: PaymentException): string {
   return [codeText(code), detail?.code, attemptId ?? detail?.reference].filter(Boolean).join(' · ')
 }
 
@@ -167,7 +167,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const layer = openFormLayer(document, {
       id: 'pay-resolve-sheet',
       title: t('payStatus.resolve'),
-      subtitle: exception.atCounter ? factsOf(exception) : reasonOf(exception),
+      subtitle: exception.atCounter ? factsOf(exception) : leftOverReason(exception),
       body: html`<p class="qris-amount amount">${money(amountOf(exception))}</p><p class="muted">${nameOf(exception.attempt?.methodId)}</p>
         <div><b class="choice-title">${t('payStatus.resolution')}</b><div class="choice-row" role="group" aria-label="${t('payStatus.resolution')}">${choices(chosen)}</div></div>
         ${field('note', t('payStatus.note'), '', 'textarea', { required: true, attrs: { maxlength: MAX_NOTE } })}`,

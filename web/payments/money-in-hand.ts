@@ -47,7 +47,7 @@ export const hasCome = ({ attempt }: StoredAttempt): boolean => attempt.state ==
 const isOver = (entry: StoredAttempt): boolean => isTerminal(entry.attempt.state) && !hasCome(entry)
 
 /** It came on a cashier's word. */
-export const isSeen = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
+export const isSeenAttempt = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
 
 type MoneyClient = Pick<
   Client,
@@ -91,7 +91,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const [{ id }, { saleId }] = [entry.attempt, entry.sheet]
     const isNamed = ({ data }: ClientCommand) => [id, saleId].includes(String(data.id))
     const isRefused = refused().some(({ command }) => isNamed(command))
-    if (isSeen(entry)) {
+    if (isSeenAttempt(entry)) {
       if (rowById(state.ticketPayments, id) ?? rowById(state.sales, saleId)) return 'counted'
       // Also while it is sent again from the list of refusals.
       return isRefused || envelope?.outbox.some(isNamed) ? 'refused' : 'page'
@@ -144,7 +144,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   /** The money of a payment went back to its guest, or had never come. */
   function wentBack(row: PayRow): void {
     const known = row.came && store().get(row.came.id)
-    if (known && isSeen(known)) store().forget(known.attempt.id)
+    if (known && isSeenAttempt(known)) store().forget(known.attempt.id)
     else if (known) store().put(known.attempt.id, { attempt: { ...known.attempt, state: 'cancelled' } })
     row.came = null
   }
@@ -166,7 +166,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
       if (!entry || !hasCome(entry)) return row
       const { id, amount } = entry.attempt
       const reference = row.reference || ('providerRef' in entry.attempt && entry.attempt.providerRef) || ''
-      return { ...row, amount, reference, came: { id, amount, ...(isSeen(entry) && { seen: true }) } }
+      return { ...row, amount, reference, came: { id, amount, ...(isSeenAttempt(entry) && { seen: true }) } }
     })
   }
 
@@ -216,7 +216,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   async function pay(entry: InHand, share: Share, open: Ticket | undefined): Promise<void> {
     const [at, table] = [client.now(), open?.name || entry.sheet.table || t('common.openTicket')]
     const { due = 0 } = ticketDue(client.state, share.ticketId, at) ?? {}
-    const owed = isSeen(entry) ? Math.min(share.amount, due) : share.amount
+    const owed = isSeenAttempt(entry) ? Math.min(share.amount, due) : share.amount
     const over = share.amount - owed
     if (over > 0) {
       const left = owed > 0 ? aboveBill(share, over) : share
@@ -240,7 +240,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     if (isBooking || (isTyping() && !atOnce)) return
     isBooking = true
     try {
-      for (const entry of open().filter((one) => hasCome(one) && (!isSeen(one) || ours.has(one.attempt.id)))) {
+      for (const entry of open().filter((one) => hasCome(one) && (!isSeenAttempt(one) || ours.has(one.attempt.id)))) {
         const { body, sheet } = entry
         const { tickets, engagements } = client.state
         const isAtHand = !atOnce && isSameOrder(sheet.basket, client.page.basket)
@@ -254,7 +254,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
         if (ticketId !== body.ticketId) store().put(entry.attempt.id, { body: { ...body, ticketId } })
         const share = shareOf(entry, ticketId)
         if (!share || (table && isAtHand && !wasOff.has(share.id))) continue
-        if (isSeen(entry) && isBookedElsewhere(client.state, paying(share))) store().forget(share.id)
+        if (isSeenAttempt(entry) && isBookedElsewhere(client.state, paying(share))) store().forget(share.id)
         else if (!table || !(isAtHand || bookedSince(entry, share))) {
           // Tried again after the next sync.
           await pay(entry, share, table).catch(() => undefined)
@@ -268,7 +268,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   /** Takes over what was left by pages that are closed, and by none that is open in another window. */
   async function start(): Promise<void> {
     const others = await windows.others()
-    for (const { attempt, window } of open().filter(isSeen)) {
+    for (const { attempt, window } of open().filter(isSeenAttempt)) {
       if (ours.has(attempt.id) || (window && others.includes(window))) continue
       ours.add(attempt.id)
       wasOff.add(attempt.id)
@@ -281,7 +281,9 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const entries = all()
     const isBack = ({ id, command: { data } }: RejectedRow) => {
       // What a cashier saw may have gone back from its payment page, and not from the list of refusals.
-      const back = entries.filter((each) => isSeen(each) && each.body.saleId === data.id && placeOf(each) === 'back')
+      const back = entries.filter(
+        (each) => isSeenAttempt(each) && each.body.saleId === data.id && placeOf(each) === 'back',
+      )
       const isAll = back.length > 0 && back.length === (data.payments as unknown[] | undefined)?.length
       return isAll || paidOutFor(client.state, id).length > 0
     }
@@ -303,7 +305,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   function afterSync(): void {
     settleRefusals()
     for (const entry of all()) {
-      if (isSeen(entry) && placeOf(entry) !== 'page') store().forget(entry.attempt.id)
+      if (isSeenAttempt(entry) && placeOf(entry) !== 'page') store().forget(entry.attempt.id)
     }
     // Others may have closed a table whose money is still here.
     void leave()

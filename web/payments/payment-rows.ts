@@ -13,7 +13,7 @@ const NEWEST = 25
 
 export const r = (key: string, params?: TextParams) => t(`payrev.${key}` as TextKey, params)
 
-export function paymentRow(row: ReviewRow, money: Client['money']): Markup {
+export function reviewedPayment(row: ReviewRow, money: Client['money']): Markup {
   const { saleId, number, payer = number, name, at, label, tags, amount, photos, missing, status } = row
   const chip = missing ? tag(r('missingChip'), 'orange') : photos > 0 && tag(r('photos', { n: photos, count: photos }))
   return listRow({
@@ -45,7 +45,7 @@ export function customerPaymentsSection(
   const { rows, totals } = customerPaymentReview(state, customerId)
   if (!rows.length) return false
   const named = <Row extends MethodTotal | ReviewRow>(row: Row): Row => ({ ...row, name: methodName(state, row) })
-  const newest = rows.slice(0, NEWEST).map((row) => paymentRow(named(row), money))
+  const newest = rows.slice(0, NEWEST).map((row) => reviewedPayment(named(row), money))
   // Sums of some receipts would read as those of all.
   const isWhole = !valueById(state.history?.bought, customerId)?.count
   return html`<details class="fold customer-payments"><summary>${r('customer.title')}${isWhole && ` · ${rows.length}`}</summary>${isWhole && totalsList(totals.map(named), money)}${listGroup(newest)}</details>`

@@ -26,13 +26,13 @@ import { type HearingClient, hearOthers } from '../client/hear-others.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'
-import type { Asked, Followed, PaySheet, Told } from '../shell/pay-sheet.ts'
+import type { AskedPayment, Followed, PaymentNews, PaySheet } from '../shell/pay-sheet.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice, tag } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
-import { hasCome, type InHand, isSeen, type MoneyInHand } from './money-in-hand.ts'
+import { hasCome, type InHand, isSeenAttempt, type MoneyInHand } from './money-in-hand.ts'
 import { bookedText } from './slip-words.ts'
 
 /** Payments whose money a provider takes: the sale is made once it says that the money came, and on nobody else's word. */
@@ -46,7 +46,7 @@ export interface ProviderDeps {
   psp: {
     /** Has it ready before the network may drop. */
     warm(): void
-    pay(body: Asked, told: PspTold, saved: unknown): Promise<void>
+    pay(body: AskedPayment, told: PspTold, saved: unknown): Promise<void>
   }
   /** Payments at other tills for the same table, of which the cashier has read: this one is taken all the same. */
   knows(): readonly string[]
@@ -79,10 +79,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   }
 
   /** Follows the payment until the provider has decided. With an id it was asked for before. */
-  function ask(row: PayRow, session: PaySession, body: Asked, then: () => unknown = sheet.confirm): void {
+  function ask(row: PayRow, session: PaySession, body: AskedPayment, then: () => unknown = sheet.confirm): void {
     const method = findById(session.methods, row.methodId)
     const saved = savedSheet(session, row)
-    const onError: Told['onError'] = client.showError
+    const onError: PaymentNews['onError'] = client.showError
     const onSucceeded = async ({ body: { id, amount } }: Followed, reference = '') => {
       if (!isOpen(row, session)) return
       take(row, { id, amount }, reference)
@@ -307,7 +307,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (deps.isBusy()) return void (await status.refreshExceptions())
     await status.recover(inHand.isSold)
     // What a cashier saw needs no answer: the next charge of its order finds it.
-    const asked = inHand.open().filter((entry) => !isSeen(entry))
+    const asked = inHand.open().filter((entry) => !isSeenAttempt(entry))
     if (!deps.isBusy()) asked.toReversed().some(goOn)
   }
 

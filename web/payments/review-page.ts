@@ -21,7 +21,7 @@ import { dataAttr, ghost } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { methodName } from '../ui/method-name.ts'
 import { empty, notice, pageSearch, phoneFold } from '../ui/states.ts'
-import { paymentRow, r, totalsList } from './payment-rows.ts'
+import { r, reviewedPayment, totalsList } from './payment-rows.ts'
 import { createReviewHistory } from './review-history.ts'
 
 /** Every payment with its proof: what is missing comes first to the eye, and is one tap away. */
@@ -148,7 +148,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       { class: 'panel payment-list' },
       html`<header class="panel-head"><h2>${r('list', { count: rows.length })}</h2>${save}</header>`,
       list.length
-        ? [longList('div', { class: 'list-group' }, list, (row) => paymentRow(row, money), ROW), turning]
+        ? [longList('div', { class: 'list-group' }, list, (row) => reviewedPayment(row, money), ROW), turning]
         : empty(r(all.length ? 'empty' : 'none'), '', { icon: 'payment-review' }),
     )
     return live(

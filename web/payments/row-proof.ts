@@ -2,9 +2,9 @@ import { findById } from '../../shared/core/validate.ts'
 import { PROOF_LABEL_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
 import { PROOF_ROW_PHOTOS, proofEligible } from '../../shared/sale/payment-rules.ts'
 import {
+  extraNote,
   isManualQris,
   isThere,
-  noteOf,
   type OpenSheet,
   type PayExtra,
   type PayRow,
@@ -22,7 +22,7 @@ import { proofTagChips, proofThumbsHTML, toggled } from './proof-markup.ts'
 
 /** The proof that is taken with a payment: a photo, its label, and the shop's own tags. */
 
-const proofOf = noteOf('proof', () => ({ photos: [] as string[], label: '', tags: [] as string[] }))
+const proofOf = extraNote('proof', () => ({ photos: [] as string[], label: '', tags: [] as string[] }))
 
 export interface RowProofDeps {
   sheet: OpenSheet

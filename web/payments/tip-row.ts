@@ -6,9 +6,9 @@ import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import { isTaken, ownChange, payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
+  extraNote,
   isSeen,
   isThere,
-  noteOf,
   type OpenSheet,
   type PayExtra,
   type PayRow,
@@ -26,7 +26,7 @@ import { tag } from '../ui/states.ts'
 
 /** A tip beside a payment. It stays with the guest who gives it, whoever pays next. */
 
-const tipOf = noteOf('tip', () => ({ amount: 0, typed: false, kept: false, staff: [] as string[] }))
+const tipOf = extraNote('tip', () => ({ amount: 0, typed: false, kept: false, staff: [] as string[] }))
 
 type TipClient = Pick<Client, 'state' | 'page' | 'money'>
 

@@ -8,7 +8,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { qrSvg } from '../ui/qr.ts'
 import { drawCode } from './issue-sheet.ts'
-import { dayName } from './value-words.ts'
+import { dayAndYear } from './value-words.ts'
 
 /** New cards in clear: on this till alone, until its page is gone. Whoever buys one gets it printed, or sent. */
 
@@ -86,7 +86,7 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
       business: client.state.settings.businessName ?? '',
       amount: money(card.amount),
       code: groupCode(card.code),
-      date: card.expiresAt ? dayName(card.expiresAt) : '—',
+      date: card.expiresAt ? dayAndYear(card.expiresAt) : '—',
     })
     deps.chat({ saleId, title: t('prepaid.ecard.title'), text, customerId: sale.customerId ?? null })
   }

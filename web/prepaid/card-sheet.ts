@@ -12,8 +12,8 @@ import { uiIcon } from '../ui/icons.ts'
 import { appBar, listGroup, listRow, primary, statusLine } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { withAmount } from '../ui/submit-amount.ts'
-import { codeField } from './issue-sheet.ts'
-import { dayName } from './value-words.ts'
+import { cardCodeField } from './issue-sheet.ts'
+import { dayAndYear } from './value-words.ts'
 
 /** A card is scanned or typed: what it still holds, and whether it pays. It lies over the payment, which stays as it was. */
 
@@ -58,7 +58,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
   function about(card: CardLookup): Markup {
     const { code, balance, units, expiresAt, status } = card
     const uses = units !== undefined && t('prepaid.unitsLeft', { count: units })
-    const until = expiresAt ? `${t('prepaid.card.expires')} ${dayName(expiresAt)}` : t('value.noExpiry')
+    const until = expiresAt ? `${t('prepaid.card.expires')} ${dayAndYear(expiresAt)}` : t('value.noExpiry')
     return owed({
       label: `${t('prepaid.card.number')} ${code}`,
       amount: uses && !balance ? uses : money(balance),
@@ -138,7 +138,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
     asked = options
     found = null
     const { title, due, onPick } = options
-    const code = codeField('cardCode', t('prepaid.card.code'), t('prepaid.card.codeHelp'))
+    const code = cardCodeField('cardCode', t('prepaid.card.code'), t('prepaid.card.codeHelp'))
     const camera =
       bridge.offers('scanBarcode') &&
       listGroup(listRow({ title: t('prepaid.card.camera'), leading: uiIcon('qr'), action: 'card-camera' }))

@@ -21,7 +21,7 @@ import { formatDate, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
-import { field, textLine } from '../ui/fields.ts'
+import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
@@ -30,7 +30,7 @@ import { notice, tag } from '../ui/states.ts'
 import { namesTyped } from '../ui/submit-amount.ts'
 import { namesTaken } from '../ui/taken-money.ts'
 import { createLotSheet } from './lot-sheet.ts'
-import { dayName, lotName } from './value-words.ts'
+import { dayAndYear, lotName } from './value-words.ts'
 
 /** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
 
@@ -67,7 +67,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
 
   function lotRow(lot: PrepaidLot): Markup {
     const { lotId, expiresAt, expired, remaining } = lot
-    const until = expiresAt && t(expired ? 'value.expired' : 'value.expires', { date: dayName(expiresAt) })
+    const until = expiresAt && t(expired ? 'value.expired' : 'value.expires', { date: dayAndYear(expiresAt) })
     return listRow({
       title: lotName(lot),
       subtitle: until || t('value.noExpiry'),
@@ -80,7 +80,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
     const { rows } = accountDuesOf(client.state, customerAccountId(customerId), client.now())
     return rows.flatMap(({ saleId, number, dueAt, remaining, overdueDays: days }) => {
       if (remaining <= 0) return []
-      const date = dayName(dueAt)
+      const date = dayAndYear(dueAt)
       return listRow({
         title: number ?? t('value.receivable'),
         subtitle: days > 0 ? t('value.overdue', { date, days }) : t('value.due', { date }),
@@ -181,7 +181,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       command: 'deposit.take',
       title: t('value.takeDeposit'),
       submit: t('value.takeSubmit'),
-      more: textLine('reference', t('value.reference'), '', MAX_REFERENCE, { placeholder: t('value.referenceHint') }),
+      more: textField('reference', t('value.reference'), '', MAX_REFERENCE, { placeholder: t('value.referenceHint') }),
       read(form) {
         const reference = formText(form, 'reference')
         return reference ? { reference } : {}

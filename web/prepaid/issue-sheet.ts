@@ -7,7 +7,7 @@ import type { Client, OpensSheets } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
-import { field, textLine } from '../ui/fields.ts'
+import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 
@@ -30,8 +30,8 @@ export const drawCode = (): string => newCardCode(crypto.getRandomValues(new Uin
 
 const LONGEST_CODE = 24
 
-export const codeField = (name: string, label: string, help: string): Markup =>
-  textLine(name, label, '', LONGEST_CODE, { help, attrs: { autocapitalize: 'characters' } })
+export const cardCodeField = (name: string, label: string, help: string): Markup =>
+  textField(name, label, '', LONGEST_CODE, { help, attrs: { autocapitalize: 'characters' } })
 
 /** The name of its kind, as buyers know it. */
 function valueKind(item: Item): string {
@@ -61,7 +61,7 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
   }
 
   const codePart = (drawn: string): Markup =>
-    html`<div class="new-code"><small>${t('prepaid.codeNew')}</small><b>${groupCode(drawn)}</b></div>${codeField('scanned', t('prepaid.codeScan'), t('prepaid.codeScanHelp'))}`
+    html`<div class="new-code"><small>${t('prepaid.codeNew')}</small><b>${groupCode(drawn)}</b></div>${cardCodeField('scanned', t('prepaid.codeScan'), t('prepaid.codeScanHelp'))}`
 
   function typedAmount(item: Item, form: HTMLFormElement): number {
     const { min = 1, max = Number.MAX_SAFE_INTEGER } = item.value ?? {}

@@ -14,14 +14,14 @@ import { formatDate, t } from '../i18n.ts'
 import { accountantFile } from '../shell/accountant-file.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { owed } from '../ui/deal.ts'
-import { textLine } from '../ui/fields.ts'
+import { textField } from '../ui/fields.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, panel, textButton } from '../ui/kit.ts'
 import { reportStores, shopChips } from '../ui/report-stores.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createServedPrepaid } from './served-prepaid.ts'
 import { createValueItemSheet, type ValueFieldSet } from './value-item-sheet.ts'
-import { dayName } from './value-words.ts'
+import { dayAndYear } from './value-words.ts'
 
 /** What the shop owes in value that was paid for: by kind, by when it runs out, and the story of one card. */
 
@@ -51,7 +51,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   const shops = () => reportStores(client.state.stores, deps.storeAllowed, '').options(storeId)
   const shop = () => storeId || (shops()[0]?.id ?? '')
   const adjusts = (lotId: string) => givesBack(client) && { action: 'prepaid-adjust', id: lotId }
-  const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayName(expiresAt)}`
+  const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayAndYear(expiresAt)}`
   const none = (text: string) => html`<p class="muted">${text}</p>`
 
   function outstanding({ byType, totals }: PrepaidReport): Markup {
@@ -142,7 +142,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     const add = client.can('catalog.write') && textButton(t('prepaid.item.new'), 'prepaid-item', { icon: 'plus' })
     const sold = items.length ? listGroup(items.map(itemRow)) : none(t('prepaid.page.noItems'))
     const own = { full: false, help: t('prepaid.page.last4Help'), attrs: { autocapitalize: 'characters' } }
-    const code = textLine('last4', t('prepaid.page.last4'), last4, TAIL, own)
+    const code = textField('last4', t('prepaid.page.last4'), last4, TAIL, own)
     const story = html`${code}<div data-card-history>${history()}</div>`
     return html`<main class="main office headed prepaid">${shopChips(shops(), 'prepaid-store', shop())}${pageHeading('', '', files)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), ending)}${panel(t('prepaid.page.items'), sold, add)}</div>${panel(t('prepaid.page.history'), story)}</div></main>`
   }

@@ -5,7 +5,7 @@ import type { Client, OpensSheets, SheetListener } from '../client/client.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
-import { textLine } from '../ui/fields.ts'
+import { textField } from '../ui/fields.ts'
 import { type Content, html } from '../ui/html.ts'
 
 /** An item that sells value, with the few fields that it has. */
@@ -26,7 +26,7 @@ export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, sync
     if (!client.can('catalog.write')) throw new Error(t('auth.ownerOnly'))
     const stored = findById(client.state.items, id)
     const categoryId = client.state.categories[0]?.id
-    const name = textLine('name', t('common.name'), stored?.name, MAX_NAME, { required: true })
+    const name = textField('name', t('common.name'), stored?.name, MAX_NAME, { required: true })
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const typed = neededText(form, 'name', 'prepaid.item.nameRequired')

@@ -16,4 +16,4 @@ export function lotName(lot: Named): string {
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' }
 
 /** The day of an instant in a list of the shop's own. */
-export const dayName = (at: string | null): string => formatDate(at, DAY)
+export const dayAndYear = (at: string | null): string => formatDate(at, DAY)

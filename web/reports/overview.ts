@@ -21,11 +21,11 @@ import { soldName } from '../ui/sold-name.ts'
 import { tag } from '../ui/states.ts'
 import {
   type ChosenDays,
-  daysOf,
+  chosenPeriod,
   dayText,
   nightNote,
   periodForm,
-  periodOf,
+  periodOfRange,
   periodText,
   tradingDay,
   typedPeriod,
@@ -56,7 +56,7 @@ const WEEK = [6, 5, 4, 3, 2, 1, 0]
 export function createDashboardUI(client: OverviewClient, { document, reports, saleTable }: OverviewDeps) {
   const money = (amount: number) => client.money(amount)
   const today = () => tradingDay(client, client.page.activeStore)
-  const period = () => daysOf(client.page.filters, today())
+  const period = () => chosenPeriod(client.page.filters, today())
   const activeStore = () => findById(client.state.stores, client.page.activeStore)
 
   function summary(from: string, to: string, timeZone: string): Served<SummaryReport> {
@@ -151,7 +151,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   }
 
   function week(): Markup {
-    const { from, to } = periodOf('7', today())
+    const { from, to } = periodOfRange('7', today())
     const { salesByDay } = reports.counted('summary', {
       storeId: client.page.activeStore,
       from,

@@ -32,10 +32,10 @@ export function nightNote({ stores }: Pick<State, 'stores'>, storeId: string): M
   return clockMinutes(time) > 0 && html`<p class="muted">${t('digest.dayStarts', { time })}</p>`
 }
 
-export const daysOf = (chosen: ChosenDays, today: string): Period =>
-  typeof chosen === 'string' ? periodOf(chosen, today) : chosen
+export const chosenPeriod = (chosen: ChosenDays, today: string): Period =>
+  typeof chosen === 'string' ? periodOfRange(chosen, today) : chosen
 
-export function periodOf(range: string, today: string): Period {
+export function periodOfRange(range: string, today: string): Period {
   if (range === 'month') return { from: `${today.slice(0, 8)}01`, to: today }
   if (range === 'yesterday') return { from: shiftDay(today, -1), to: shiftDay(today, -1) }
   return { from: shiftDay(today, 1 - (Number(range) || 1)), to: today }
@@ -44,7 +44,7 @@ export function periodOf(range: string, today: string): Period {
 /** The range that a period is, or none. */
 function rangeOf({ from, to }: Period, today: string): Range | null {
   const same = (range: Range) => {
-    const period = periodOf(range, today)
+    const period = periodOfRange(range, today)
     return period.from === from && period.to === to
   }
   return RANGES.find(same) ?? null

@@ -8,7 +8,7 @@ import { createPageMemory } from '../client/page-memory.ts'
 import { hasKey, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { createDashboardUI } from './overview.ts'
-import { daysOf, tradingDay } from './periods.ts'
+import { chosenPeriod, tradingDay } from './periods.ts'
 import { type Labels, reportTable, type TableName } from './report-tables.ts'
 import { REPORT_TABS } from './report-tabs.ts'
 import { createReportsUI } from './reports.ts'
@@ -115,5 +115,5 @@ test('after midnight today is still the evening of a bar whose day begins at fou
   const stores = state.stores.map((store) => ({ ...store, dayStartsAt: '04:00' }))
   const client = { state: { ...state, stores }, now: () => '2026-03-04T16:30:00.000Z' }
   expect(tradingDay(client, 'main')).toBe('2026-03-04')
-  expect(daysOf('7', tradingDay(client, 'main'))).toEqual({ from: '2026-02-26', to: '2026-03-04' })
+  expect(chosenPeriod('7', tradingDay(client, 'main'))).toEqual({ from: '2026-02-26', to: '2026-03-04' })
 })

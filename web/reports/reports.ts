@@ -19,7 +19,7 @@ import { live } from '../ui/live.ts'
 import { reportStores } from '../ui/report-stores.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { empty, notice } from '../ui/states.ts'
-import { type ChosenDays, daysOf, nightNote, periodForm, periodText, tradingDay, typedPeriod } from './periods.ts'
+import { type ChosenDays, chosenPeriod, nightNote, periodForm, periodText, tradingDay, typedPeriod } from './periods.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
 import { type OwnReports, REPORT_TABS, type ReportTab, type TabData } from './report-tabs.ts'
 import { noticesOf } from './served-notice.ts'
@@ -61,7 +61,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   let store = ''
   /** The shop at work when it was chosen. */
   let atWork = ''
-  const period = () => daysOf(days, today())
+  const period = () => chosenPeriod(days, today())
   let chosen = ''
 
   const added = (id: string) => findById(deps.own()?.reportKinds() ?? [], id)

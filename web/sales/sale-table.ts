@@ -6,7 +6,7 @@ import { saleCustomerOf } from '../../shared/payments/sale-customer.ts'
 import {
   dayNumber,
   listedTotal,
-  noonOf,
+  noonOfDay,
   paymentKind,
   type RefundInfo,
   type Refunds,
@@ -37,8 +37,8 @@ const NONE: Refunds = { total: 0, lines: [], voided: false }
 const dayOf = (sale: ReceiptRow): number => dayNumber(saleTime(sale))
 
 function dayTitle(day: number, today: number): string {
-  const noon = noonOf(day)
-  const year = noon.slice(0, 4) === noonOf(today).slice(0, 4) ? {} : ({ year: 'numeric' } as const)
+  const noon = noonOfDay(day)
+  const year = noon.slice(0, 4) === noonOfDay(today).slice(0, 4) ? {} : ({ year: 'numeric' } as const)
   const text = formatDate(noon, { weekday: 'long', day: 'numeric', month: 'long', ...year })
   return text.charAt(0).toLocaleUpperCase() + text.slice(1)
 }

@@ -32,7 +32,7 @@ const NEW_POLICY: Omit<CancellationPolicy, 'id'> = {
 
 type OrdersClient = Pick<Client, 'state' | 'command' | 'money' | 'uid' | OpensSheets>
 
-export function createOrdersPage(client: OrdersClient) {
+export function createOrderSettings(client: OrdersClient) {
   const stored = (): OrderSettings => client.state.settings.orders ?? { enabled: false }
   const policies = () => stored().policies ?? []
   const policyName = ({ name }: CancellationPolicy) => name || t('orders.policy.default')

@@ -11,7 +11,7 @@ import type { SettingsPage } from './settings-page.ts'
 const EXPIRY_MONTHS = 12
 const OFFLINE_LIMIT = 500_000
 
-export function createPrepaidPage(client: Pick<Client, 'state' | 'command' | 'render' | 'toast'>) {
+export function createPrepaidSettings(client: Pick<Client, 'state' | 'command' | 'render' | 'toast'>) {
   const stored = () => {
     const { prepaid = { enabled: false }, giftcards = { enabled: false } } = client.state.settings
     return { prepaid, giftcards }

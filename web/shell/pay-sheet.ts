@@ -21,9 +21,9 @@ export interface Followed {
   paid: boolean
 }
 
-export type Asked = Omit<AttemptStart, 'id'> & { id?: string }
+export type AskedPayment = Omit<AttemptStart, 'id'> & { id?: string }
 
-export interface Told {
+export interface PaymentNews {
   /** Goes on with the sale; the screen stays until it is done. */
   onSucceeded(payment: Followed): Promise<unknown>
   onError(error: unknown): void
@@ -58,7 +58,7 @@ interface Open extends Followed {
   /** When somebody last said how it stands. */
   heardAt: number
   screen: OpenScreen
-  told: Told
+  told: PaymentNews
   /** What is kept with it, to go on after a till that died. */
   saved: unknown
   /** It was asked for before, and may be paid by now. */
@@ -181,7 +181,7 @@ export function createPaySheet(page: Document, way: PayWay) {
   }
 
   /** Asks for the money, and goes on with the sale once it came. With an id it is a payment that was asked for before. */
-  async function pay(asked: Asked, told: Told, saved?: unknown): Promise<void> {
+  async function pay(asked: AskedPayment, told: PaymentNews, saved?: unknown): Promise<void> {
     close()
     const body: AttemptStart = { id: newAttemptId(), ...asked }
     const again = asked.id !== undefined

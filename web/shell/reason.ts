@@ -1,4 +1,4 @@
-import { textLine } from '../ui/fields.ts'
+import { textField } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
 
 /** Why somebody does what others will ask about later: such a sheet does nothing without it. */
@@ -6,4 +6,4 @@ import type { Markup } from '../ui/html.ts'
 const LONGEST = 300
 
 export const reasonField = (label: string, { value = '', longest = LONGEST } = {}): Markup =>
-  textLine('reason', label, value, longest, { required: true })
+  textField('reason', label, value, longest, { required: true })

@@ -26,7 +26,7 @@ const SHARE_CODES: readonly string[] = ['TICKET_HAS_PAYMENTS', 'TICKET_TOTAL_BEL
 const TWICE_CODES: readonly string[] = ['REFUND_EXCEEDS_SOLD', 'VOID_NOT_ALLOWED']
 const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge', 'ticket.merge', 'ticket.split']
 
-export function dishNames(
+export function refusedDishes(
   { items }: State,
   lines: ReadonlyArray<Pick<BasketLine, 'itemId' | 'variantId' | 'quantity'>>,
 ) {
@@ -54,7 +54,9 @@ const tablesWith = (state: State, ticketId: unknown, dishes: readonly BasketLine
 /** What an open receipt holds that another till had taken off before. */
 export function takenOffText({ state, money }: Pick<Client, 'state' | 'money'>, saleId: string): string {
   const paid = takenOffBefore(state, saleId)
-  return paid ? t('receipt.takenOffBefore', { dishes: dishNames(state, paid.dishes), amount: money(paid.amount) }) : ''
+  return paid
+    ? t('receipt.takenOffBefore', { dishes: refusedDishes(state, paid.dishes), amount: money(paid.amount) })
+    : ''
 }
 
 /** It was closed with a share that had gone back at another till. */
@@ -143,7 +145,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     const paid = paidAnyway(state, command)
     if (paid) {
       const { sale, dishes, amount } = paid
-      const facts = { dishes: dishNames(state, dishes), number: sale.number ?? sale.id, amount: money(amount) }
+      const facts = { dishes: refusedDishes(state, dishes), number: sale.number ?? sale.id, amount: money(amount) }
       return { text: t('syncStatus.paidAnyway', facts), receipt: sale.id }
     }
     const counted =

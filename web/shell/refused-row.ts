@@ -19,7 +19,7 @@ import { methodName } from '../ui/method-name.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { tag } from '../ui/states.ts'
 import { moneyBox } from './money-box.ts'
-import { createAdvice, dishNames, refundedHere } from './refused-advice.ts'
+import { createAdvice, refundedHere, refusedDishes } from './refused-advice.ts'
 import { holderIn } from './refused-value.ts'
 
 /** One thing that the server refused: what it was about, why, and the way on. */
@@ -66,9 +66,9 @@ export function createRefusedRow(client: RowClient) {
 
   function dishes({ type, data }: ClientCommand): string[] {
     const { state } = client
-    if (!type.startsWith('ticket.')) return [dishNames(state, linesOf(data))]
+    if (!type.startsWith('ticket.')) return [refusedDishes(state, linesOf(data))]
     const { added, removed } = changesOf({ type, data } as ClientCommand)
-    const [more, less] = [dishNames(state, added), dishNames(state, removed)]
+    const [more, less] = [refusedDishes(state, added), refusedDishes(state, removed)]
     return [more && t('syncStatus.ordered', { dishes: more }), less && t('syncStatus.takenOff', { dishes: less })]
   }
 

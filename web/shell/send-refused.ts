@@ -18,7 +18,7 @@ import type { SyncEngine } from '../device/sync/sync.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { field } from '../ui/fields.ts'
-import { isOpen } from '../ui/forms.ts'
+import { isFormOpen } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
@@ -94,7 +94,7 @@ export function createRefusedSender(
         const pin = form.elements.namedItem('pin') as HTMLInputElement
         try {
           const grant = await verifyStaffPin(author.id, pin.value)
-          if (!isOpen(form)) return
+          if (!isFormOpen(form)) return
           if (!grant?.grant || grant.expiresAt <= Date.parse(client.now())) throw new Error(t('pin.renewOnline'))
           await sendAgain(unsigned(row), { grant: grant.grant })
         } catch (error) {

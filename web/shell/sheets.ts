@@ -7,7 +7,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
 import { isTouched } from '../ui/page-focus.ts'
 import { withAmount } from '../ui/submit-amount.ts'
-import { FIELDS, type Field, isTyped } from '../ui/typed-fields.ts'
+import { FIELDS, type FieldElement, isTyped } from '../ui/typed-fields.ts'
 import type { Motion } from './motion.ts'
 
 /** The one layer for every dialog, from a picker to the payment screen. */
@@ -94,7 +94,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   }
 
   const waits = (element: Element): boolean =>
-    !element.isConnected || !element.matches(FIELDS) || isTyped(element as Field)
+    !element.isConnected || !element.matches(FIELDS) || isTyped(element as FieldElement)
 
   const isChoice = (element: Element): boolean => element.matches('[type="checkbox"], [type="radio"]')
 

@@ -4,11 +4,11 @@ import { sheetDone } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
-import { formValues, isOpen } from '../ui/forms.ts'
+import { formValues, isFormOpen } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { setText } from '../ui/set-text.ts'
-import { does, staffButton } from './markup.ts'
+import { staffButton, staffDoes } from './markup.ts'
 import { createProofs, MAIN, type PhotoBuckets, type TypedProblem } from './proofs.ts'
 import { actualLines, checkLines, inParts, isReceiving, sheetCommand } from './sending.ts'
 import { createSheetKinds, type KindsDeps, type SheetMeta, type SheetStart } from './sheet-kinds.ts'
@@ -70,7 +70,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Its photos are drawn with it, before it has a form. */
   let drawing = false
-  const current = () => (sheet && (drawing || isOpen(sheet.form)) ? sheet : null)
+  const current = () => (sheet && (drawing || isFormOpen(sheet.form)) ? sheet : null)
 
   const lines = createSheetLines(client, { ...deps, changed: schedule })
   const proofs = createProofs(client, {
@@ -226,7 +226,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     const hasLines = start.lines !== null && !meta.hidden
     const count = photos[MAIN]?.length ?? 0
     const asks = isReceiving(kind) && client.state.staffConfig?.receptionPhotoRequired !== false
-    const camera = html`<button type="button" class="ghost foot-camera" aria-label="${t('staff.takePhoto')}" ${does('add-photo', MAIN)}>${proofs.footCamera(count)}</button>`
+    const camera = html`<button type="button" class="ghost foot-camera" aria-label="${t('staff.takePhoto')}" ${staffDoes('add-photo', MAIN)}>${proofs.footCamera(count)}</button>`
     // On a phone the keyboard would cover the shelf, and a scanner needs no field.
     const types = document.defaultView?.matchMedia('(pointer: fine)').matches
     const submit = { 'transfer-approve': t('staff.approve'), 'transfer-ship': t('staff.confirmShipment') } as const

@@ -3,7 +3,7 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { Button } from '../ui/kit.ts'
 
 /** Names what a button of the staff's pages does. */
-export const does = (action: string, id = ''): Markup =>
+export const staffDoes = (action: string, id = ''): Markup =>
   attributes({ 'data-action': 'staff', 'data-staff-action': action, 'data-id': id })
 
 export interface StaffButton {
@@ -20,6 +20,6 @@ export const staffButton = (
   { id, icon, disabled, attrs }: StaffButton = {},
 ): Button =>
   new Button(
-    html`<button type="button" class="${kind}" ${does(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`,
+    html`<button type="button" class="${kind}" ${staffDoes(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`,
     kind,
   )

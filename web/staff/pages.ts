@@ -8,11 +8,11 @@ import {
   destinationOf,
   expectedDeliveries,
   managesPapers,
-  nextStep,
   offeredSessions,
   personalTasks,
   storeTransfers,
   toApprove,
+  transferStep,
 } from '../../shared/staff/waiting.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
@@ -23,7 +23,7 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { type Buttons, dataAttr, ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { does, type StaffButton, staffButton } from './markup.ts'
+import { type StaffButton, staffButton, staffDoes } from './markup.ts'
 import { documentIcon, documentName, lineLabel, statusName, taskTitle, withoutPlus } from './words.ts'
 
 /** What waits for whoever opens the staff's pages, and what they reported. */
@@ -72,7 +72,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       leading: uiIcon('count'),
       title: session.title,
       subtitle: [[kind, session.note].filter(Boolean).join(' · '), excluded && t('staff.recountOtherPerson')],
-      tap: does('count', session.id),
+      tap: staffDoes('count', session.id),
       go: t(excluded ? 'staff.reservedOther' : 'staff.start'),
       attrs: { disabled: excluded },
     })
@@ -84,7 +84,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       leading: uiIcon('delivery'),
       title: reference || t('staff.expectedDelivery'),
       subtitle: [supplierName || findById(client.state.suppliers, supplierId)?.name || '—', goods],
-      tap: does('delivery', id),
+      tap: staffDoes('delivery', id),
       go: t('staff.start'),
     })
   }
@@ -98,7 +98,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       leading: uiIcon('task'),
       title: taskTitle(task),
       subtitle: [task.description, text],
-      tap: does('task', task.id),
+      tap: staffDoes('task', task.id),
       go: t('staff.start'),
     })
   }
@@ -118,7 +118,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       title: documentName(document.type),
       subtitle: [facts(document, document.actor !== actorId())],
       trailing: tag(statusName(document.status), COLOURS[document.status]),
-      tap: does('document', document.id),
+      tap: staffDoes('document', document.id),
     })
 
   // ---------- lists ----------
@@ -149,7 +149,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
         leading: uiIcon(documentIcon(type)),
         title: documentName(type),
         subtitle: [facts(document, true)],
-        tap: does('document', id),
+        tap: staffDoes('document', id),
       })
       return html`<article class="panel review-card">${face}<div class="decide">${staffButton('ghost danger', t('staff.reject'), 'quick-reject', { id })}${next}</div></article>`
     }
@@ -192,7 +192,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const { state } = client
     const sessions = offeredSessions(state, actorId(), storeId(), client.now()).length
     const due = expectedDeliveries(state, storeId()).length
-    const moves = storeTransfers(state, storeId()).filter((one) => nextStep(one, storeId(), isManager())).length
+    const moves = storeTransfers(state, storeId()).filter((one) => transferStep(one, storeId(), isManager())).length
     const say = (count: number, some: HubText, none: HubText) => t(`staff.hub.${count ? some : none}`, { count })
     const doors = [
       door('staff-counts', 'count', 'inventoryEnabled', say(sessions, 'sessions', 'countsNone'), sessions),
@@ -264,7 +264,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const name = (stored: string, store: string) => stored || findById(client.state.stores, store)?.name || '—'
     const title = `${name(sourceStoreName, transfer.sourceStoreId)} → ${name(storeName, destinationOf(transfer))}`
     const goods = requestedLines.map((line) => lineLabel(client.state, line)).join(', ')
-    const step = nextStep(transfer, storeId(), isManager())
+    const step = transferStep(transfer, storeId(), isManager())
     const labels = { approve: 'staff.approve', ship: 'staff.prepareShip', receive: 'staff.countReception' } as const
     const isOpen = status !== 'received' && status !== 'cancelled'
     const cancel = isManager() && isOpen && staffButton('ghost danger', t('common.cancel'), 'transfer-cancel', { id })
@@ -278,7 +278,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
         isManager() && discrepancy && tag(t('staff.discrepancyReported'), 'red'),
       ],
       trailing: tag(statusName(status), COLOURS[status]),
-      ...(isManager() && { tap: does('transfer-detail', id) }),
+      ...(isManager() && { tap: staffDoes('transfer-detail', id) }),
     })
     return html`<article class="panel review-card">${face}${(cancel || next) && html`<div class="${classes('decide', !(cancel && next) && 'is-single')}">${cancel}${next}</div>`}</article>`
   }

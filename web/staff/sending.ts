@@ -152,7 +152,7 @@ type StaffCommand =
   | `staff.transfer.${'request' | 'approve' | 'ship' | 'receive'}`
   | 'staff.task.complete'
 
-export type Sending = { [T in StaffCommand]: { type: T; data: CommandData<T> } }[StaffCommand]
+type Sending = { [T in StaffCommand]: { type: T; data: CommandData<T> } }[StaffCommand]
 
 /** The one command that a sheet ends in. */
 export function sheetCommand(sheet: FilledSheet, state: State, proofs: Proofs): Sending {

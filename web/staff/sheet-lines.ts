@@ -9,7 +9,7 @@ import { entryCode, LINE_SEARCH, lineSearch, showFound } from '../ui/line-search
 import { focusNextField } from '../ui/next-field.ts'
 import { setText } from '../ui/set-text.ts'
 import { searchBox } from '../ui/states.ts'
-import { does, staffButton } from './markup.ts'
+import { staffButton, staffDoes } from './markup.ts'
 import { lineLabel, type NamedLine, qtyLabel, type SheetKind } from './words.ts'
 
 /** The lines of a sheet in the store room: the thumb adds, the scanner finds, and an empty line is no zero. */
@@ -84,7 +84,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     const choice = !fixed && variantChoice(line, entries, name)
     const title = fixed || choice ? name : lineLabel(state, line)
     const step = (by: -1 | 1, label: string, icon: IconName) =>
-      html`<button type="button" tabindex="-1" aria-label="${label} · ${title}" ${does('qty-step')} data-step="${by}">${uiIcon(icon)}</button>`
+      html`<button type="button" tabindex="-1" aria-label="${label} · ${title}" ${staffDoes('qty-step')} data-step="${by}">${uiIcon(icon)}</button>`
     const own = {
       name: 'staffQuantity',
       inputmode: 'decimal',
@@ -249,7 +249,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
   }
 
   const showResults = (input: HTMLInputElement) =>
-    showFound(input, client.state, (entry) => does('pick-line', keyOf(entry)))
+    showFound(input, client.state, (entry) => staffDoes('pick-line', keyOf(entry)))
 
   // ---------- scanning ----------
 

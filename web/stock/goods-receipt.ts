@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { PurchaseReceipt, ReceiptLine } from '../../shared/stock/document-rows.ts'
+import type { PurchaseReceipt, PurchaseReceiptLine } from '../../shared/stock/document-rows.ts'
 import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -21,7 +21,7 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
     const { lines, charges = [] } = receipt
     const supplier = findById(state.suppliers, receipt.supplierId)?.name ?? receipt.supplierId
     const came = formatDate(receipt.receivedAt ?? receipt.createdAt, DAY)
-    const columns: Column<ReceiptLine>[] = [
+    const columns: Column<PurchaseReceiptLine>[] = [
       { label: t('common.item'), type: 'text', value: (line) => lineName(state, line) },
       {
         label: t('common.quantity'),

@@ -29,7 +29,7 @@ interface Awaited {
   progress: RemainingRow
 }
 
-export const purchaseOrder = ({ state }: Pick<Client, 'state'>, id: string | undefined): PurchaseOrder | null => {
+export const storedOrder = ({ state }: Pick<Client, 'state'>, id: string | undefined): PurchaseOrder | null => {
   const order = findById(state.documents, id)
   return order?.type === 'purchase_order' ? (order as PurchaseOrder) : null
 }
@@ -40,7 +40,7 @@ export function createPurchaseOrderSheets(
   done: () => void,
 ) {
   function receive(id: string | undefined): void {
-    const order = purchaseOrder(client, id)
+    const order = storedOrder(client, id)
     if (!order) return
     const progress = purchaseRemaining(order)
     const awaited = order.lines.flatMap((line, at): Awaited[] => {
@@ -96,7 +96,7 @@ export function createPurchaseOrderSheets(
         await book(order)
       } catch (error) {
         if ((error as { code?: string }).code !== 'DELIVERY_RECEIVED') throw error
-        const again = () => book(purchaseOrder(client, id) ?? order)
+        const again = () => book(storedOrder(client, id) ?? order)
         const options = { kind: 'dialog', name: 'another-van', submit: t('syncStatus.anotherVan') } as const
         client.showModal(t('rp.receive'), html`<p>${t('error.DELIVERY_RECEIVED')}</p>`, again, options)
       }
@@ -114,14 +114,14 @@ export function createPurchaseOrderSheets(
       const closeReason = formText(form, 'reason')
       if (closeReason.length < LEAST_REASON) throw new FieldRefused('reason', t('rp.err.reason'))
       // As it stands now: a delivery may have come in while the reason was written.
-      const order = purchaseOrder(client, id)
+      const order = storedOrder(client, id)
       const own = Object.entries(order ?? {}).filter(([name]) => !KEPT.includes(name))
       await client.command('document.save', { ...Object.fromEntries(own), status: 'closed', closeReason })
       client.closeModal()
       done()
       client.toast(t('rp.closed'))
     }
-    if (!purchaseOrder(client, id)) return
+    if (!storedOrder(client, id)) return
     const reason = field('reason', t('rp.closeReason'), '', 'text', { required: true, full: true })
     client.showModal(t('rp.closePo'), html`<p>${t('rp.closeHelp')}</p>${reason}`, submit, {
       kind: 'dialog',

@@ -12,7 +12,7 @@ import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { lineLabel, whenMade } from './replenish-lines.ts'
+import { slotLabel, whenMade } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
@@ -46,7 +46,7 @@ export function createDormantTab(
       rows: value.rows,
       money: client.money,
       columns: [
-        { label: t('common.item'), value: lineLabel, type: 'text' },
+        { label: t('common.item'), value: slotLabel, type: 'text' },
         { label: t('inventory.current'), value: (row) => row.quantity, type: 'number' },
         { label: t('rp.value'), value: (row) => row.value, type: 'money', main: true },
         {

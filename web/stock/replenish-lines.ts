@@ -12,13 +12,13 @@ import type { Made } from './replenish-reports.ts'
 /** Lines of the restocking page: what runs low, why, and how much of it somebody wants. */
 
 /** What somebody typed on the page, by the id of its field: it outlives a look at another page. */
-export type Typed = Map<string, string>
+export type TypedById = Map<string, string>
 
 type Slot = Pick<SlotName, 'itemId' | 'variantId'>
 
 export const slotKey = ({ itemId, variantId }: Slot): string => `${itemId}|${variantId ?? '_'}`
 
-export const lineLabel = ({ name, variantName }: Pick<SlotName, 'name' | 'variantName'>): string =>
+export const slotLabel = ({ name, variantName }: Pick<SlotName, 'name' | 'variantName'>): string =>
   variantName && variantName !== name ? `${name} · ${variantName}` : name
 
 export const stepOf = ({ state }: Pick<Client, 'state'>, itemId: string): number =>
@@ -66,13 +66,13 @@ interface Proposed extends SlotName {
 /** Lines that a part of the page proposes: somebody may want another quantity of each. */
 export function createProposedLines(
   client: Pick<Client, 'state'>,
-  view: Readonly<{ typed: Typed; drawn: Typed }>,
+  view: Readonly<{ typed: TypedById; drawn: TypedById }>,
   part: string,
 ) {
   const boxId = (row: Proposed) => `${part}:${slotKey(row)}`
 
   function line(row: Proposed, help: string, max?: number): Markup {
-    const [id, of] = [boxId(row), lineLabel(row)]
+    const [id, of] = [boxId(row), slotLabel(row)]
     const value = view.drawn.get(id) ?? row.quantity
     const boxes = quantityBox({ id, label: t('common.quantity'), of, value, max, step: stepOf(client, row.itemId) })
     return restockLine({ title: of, help, out: row.stock <= 0, boxes })

@@ -12,7 +12,7 @@ import { chips, ghost, listGroup, listRow, primary, statusLine, type Tone } from
 import type { Piece } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
 import { purchaseOrderLink, purchaseOrderPaper } from './purchase-order-paper.ts'
-import { createPurchaseOrderSheets, purchaseOrder } from './purchase-order-sheets.ts'
+import { createPurchaseOrderSheets, storedOrder } from './purchase-order-sheets.ts'
 import { linesCard } from './replenish-lines.ts'
 import { ORDER_FILTERS, type OrderFilter, type ReplenishView } from './replenish-view.ts'
 import { lineName, packedQuantity } from './stock-words.ts'
@@ -163,7 +163,7 @@ export function createPurchasesTab(
     'rp-receive': ({ dataset }) => sheets.receive(dataset.id),
     'rp-close-po': ({ dataset }) => sheets.close(dataset.id),
     'rp-print': ({ dataset }) => {
-      const order = purchaseOrder(client, dataset.id)
+      const order = storedOrder(client, dataset.id)
       const width = WIDTHS[dataset.size as keyof typeof WIDTHS] ?? WIDTHS['80mm']
       const payload = order && purchaseOrderPaper(client.state, order)
       return payload && print({ id: order.id, label: `${t('rp.poTitle')} ${paperName(order)}`, payload }, width)

@@ -11,7 +11,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { type Buttons, listRow, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { createProposedLines, lineLabel, linesCard, slotKey, whenMade } from './replenish-lines.ts'
+import { createProposedLines, linesCard, slotKey, slotLabel, whenMade } from './replenish-lines.ts'
 import type { Made, ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
@@ -121,7 +121,7 @@ export function createRefillTab(
     const wanted = proposedLines.wanted(linesOf(value))
     const beyond = wanted.find(({ quantity, sourceStock }) => quantity > sourceStock + TOLERANCE)
     if (beyond) {
-      throw new Error(t('rp.err.aboveSource', { name: lineLabel(beyond), max: formatNumber(beyond.sourceStock) }))
+      throw new Error(t('rp.err.aboveSource', { name: slotLabel(beyond), max: formatNumber(beyond.sourceStock) }))
     }
     await client.command('staff.transfer.request', {
       id: client.uid(),

@@ -7,7 +7,7 @@ import { type Buttons, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { remembered } from '../ui/remembered.ts'
 import { empty, pageSearch } from '../ui/states.ts'
-import { lineLabel, linesCard, quantityBox, restockLine, slotKey, stepOf, type Typed } from './replenish-lines.ts'
+import { linesCard, quantityBox, restockLine, slotKey, slotLabel, stepOf, type TypedById } from './replenish-lines.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
 /** Between which quantities the shop keeps each of its goods. */
@@ -28,7 +28,7 @@ export function createRulesTab(
   done: () => void,
 ) {
   const boxId = ({ slot }: RuleRow, bound: Bound) => `${bound}:${slotKey(slot)}`
-  const textOf = (typed: Typed, row: RuleRow, bound: Bound) =>
+  const textOf = (typed: TypedById, row: RuleRow, bound: Bound) =>
     typed.get(boxId(row, bound)) ?? String(row.rule?.[bound] ?? '')
 
   const allRows = (): RuleRow[] =>
@@ -45,7 +45,7 @@ export function createRulesTab(
     const { compare } = new Intl.Collator()
     return last([client.state, view.storeId, words], () =>
       allRows()
-        .filter(({ slot }) => lineLabel(slot).toLowerCase().includes(words))
+        .filter(({ slot }) => slotLabel(slot).toLowerCase().includes(words))
         .sort(
           (one, other) =>
             Number(other.rule !== null) - Number(one.rule !== null) || compare(one.slot.name, other.slot.name),
@@ -54,7 +54,7 @@ export function createRulesTab(
   }
 
   function line(row: RuleRow): Markup {
-    const title = lineLabel(row.slot)
+    const title = slotLabel(row.slot)
     const box = (bound: Bound) => {
       const label = t(`rp.${bound}`)
       return quantityBox({
@@ -90,7 +90,7 @@ export function createRulesTab(
       if (min === (row.rule?.min ?? null) && max === (row.rule?.max ?? null)) return []
       const { itemId, variantId } = row.slot
       // Nothing tells how much to order up to: such a rule would never propose anything.
-      if (min !== null && max === null) throw new Error(t('rp.err.noMax', { name: lineLabel(row.slot) }))
+      if (min !== null && max === null) throw new Error(t('rp.err.noMax', { name: slotLabel(row.slot) }))
       return [
         {
           itemId,

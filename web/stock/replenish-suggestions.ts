@@ -14,7 +14,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { type Buttons, chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { createProposedLines, lineLabel, linesCard, whenMade } from './replenish-lines.ts'
+import { createProposedLines, linesCard, slotLabel, whenMade } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 import { nextOrderNumber } from './stock-words.ts'
@@ -74,7 +74,7 @@ export function createSuggestionsTab(
   function tooNew(rows: readonly InsufficientRow[]): Piece {
     const lines = rows.slice(0, SHORT_LIST).map((row) =>
       listRow({
-        title: lineLabel(row),
+        title: slotLabel(row),
         subtitle: t('rp.insufficientRow', { sold: formatNumber(row.sold), days: row.usableDays }),
       }),
     )

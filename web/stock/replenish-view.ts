@@ -1,5 +1,5 @@
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
-import type { Typed } from './replenish-lines.ts'
+import type { TypedById } from './replenish-lines.ts'
 
 /** The parts of the restocking page, and what it shows of each; kept for as long as the client runs. */
 
@@ -21,8 +21,8 @@ export const createReplenishView = () => ({
   /** Of the purchase order that is shown; empty for the newest. */
   orderId: '',
   dormantDays: REPLENISH_DEFAULTS.dormantDays as number,
-  typed: new Map() as Typed,
+  typed: new Map() as TypedById,
   /** As it was when the page was drawn: a field that somebody types into stays as it is. */
-  drawn: new Map() as Typed,
+  drawn: new Map() as TypedById,
 })
 export type ReplenishView = ReturnType<typeof createReplenishView>

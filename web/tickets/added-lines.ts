@@ -11,7 +11,7 @@ import type { PageMemory } from '../client/client.ts'
  * lines. Anything else replaces the ticket, and names the revision it was built on.
  */
 
-export type TicketData = SalePayload & { id: string; name: string; expectedRevision?: number }
+export type SavedTicket = SalePayload & { id: string; name: string; expectedRevision?: number }
 
 const text = (value: unknown) => JSON.stringify(value ?? null)
 const filled = (value: unknown) => (value && typeof value === 'object' && Object.keys(value).length ? value : null)
@@ -22,7 +22,7 @@ function reduces(discount: unknown): boolean {
   return comp === true || Number(value) > 0
 }
 
-function newTicketLines(data: TicketData): AddedLines | null {
+function newTicketLines(data: SavedTicket): AddedLines | null {
   if (reduces(data.discount)) return null
   const { id, storeId, name, lines, diningOption, note, ext, shiftId, orderTypeId } = data
   return {
@@ -40,7 +40,7 @@ function newTicketLines(data: TicketData): AddedLines | null {
 }
 
 /** What to send in the place of the whole ticket; null when more than lines were added. */
-export function incrementalTicket(state: State, page: PageMemory, data: TicketData): AddedLines | null {
+export function incrementalTicket(state: State, page: PageMemory, data: SavedTicket): AddedLines | null {
   if (!restaurantOn(state, page.activeStore)) return null
   if (data.voidReason || Number(data.redeemedPoints) > 0) return null
   if (!page.currentTicket) return newTicketLines(data)

@@ -17,7 +17,7 @@ export const isAsOpened = ({ basket, ticketLines }: Pick<PageMemory, 'basket' | 
   JSON.stringify(basket) === JSON.stringify(ticketLines)
 
 /** What was rung up since the ticket was opened here, as an order of its own. */
-export function linesSince({ basket, ticketLines }: PageMemory, uid: () => string): BasketLine[] {
+export function rungUpSince({ basket, ticketLines }: PageMemory, uid: () => string): BasketLine[] {
   return basket.flatMap((line) => {
     const known = ticketLines?.find(({ id }) => id === line.id)
     if (!known) return line
@@ -86,7 +86,7 @@ export function createLoadTicket(
       return
     }
     const { name = pendingTicketName } = findById(client.state.tickets, currentTicket) ?? {}
-    const since = linesSince(page, client.uid)
+    const since = rungUpSince(page, client.uid)
     deps.resetBasket()
     ringUpInstead(page, since)
     if (since.length) deps.freezeCatalog()

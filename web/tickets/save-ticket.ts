@@ -18,8 +18,8 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { listRow } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { incrementalTicket, type TicketData } from './added-lines.ts'
-import { linesSince } from './load-ticket.ts'
+import { incrementalTicket, type SavedTicket } from './added-lines.ts'
+import { rungUpSince } from './load-ticket.ts'
 import { createSeatOffer } from './seat-offer.ts'
 import { goneText } from './ticket-words.ts'
 
@@ -51,7 +51,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   const loadedRevision = (id: string): number =>
     (id === page.currentTicket ? page.ticketRevision : null) ?? findById(client.state.tickets, id)?.revision ?? 0
 
-  async function sendTicket(data: TicketData): Promise<void> {
+  async function sendTicket(data: SavedTicket): Promise<void> {
     const stored = findById(client.state.tickets, data.id)
     // Guests who have a table change it on the floor only: they may have moved since the order was opened here.
     const sitsDown = stored && !tableOf(stored) && tableOf(data)
@@ -86,7 +86,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   }
 
   /** @public */
-  async function keepAsNewTicket(data: TicketData): Promise<void> {
+  async function keepAsNewTicket(data: SavedTicket): Promise<void> {
     const { expectedRevision: _revision, expectedVersion: _version, voidReason: _reason, ...kept } = data
     const id = client.uid()
     const name = t('ticket.conflictNewName', { name: data.name })
@@ -96,10 +96,10 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     finish(t('ticket.conflictKept'))
   }
 
-  let refused: TicketData | null = null
+  let refused: SavedTicket | null = null
 
   /** @public */
-  function ticketConflict(data: TicketData): void {
+  function ticketConflict(data: SavedTicket): void {
     refused = data
     const stored = findById(client.state.tickets, data.id)
     const by = stored?.updatedBy ? staffName(client.state, stored.updatedBy) : t('ticket.conflictSomeone')
@@ -112,7 +112,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     })}`
     const reload = () => {
       // What was rung up here comes along: nobody else will charge it.
-      const since = page.ticketLines ? linesSince(page, client.uid) : []
+      const since = page.ticketLines ? rungUpSince(page, client.uid) : []
       deps.resetBasket()
       client.closeModal()
       if (findById(client.state.tickets, data.id)) {
@@ -132,7 +132,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   }
 
   /** Shows how to go on where another till changed the ticket at hand; false for any other refusal. */
-  function settleConflict(error: unknown, data?: TicketData): boolean {
+  function settleConflict(error: unknown, data?: SavedTicket): boolean {
     if (!page.currentTicket || !CONFLICTS.includes((error as { code?: unknown }).code)) return false
     ticketConflict(data ?? ticketData(findById(client.state.tickets, page.currentTicket)?.name ?? ''))
     return true
@@ -143,7 +143,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
    * False where there is nothing of the kind.
    */
   function leaveClosed(name: string): boolean {
-    const since = page.ticketLines ? linesSince(page, client.uid) : []
+    const since = page.ticketLines ? rungUpSince(page, client.uid) : []
     if (!since.length) return false
     orderAnew(page, since, name)
     client.render()
@@ -175,7 +175,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return html`<div class="places">${names.map(place)}</div><p class="or-name muted">${t('ticket.orFreeName')}</p>`
   }
 
-  function ticketData(name: string): TicketData {
+  function ticketData(name: string): SavedTicket {
     const payload = deps.salePayload()
     const { currentTicket } = page
     const diningOption = diningOf(payload)

@@ -16,7 +16,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
 import { stepRow } from '../ui/step-row.ts'
 import { refill } from '../ui/update-element.ts'
-import { lineTitle, lineWords, ticketById } from './ticket-words.ts'
+import { dishTitle, lineWords, ticketById } from './ticket-words.ts'
 
 /** Moves part of an open ticket to a new one, for guests who leave or pay apart. */
 
@@ -48,7 +48,7 @@ export function createSplitTicket(
       const count = t('ticket.splitOnTicket', { count: formatNumber(line.quantity) })
       return stepRow({
         id: key,
-        title: lineTitle(name, one ? lineWords(one) : [line.note ?? ''].filter(Boolean)),
+        title: dishTitle(name, one ? lineWords(one) : [line.note ?? ''].filter(Boolean)),
         subtitle: [each, count].filter(Boolean).join(' · '),
         action: 'ticket-split-step',
         value: moved.get(key) ?? 0,

@@ -28,7 +28,7 @@ export function goneText(state: State, id: string | null, name = ''): string {
 }
 
 /** A dish that somebody picks among others of its kind. */
-export const lineTitle = (name: string, words: readonly string[]): Markup =>
+export const dishTitle = (name: string, words: readonly string[]): Markup =>
   html`${name}${words.length > 0 && html`<small class="step-words">${words.join(' · ')}</small>`}`
 
 /** What a guest asked for, beside the name of the dish. */

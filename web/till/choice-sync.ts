@@ -3,7 +3,7 @@ import { groupCounts, itemModifierGroups, type OfferedGroup } from '../../shared
 import type { Item } from '../../shared/schemas/items.ts'
 import { t } from '../i18n.ts'
 import { missingText, OPTION_FIELD, readChosen } from './choices.ts'
-import { choiceKey, type MenuCatalogue, menuMissing, PICK_FIELD, pickOptions, readMenu } from './set-menu.ts'
+import { choiceKey, type MenuItems, menuMissing, PICK_FIELD, pickOptions, readMenu } from './set-menu.ts'
 
 /** Keeps an open sheet's chips, its words on what is missing, and its confirm button in step with each tap. */
 
@@ -116,7 +116,7 @@ export function mountSheet(form: HTMLFormElement | null, groups: readonly Offere
   refresh()
 }
 
-export function mountMenu(form: HTMLFormElement | null, item: Item, options: MenuCatalogue): void {
+export function mountMenu(form: HTMLFormElement | null, item: Item, options: MenuItems): void {
   if (!form || !isMenu(item)) return
   const steps = new Map(setsOf(form, PICK_FIELD).map((set) => [set.dataset.stepId, set]))
   const optionsOfPicks = [...form.querySelectorAll<HTMLElement>('.pick-options')]

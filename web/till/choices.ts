@@ -65,7 +65,7 @@ export function choiceSet({ rule, title, chips, attrs, more }: ChoiceSet): Marku
     <div class="choice-row">${chips}</div><p class="choice-note" role="status" hidden></p>${more}</fieldset>`
 }
 
-export const statusOf = (kind: 'options' | 'menu'): Markup =>
+export const choiceStatus = (kind: 'options' | 'menu'): Markup =>
   html`<p class="choice-status" data-status="${kind}" role="status" aria-live="polite" hidden></p>`
 
 const groupName = (group: OfferedGroup): string => (isPrivateGroup(group) ? t('line.modifiers') : group.name)
@@ -107,7 +107,7 @@ export function groupsHtml(
       }),
     }),
   )
-  return html`${sets}${groups.length > 0 && field === OPTION_FIELD && statusOf('options')}`
+  return html`${sets}${groups.length > 0 && field === OPTION_FIELD && choiceStatus('options')}`
 }
 
 export const readChosen = (form: HTMLFormElement): string[] => checkedValues(form, OPTION_FIELD)

@@ -22,7 +22,7 @@ import type { TillPreferences } from './preferences.ts'
 
 const typeName = (type: OrderType): string => orderTypeLabel(type, t)
 
-export type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'showModal' | 'closeModal'>
+type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'showModal' | 'closeModal'>
 
 export interface OrderTypeDeps {
   basket: Pick<Basket, 'salePayload' | 'catalogState'>

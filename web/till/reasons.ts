@@ -18,7 +18,7 @@ import { chip } from './choices.ts'
 
 const OTHER = 'other'
 
-export type Translate = (key: TextKey) => string
+type Translate = (key: TextKey) => string
 
 /** The reason as a command takes it: always with the words that the operator saw. */
 type ChosenReason = ReasonSpec & { reason: string }

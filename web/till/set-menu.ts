@@ -10,7 +10,7 @@ import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { checkedValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { chip, choiceSet, groupsHtml, statusOf, supplement } from './choices.ts'
+import { chip, choiceSet, choiceStatus, groupsHtml, supplement } from './choices.ts'
 
 /** What a line may hold beyond its options: the picks of a set menu, and a price agreed with the customer. */
 
@@ -22,7 +22,7 @@ export const pickOptions = (key: string): string => `cm:${key}`
 export const choiceKey = (stepId: string, { itemId, variantId }: Pick<MenuPick, 'itemId' | 'variantId'>): string =>
   [stepId, itemId, variantId ?? ''].join('|')
 
-export interface MenuCatalogue {
+export interface MenuItems {
   itemOf(id: string): Item | undefined
   /** The catalogue that the basket is priced on. */
   state: State
@@ -105,7 +105,7 @@ function menuHtml(item: Item, line: Partial<BasketLine>, context: LineExtrasCont
   const { steps } = item.menu
   const picks = new Map(openingPicks(item, line, context).map((pick) => [choiceKey(pick.stepId, pick), pick]))
   const title = (step: MenuStep, at: number) => t('menu.step', { index: at + 1, count: steps.length, name: step.name })
-  return html`${steps.map((step, at) => stepHtml(step, title(step, at), picks, context))}${statusOf('menu')}`
+  return html`${steps.map((step, at) => stepHtml(step, title(step, at), picks, context))}${choiceStatus('menu')}`
 }
 
 export function lineExtrasHtml(item: Item, line: Partial<BasketLine>, context: LineExtrasContext): Markup {
@@ -130,7 +130,7 @@ export function readMenu(form: HTMLFormElement): MenuPick[] {
 }
 
 /** What a set menu still lacks, step by step, then in the options of its picks. */
-export function menuMissing(item: Item, picks: readonly MenuPick[], { itemOf, state }: MenuCatalogue): string {
+export function menuMissing(item: Item, picks: readonly MenuPick[], { itemOf, state }: MenuItems): string {
   if (!isMenu(item)) return ''
   const steps = menuStepCounts(item, picks).filter(({ missing, over }) => missing || over)
   if (steps.length) return t('menu.missing', { steps: steps.map(({ step }) => step.name).join(', ') })
@@ -158,7 +158,7 @@ function agreedPrice(text: string, { listPrice, floor = null }: PriceLimits): nu
   return price === listPrice ? undefined : price
 }
 
-export function readLineExtras(form: HTMLFormElement, item: Item, options: MenuCatalogue & PriceLimits): LineExtras {
+export function readLineExtras(form: HTMLFormElement, item: Item, options: MenuItems & PriceLimits): LineExtras {
   const extras: LineExtras = {}
   if (isMenu(item)) {
     const choices = readMenu(form)

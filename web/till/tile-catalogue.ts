@@ -15,7 +15,7 @@ export const FAVORITES = '__favorites'
 const everyItem = (category: string) => category === ALL_ITEMS || category === FAVORITES
 
 /** Items that somebody placed come first, in that order. New ones have the place 0 until then. */
-export function inOrder(items: readonly Item[]): readonly Item[] {
+export function asPlaced(items: readonly Item[]): readonly Item[] {
   if (!items.some((item) => item.sortOrder)) return items
   const place = (item: Item) => item.sortOrder || Number.POSITIVE_INFINITY
   return items.toSorted((one, other) => (place(one) === place(other) ? 0 : place(one) - place(other)))
@@ -54,7 +54,7 @@ export function createTileCatalogue() {
           (everyItem(category) || item.categoryId === category) &&
           (!words || itemText(item).includes(words)),
       )
-      return inOrder(found)
+      return asPlaced(found)
     })
 
   /** How many items are on sale at all. */

@@ -6,7 +6,7 @@ import type { ActionTable } from '../client/client.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import type { SheetClient } from './availability-sheet.ts'
-import { ALL_ITEMS, FAVORITES, inOrder } from './tile-catalogue.ts'
+import { ALL_ITEMS, asPlaced, FAVORITES } from './tile-catalogue.ts'
 import { installDrag } from './tile-drag.ts'
 import { flipTiles, type TileRects, tileIds, tileRects } from './tile-slides.ts'
 
@@ -28,7 +28,7 @@ export function createTileOrder(client: SheetClient, document: Document) {
         return first ? (findById(items, row.itemId) ?? []) : []
       })
     }
-    return inOrder(items)
+    return asPlaced(items)
   }
 
   // ---------- storing ----------

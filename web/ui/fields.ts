@@ -141,7 +141,7 @@ export function field(
 }
 
 /** A line in somebody's own words, no longer than it is stored; no browser fills it with what stood there last time. */
-export const textLine = (
+export const textField = (
   name: string,
   label: string,
   value: FieldValue,

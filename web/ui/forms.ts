@@ -12,7 +12,7 @@ export function formValues(form: HTMLFormElement): Record<string, string | boole
 }
 
 /** Whether somebody still has the form before them. One that closes is drawn for a moment longer, outside the page. */
-export const isOpen = (form: Element): boolean => form.ownerDocument?.contains(form) !== false
+export const isFormOpen = (form: Element): boolean => form.ownerDocument?.contains(form) !== false
 
 /** What was typed or chosen in one field, without the spaces around it; empty where the form has no such field. */
 export function formText(form: HTMLFormElement, name: string): string {

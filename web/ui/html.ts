@@ -37,7 +37,7 @@ export function html(strings: TemplateStringsArray, ...contents: Content[]): Mar
 const SIGNS = Object.fromEntries(Object.entries(ENTITIES).map(([sign, entity]) => [entity, sign]))
 
 /** What stands between two tags, as a person reads it. */
-export const textOf = (escaped: string): string =>
+export const unescaped = (escaped: string): string =>
   escaped.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => SIGNS[entity] ?? entity)
 
 /**
@@ -45,7 +45,7 @@ export const textOf = (escaped: string): string =>
  * @public
  */
 export const plainText = (content: string | Markup): string =>
-  typeof content === 'string' ? content.trim() : textOf(content.text.replace(/<[^>]*>/g, '').trim())
+  typeof content === 'string' ? content.trim() : unescaped(content.text.replace(/<[^>]*>/g, '').trim())
 
 /** For markup that was made elsewhere and is known to be safe, such as a drawing. Never for what a person typed. */
 export const raw = (text: string): Markup => new Markup(text)

@@ -23,7 +23,7 @@ const NOTICE_ICONS: Record<Tone | 'info', IconName> = {
   off: 'cloud-off',
 }
 
-export interface NoticeOptions {
+interface NoticeOptions {
   title?: Content
   /** Buttons under the words. */
   actions?: Content

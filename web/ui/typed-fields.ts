@@ -1,10 +1,10 @@
 /** What somebody types and where their keys are, while the page around it is drawn anew. */
 
-export type Field = HTMLInputElement & HTMLSelectElement
+export type FieldElement = HTMLInputElement & HTMLSelectElement
 export const FIELDS = 'input, select, textarea'
 
 export interface Typed {
-  field: Field
+  field: FieldElement
   /** Once it is taken out of the page, a field no longer knows its form. */
   form: string | undefined
   value: string
@@ -14,7 +14,7 @@ export interface Typed {
 const isChoice = ({ type }: { type: string }) => type === 'checkbox' || type === 'radio'
 
 /** Whether a field says something else than the page was drawn with. */
-export function isTyped(field: Field): boolean {
+export function isTyped(field: FieldElement): boolean {
   if (field.options) {
     const options = [...field.options]
     // Where nothing was chosen, the browser shows the first.
@@ -39,8 +39,8 @@ const twinOf = (field: HTMLInputElement, form: string | undefined, root: Element
 
 /** What somebody typed into a piece that is about to leave the page. */
 export function typedIn(element: Element): Typed[] {
-  const fields = [...element.querySelectorAll<Field>(FIELDS)]
-  if (element.matches(FIELDS)) fields.push(element as Field)
+  const fields = [...element.querySelectorAll<FieldElement>(FIELDS)]
+  if (element.matches(FIELDS)) fields.push(element as FieldElement)
   return fields
     .filter(isTyped)
     .map((field) => ({ field, form: field.form?.id, value: field.value, checked: field.checked }))

@@ -1,5 +1,5 @@
 import { fill, type Markup } from './html.ts'
-import { FIELDS, type Field, isSameField, isTyped } from './typed-fields.ts'
+import { FIELDS, type FieldElement, isSameField, isTyped } from './typed-fields.ts'
 
 /** What a person has typed into, and pictures that say more than their attributes do, are taken as they are drawn. */
 const WHOLE = `${FIELDS}, canvas, svg, video`
@@ -19,10 +19,11 @@ function takeAttributes(element: Element, next: Element): void {
 
 const isElement = (node: Node): node is Element => node.nodeType === node.ELEMENT_NODE
 
-const isInHand = (node: Element): node is Field => node === node.ownerDocument.activeElement && node.matches(FIELDS)
+const isInHand = (node: Element): node is FieldElement =>
+  node === node.ownerDocument.activeElement && node.matches(FIELDS)
 
 /** It keeps the keys with the caret and half a word, and takes what else is new about it. */
-function takeField(field: Field, next: Field): void {
+function takeField(field: FieldElement, next: FieldElement): void {
   const { value, checked } = isTyped(field) ? field : next
   become(field, next)
   if (field.value !== value) field.value = value
@@ -31,8 +32,8 @@ function takeField(field: Field, next: Field): void {
 
 function takeNode(node: ChildNode, next: ChildNode): void {
   if (node.isEqualNode(next)) return
-  if (isElement(node) && isInHand(node) && isSameField(node, next as Field)) {
-    takeField(node, next as Field)
+  if (isElement(node) && isInHand(node) && isSameField(node, next as FieldElement)) {
+    takeField(node, next as FieldElement)
     return
   }
   const alike = isElement(node) && isElement(next) && node.tagName === next.tagName && !node.matches(WHOLE)
@@ -68,9 +69,11 @@ export function become(element: Element, next: Element): void {
   const field = element.ownerDocument.activeElement
   const held = field?.matches(FIELDS) ? old.findIndex((node) => node.contains(field)) : -1
   const twins =
-    held < 0 ? [] : [...next.querySelectorAll<Field>(FIELDS)].filter((one) => isSameField(field as Field, one))
+    held < 0
+      ? []
+      : [...next.querySelectorAll<FieldElement>(FIELDS)].filter((one) => isSameField(field as FieldElement, one))
   // Rows may have fields of one name: then each keeps to its place.
-  const place = twins.length === 1 ? anew.findIndex((node) => node.contains(twins[0] as Field)) : -1
+  const place = twins.length === 1 ? anew.findIndex((node) => node.contains(twins[0] as FieldElement)) : -1
   if (place < 0) {
     takeNodes(element, old, anew, null)
     return

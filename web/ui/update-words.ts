@@ -1,4 +1,4 @@
-import { type Markup, textOf } from './html.ts'
+import { type Markup, unescaped } from './html.ts'
 
 /** Drawn anew instead: what a person may have opened or filled in, and signs that only the browser can read. */
 const TOO_MUCH = /<(?:input|select|textarea|details)\b|&(?!(?:amp|lt|gt|quot|#39);)/
@@ -34,7 +34,7 @@ export function retell(element: Element, before: Markup, after: Markup): boolean
     const next = is[at] as string
     const isTag = at % 2 === 1
     if (isTag ? text !== next : !text !== !next) return false
-    if (!isTag && text) texts.push([textOf(text), textOf(next)])
+    if (!isTag && text) texts.push([unescaped(text), unescaped(next)])
   }
   const nodes = textNodes(element)
   // Somebody else may have written there.

@@ -7,12 +7,12 @@ import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '..
 import { createCount } from '../../guesses.ts'
 import { open } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
-import { isTaken } from '../devices.ts'
+import { isIdTaken } from '../devices.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
 import { ACCOUNT_LOCKED, accountOf } from './office-accounts.ts'
 import { provesPassword } from './passwords.ts'
 import { sessionFor } from './sessions.ts'
-import { createTurns } from './turns.ts'
+import { createFairTurns } from './turns.ts'
 import { isRequired, type TwoFactorRules } from './two-factor.ts'
 
 /** From a password to an account, with a code in between where two-step verification is on or due. */
@@ -30,7 +30,7 @@ interface Challenge {
 export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failed: FailedSignInLog) {
   const challenges = new Map<string, Challenge>()
   const count = createCount(shop.now, ACCOUNT_LOCKED)
-  const takeTurn = createTurns()
+  const takeTurn = createFairTurns()
 
   /** The member whose account and password these are. */
   async function memberBy(name: string, { body, token, caller, from }: Call): Promise<Staff | null> {
@@ -100,7 +100,7 @@ export function accountSignInRoutes(shop: Shop, signIn: AccountSignIn): Routes {
       refuse(403, 'SESSION_ROLE_DENIED', 'Only an owner or manager account opens the dashboard')
     }
     // Under the id of a till, an account would use up the numbers of its receipts.
-    const deviceId = isTaken(shop, asked, member.id) ? randomUUID() : asked
+    const deviceId = isIdTaken(shop, asked, member.id) ? randomUUID() : asked
     const principal: Principal = { kind: 'staff', staffId: member.id, deviceId }
     return answer(200, { principal, ...more }, sessionFor(shop, principal, from))
   }

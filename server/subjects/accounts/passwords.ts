@@ -6,12 +6,12 @@ import { type Call, refuse } from '../../call.ts'
 import { createCount } from '../../guesses.ts'
 import { sameText } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
-import { createTurns } from './turns.ts'
+import { createFairTurns } from './turns.ts'
 
 /** Passwords are slow to prove, so that nobody tries many. Others go on selling meanwhile. */
 
 const LENGTH = 32
-const takeTurn = createTurns()
+const takeTurn = createFairTurns()
 
 const hashOf = (caller: string, password: string, salt: string): Promise<string> =>
   takeTurn(caller, async () => {

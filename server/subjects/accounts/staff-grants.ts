@@ -7,7 +7,7 @@ import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf, WORKED_ON } from '../../call.ts'
 import { createCount, doubling } from '../../guesses.ts'
 import type { GrantFacts } from '../../records.ts'
-import { keyOf, markedGrant, markedPayload, sameText, signGrant } from '../../secrets.ts'
+import { keyOfServer, markedGrant, markedPayload, sameText, signGrant } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import { createPinMarks } from '../../views.ts'
 import { soldNow } from '../../worked-days.ts'
@@ -26,7 +26,7 @@ async function pinMatches({ pinHash, pinSalt, pinIterations }: Staff, pin: strin
 export function grantRoutes(shop: Shop): Routes {
   const count = createCount(shop.now, undefined, doubling)
   const seenBy = createPinMarks(shop)
-  keyOf(shop, 'grants')
+  keyOfServer(shop, 'grants')
 
   const shopOf = (deviceId: string) => shop.devices.get(deviceId)?.storeId ?? null
 

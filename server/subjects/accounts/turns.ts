@@ -5,7 +5,7 @@ import { refuse } from '../../call.ts'
 const MOST_OF_ONE = 5
 const MOST_CALLERS = 200
 
-export function createTurns() {
+export function createFairTurns() {
   const waiting = new Map<string, Array<() => void>>()
   let isBusy = false
 

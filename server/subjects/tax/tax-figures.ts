@@ -153,4 +153,4 @@ export function taxFigures(shop: Shop, chain: ReturnType<typeof taxChain>) {
 export const isFile = (value: unknown): value is TaxFile =>
   value !== null && typeof value === 'object' && 'filename' in value && 'body' in value
 
-export type Figure = (asked: TaxQuery) => object
+export type TaxFigure = (asked: TaxQuery) => object

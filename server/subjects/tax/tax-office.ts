@@ -6,7 +6,7 @@ import { type Call, Refused, type Routes, refuse, textOf } from '../../call.ts'
 import { createGuard } from '../../guesses.ts'
 import { keptList } from '../../lists.ts'
 import type { Shop } from '../../shop.ts'
-import { assertTaxed, type Figure, isFile } from './tax-figures.ts'
+import { assertTaxed, isFile, type TaxFigure } from './tax-figures.ts'
 
 /** What the tax office may read by itself: the figures of some shops, until a day, with a token that the owner gave it. */
 
@@ -48,7 +48,7 @@ const hashOf = (token: string) => createHash('sha256').update(token).digest('hex
 const accessesOf = keptList<Access>('tax-accesses')
 const callsOf = keptList<LoggedCall>('tax-calls')
 
-export function taxOffice(shop: Shop, figures: Readonly<Record<string, Figure>>): Routes {
+export function taxOffice(shop: Shop, figures: Readonly<Record<string, TaxFigure>>): Routes {
   const accesses = accessesOf(shop)
   const calls = callsOf(shop)
   const guarded = createGuard(shop.now)
@@ -111,7 +111,7 @@ export function taxOffice(shop: Shop, figures: Readonly<Record<string, Figure>>)
     if (!storeIds.includes(storeId)) refuse(403, 'AUDITOR_SCOPE', 'This access does not cover this store')
   }
 
-  const read = (route: string, figure: Figure) => async (call: Call) => {
+  const read = (route: string, figure: TaxFigure) => async (call: Call) => {
     const hash = hashOf(call.token)
     const known = accesses.all().find((row) => row.hash === hash)
     // Whoever guesses waits, and fills no journal; whoever holds a token doesn't wait for them.

@@ -3,7 +3,7 @@ import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import type { Shop } from '../../shop.ts'
 import { taxChain } from './tax-chain.ts'
 import { closeMonth, closingsIn } from './tax-closings.ts'
-import { assertTaxed, type Figure, taxFigures } from './tax-figures.ts'
+import { assertTaxed, type TaxFigure, taxFigures } from './tax-figures.ts'
 import { taxOffice } from './tax-office.ts'
 
 /** The month's tax: its figures for the owner and for the tax office, and its closing. */
@@ -39,7 +39,7 @@ export function taxRoutes(shop: Shop): Routes {
   const chain = taxChain(shop)
   const { shared, own } = taxFigures(shop, chain)
 
-  const read = (figure: Figure) => async (call: Call) => {
+  const read = (figure: TaxFigure) => async (call: Call) => {
     const storeId = call.query.get('storeId') ?? ''
     assertTaxed(shop, storeId)
     await shop.readAhead()

@@ -18,8 +18,8 @@ import {
 } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { openStore } from '../../state/named.ts'
-import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'
+import { openStoreNamed } from '../../state/named.ts'
+import { assertOrder, correctionReason, noteCorrection, snapshotOf } from './correction-notes.ts'
 import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
 import { clockConfig, isLive, newEntry, recorded, SELFIE_MODES } from './time-entries.ts'
 
@@ -89,7 +89,7 @@ type Correction = Partial<Record<(typeof FIELDS)[number], unknown>>
 
 /** What a correction says of an entry, and where it is silent what the entry held. */
 function correctedTimes(state: State, data: Correction, entry: TimeEntry | undefined, at: string) {
-  const storeId = data.storeId == null ? entry?.storeId : openStore(state, data.storeId).id
+  const storeId = data.storeId == null ? entry?.storeId : openStoreNamed(state, data.storeId).id
   if (!storeId) return fail('UNKNOWN_STORE', 'Choose the store of this entry')
   const given = data.clockIn ?? entry?.clockIn ?? fail('INVALID_DATE', 'Clock-in time is required')
   const clockIn = assertISODate(given, 'data.clockIn')
@@ -116,7 +116,7 @@ export interface EntryCorrection {
 export function correctEntry(state: State, command: Command<EntryCorrection>): void {
   const data: Correction = allowKeys(command.data, FIELDS, 'data')
   const actorName = managerName(state, command)
-  const reason = reasonOf(data.reason)
+  const reason = correctionReason(data.reason)
   const id = assertId(data.id ?? command.id, 'data.id')
   const cancels = data.void !== undefined && assertBoolean(data.void, 'data.void')
   const entries = recorded(state)

@@ -11,7 +11,7 @@ const MAX_ENTRY_MS = 48 * 3_600_000
 const AHEAD_MS = 60_000
 const MAX_REASON = 500
 
-export function reasonOf(value: unknown): string {
+export function correctionReason(value: unknown): string {
   const reason = assertString(value, 'data.reason', { min: 1, max: MAX_REASON }).trim()
   return reason || fail('CORRECTION_REASON_REQUIRED', 'A reason is required to correct the timeclock')
 }

@@ -5,8 +5,8 @@ import { allowKeys, assertId, assertISODate, findById } from '../../core/validat
 import type { Staff } from '../../schemas/people.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { openStore } from '../../state/named.ts'
-import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'
+import { openStoreNamed } from '../../state/named.ts'
+import { assertOrder, correctionReason, noteCorrection, snapshotOf } from './correction-notes.ts'
 import type { TimeEntry } from './rows.ts'
 import { isLive, newEntry, openBreakOf, openEntryOf, recorded, selfieMode } from './time-entries.ts'
 
@@ -41,7 +41,7 @@ export interface ClockingIn {
 export function clockIn(state: State, command: Command<ClockingIn>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'photos'], 'data')
   const member = puncher(state, command)
-  const storeId = openStore(state, data.storeId).id
+  const storeId = openStoreNamed(state, data.storeId).id
   const entries = recorded(state)
   const id = assertId(data.id ?? command.id, 'data.id')
   if (findById(entries, id)) fail('TIME_ENTRY_EXISTS', 'This punch was already recorded')
@@ -69,7 +69,7 @@ export interface Pausing {
 function pausing(state: State, command: Command<Pausing>): { entry: TimeEntry; storeId: string } {
   const { storeId } = allowKeys(command.data, ['storeId'], 'data')
   puncher(state, command)
-  const store = openStore(state, storeId).id
+  const store = openStoreNamed(state, storeId).id
   const entry = openEntry(state, command, command.at)
   entry.updatedAt = command.at
   return { entry, storeId: store }
@@ -99,9 +99,9 @@ export interface ClockingOut extends Pausing {
 export function clockOut(state: State, command: Command<ClockingOut>): void {
   const data = allowKeys(command.data, ['storeId', 'clockOut', 'reason'], 'data')
   const member = puncher(state, command)
-  const storeId = openStore(state, data.storeId).id
+  const storeId = openStoreNamed(state, data.storeId).id
   const typed = data.clockOut === undefined ? null : assertISODate(data.clockOut, 'data.clockOut')
-  const reason = typed && reasonOf(data.reason)
+  const reason = typed && correctionReason(data.reason)
   const at = typed ?? command.at
   const entry = openEntry(state, command, at)
   const before = snapshotOf(entry)

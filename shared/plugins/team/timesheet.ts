@@ -53,7 +53,7 @@ export interface Timesheet {
   rows: SheetRow[]
 }
 
-export interface SheetOptions {
+interface SheetOptions {
   /** Any day of it. */
   week?: string | null
   storeId?: string | null

@@ -8,7 +8,7 @@ import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createPaymentStatus } from '../../payments/attempt-service.ts'
 import { createAttemptSheet } from '../../payments/attempt-sheet.ts'
 import { createLeftOver } from '../../payments/left-over.ts'
-import { isSeen } from '../../payments/money-in-hand.ts'
+import { isSeenAttempt } from '../../payments/money-in-hand.ts'
 import { openMoneyOf } from '../../payments/open-money.ts'
 import { customerPaymentsSection } from '../../payments/payment-rows.ts'
 import { createProviderRow } from '../../payments/provider-row.ts'
@@ -118,7 +118,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const recover = () => void (takesMoney() && row.recover().catch(console.error))
   let wasIdle = true
   adds.add('session', {
-    holdsMoney: () => inHand.ofOrder(page.basket).some(isSeen),
+    holdsMoney: () => inHand.ofOrder(page.basket).some(isSeenAttempt),
     afterSync() {
       recover()
       inHand.afterSync()

@@ -17,9 +17,9 @@ import { createDataPages } from '../../settings/data-pages.ts'
 import { createFiscalPage } from '../../settings/fiscal-page.ts'
 import { createListPages } from '../../settings/list-pages.ts'
 import { createOrderTypeSettings } from '../../settings/order-types-page.ts'
-import { createOrdersPage } from '../../settings/orders-page.ts'
+import { createOrderSettings } from '../../settings/orders-page.ts'
 import { createPluginsUI } from '../../settings/plugins-sheet.ts'
-import { createPrepaidPage } from '../../settings/prepaid-page.ts'
+import { createPrepaidSettings } from '../../settings/prepaid-page.ts'
 import { createPrinterPanel } from '../../settings/printer-panel.ts'
 import { createProofSettings } from '../../settings/proof-settings.ts'
 import { createSettings } from '../../settings/settings.ts'
@@ -51,8 +51,8 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
     document: platform.page,
     orderTypesSubtitle: orderTypes.subtitle,
   })
-  const orders = createOrdersPage(client)
-  const prepaid = createPrepaidPage(client)
+  const orders = createOrderSettings(client)
+  const prepaid = createPrepaidSettings(client)
   const fiscal = createFiscalPage(client, createChargesPreset(client))
   const { pages: shopPages, ...shop } = createShopPages(client, { ...till.photos, ...rules })
   const { replenishSettings, ...restocking } = createReplenishSettings(client)

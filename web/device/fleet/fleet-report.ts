@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import { appFacts, type Bridge } from '../hardware/bridge.ts'
 import type { Hardware } from '../hardware/hardware.ts'
-import { ATTENTION_STATES, isDecided } from '../hardware/hardware-jobs.ts'
+import { ATTENTION_STATES, isJobOver } from '../hardware/hardware-jobs.ts'
 import type { PrintRows } from '../hardware/print-rows.ts'
 import { isProfile, type PrinterProfile, type Printers } from '../hardware/printers.ts'
 
@@ -51,7 +51,7 @@ export function buildReport({ bridge, userAgent, hardware, printers, prints, now
   const listed: PrinterProfile[] = Array.isArray(profiles) ? profiles.filter(isProfile) : []
   const rows = prints.rows()
   const states = rows.map(({ state }) => state)
-  const attention = rows.filter((row) => ATTENTION_STATES.includes(row.state) && !isDecided(row))
+  const attention = rows.filter((row) => ATTENTION_STATES.includes(row.state) && !isJobOver(row))
   return {
     apkVersion: text(facts.versionName),
     appVersion: text(facts.versionCode),

@@ -39,11 +39,11 @@ export function createBridge(host: BridgeHost = globalThis as BridgeHost) {
 export type Bridge = ReturnType<typeof createBridge>
 
 /** Any answer of the app as one of two: taken, or refused with a code. */
-export type Answer = PlainObject & { ok?: boolean; code?: string; error?: string }
+export type AppAnswer = PlainObject & { ok?: boolean; code?: string; error?: string }
 
 export const UNAVAILABLE = 'HARDWARE_BRIDGE_UNAVAILABLE'
 
-export function askApp({ bridgeCall }: Pick<Bridge, 'bridgeCall'>, name: string, ...args: string[]): Answer {
+export function askApp({ bridgeCall }: Pick<Bridge, 'bridgeCall'>, name: string, ...args: string[]): AppAnswer {
   try {
     const answer = bridgeCall(name, ...args)
     return isPlainObject(answer) ? answer : { ok: false, code: 'HARDWARE_BAD_REPLY', error: String(answer) }

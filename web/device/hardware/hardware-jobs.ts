@@ -41,5 +41,5 @@ export const isJob = (value: unknown): value is HardwareJob =>
   isPlainObject(value) && typeof value.requestId === 'string' && typeof value.state === 'string'
 
 /** Tried again is not over: without paper it fails a second time, and somebody has to see that too. */
-export const isDecided = (job?: { decision?: string | undefined }): boolean =>
+export const isJobOver = (job?: { decision?: string | undefined }): boolean =>
   Boolean(job?.decision) && job?.decision !== 'retry'

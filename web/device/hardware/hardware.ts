@@ -4,9 +4,9 @@ import { tIf } from '../../i18n.ts'
 import type { Envelope, HardwareIntent, HardwareOperation } from '../envelope.ts'
 import { notesOf } from '../notes.ts'
 import { createTurns } from '../turns.ts'
-import { type Answer, askApp, type Bridge, UNAVAILABLE } from './bridge.ts'
+import { type AppAnswer, askApp, type Bridge, UNAVAILABLE } from './bridge.ts'
 import { hashText, KEEP_INTENTS, requestId, requestText, textOnly } from './hardware-intents.ts'
-import { type HardwareJob, isDecided, isJob, PENDING_STATES } from './hardware-jobs.ts'
+import { type HardwareJob, isJob, isJobOver, PENDING_STATES } from './hardware-jobs.ts'
 
 /**
  * The one road to printers and the cash drawer where the Android app has a queue for them. A job is stored before the
@@ -39,7 +39,7 @@ export interface JobSpec {
   requestId?: string
 }
 
-type Submitted = Answer & { requestId: string; duplicate?: true }
+type Submitted = AppAnswer & { requestId: string; duplicate?: true }
 
 const BINDINGS = 'tobrena-hardware-bindings'
 export const TEXT_ONLY = 'tobrena-hardware-text-only'
@@ -84,7 +84,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     return tIf(`hw.cause.${code.replace(/^HARDWARE_/, '')}`) ?? (fallback || t('hw.cause.UNKNOWN'))
   }
 
-  const failure = ({ code = '', error }: Answer, id: string): Error =>
+  const failure = ({ code = '', error }: AppAnswer, id: string): Error =>
     Object.assign(new Error(causeText(code, error)), { code, requestId: id })
 
   // ---------- the stored list ----------
@@ -97,7 +97,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     await write((rows) => rows.map((row) => (row.requestId === id ? { ...row, ...fields } : row)))
   }
 
-  async function register(intent: HardwareIntent): Promise<Answer> {
+  async function register(intent: HardwareIntent): Promise<AppAnswer> {
     const { requestId: id } = intent
     const answer = ask('hardwareSubmit', requestText(intent))
     if (answer.ok === false) {
@@ -195,10 +195,10 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
         .filter(({ registered }) => registered)
         .slice(-RECENT_LOOKUP)) {
         const job = jobs.get(id)
-        if (!listed.has(id) && !isDecided(job) && job?.state !== 'confirmed_by_device') reread(id)
+        if (!listed.has(id) && !isJobOver(job) && job?.state !== 'confirmed_by_device') reread(id)
       }
       for (const [id, job] of jobs) {
-        if (isDecided(job) && job.state !== 'cancelled' && !intentOf(id)) jobs.delete(id)
+        if (isJobOver(job) && job.state !== 'cancelled' && !intentOf(id)) jobs.delete(id)
       }
     }
     notify()
@@ -242,7 +242,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   }
 
   /** What the operator decided about a job. */
-  async function resolve(id: string, decision: string, more: object = {}): Promise<Answer> {
+  async function resolve(id: string, decision: string, more: object = {}): Promise<AppAnswer> {
     if (!available()) throw new Error(t('hw.noBridge'))
     const intent = intentOf(id)
     if (decision === 'discard') {

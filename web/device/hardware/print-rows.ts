@@ -3,7 +3,7 @@ import { html, type Markup } from '../../ui/html.ts'
 import { dataAttr } from '../../ui/kit.ts'
 import type { HardwareIntent } from '../envelope.ts'
 import type { Hardware } from './hardware.ts'
-import { ATTENTION_STATES, type HardwareJob, isDecided, type JobState, SENT_STATES } from './hardware-jobs.ts'
+import { ATTENTION_STATES, type HardwareJob, isJobOver, type JobState, SENT_STATES } from './hardware-jobs.ts'
 
 /** One job as the operator sees it: what still waits here, or what the app's queue made of it. */
 export interface PrintRow extends Partial<Omit<HardwareJob, 'state'>> {
@@ -48,14 +48,14 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
     return [...waiting, ...held].sort((one, other) => one.createdAt - other.createdAt)
   }
 
-  const attention = () => rows().filter((row) => ATTENTION_STATES.includes(row.state) && !isDecided(row))
+  const attention = () => rows().filter((row) => ATTENTION_STATES.includes(row.state) && !isJobOver(row))
   const attentionCount = (): number => attention().length + others()
 
   /** Newest first. A drawer has no paper to confirm. */
   const unconfirmed = () =>
     rows()
       .filter(({ operation }) => operation !== 'drawer.open')
-      .filter((row) => SENT_STATES.includes(row.state) && (row.state === 'cancelled' || !isDecided(row)))
+      .filter((row) => SENT_STATES.includes(row.state) && (row.state === 'cancelled' || !isJobOver(row)))
       .slice(-SENT_SHOWN)
       .reverse()
 

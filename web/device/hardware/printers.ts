@@ -1,6 +1,6 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { Client } from '../../client/client.ts'
-import type { Answer } from './bridge.ts'
+import type { AppAnswer } from './bridge.ts'
 import type { Hardware } from './hardware.ts'
 
 /** What the printers of this device can do, and the cash drawer that hangs on one of them. */
@@ -15,10 +15,10 @@ export interface PrinterProfile {
 }
 
 /** Whose money opens the drawer without being asked for. */
-export type DrawerOrigin = 'sale' | 'refund'
+export type DrawerMoney = 'sale' | 'refund'
 
 export interface DrawerOrder {
-  origin: DrawerOrigin
+  origin: DrawerMoney
   refId: string
   label?: string
   destination?: string
@@ -28,7 +28,7 @@ export interface DrawerOrder {
   record(): Promise<unknown>
 }
 
-type DrawerAnswer = Answer & { skipped?: 'no_bridge' | 'not_declared' | 'duplicate' }
+type DrawerAnswer = AppAnswer & { skipped?: 'no_bridge' | 'not_declared' | 'duplicate' }
 
 const DEFAULT = 'default'
 const NOTED = ['DRAWER_ALREADY_OPENED', 'DRAWER_OPENING_EXISTS']
@@ -43,7 +43,7 @@ export function createPrinters(
 ) {
   let lastProfiles: readonly PrinterProfile[] = []
 
-  function capabilities(): Answer {
+  function capabilities(): AppAnswer {
     if (available()) return { ...ask('hardwareCapabilities'), bridge: true }
     const system = typeof globalThis.print === 'function'
     return { ok: true, bridge: false, version: 0, transports: { system }, profiles: [], note: 'browser' }
@@ -102,12 +102,12 @@ export function createPrinters(
     return answer
   }
 
-  function scannerConfig(): Answer {
+  function scannerConfig(): AppAnswer {
     const offered = available() && offers('hardwareScannerConfig')
     return offered ? ask('hardwareScannerConfig') : { ok: true, scanner: null }
   }
 
-  function saveScanner(config: object): Answer {
+  function saveScanner(config: object): AppAnswer {
     if (!available() || !offers('hardwareSaveScanner')) throw new Error(t('hw.noBridge'))
     const answer = ask('hardwareSaveScanner', JSON.stringify(config))
     if (answer.ok === false) throw new Error(causeText(answer.code, answer.error))

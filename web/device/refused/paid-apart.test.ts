@@ -5,7 +5,7 @@ import { serverFetch } from '../../../server/test-fetch.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import { command, NOON, shop } from '../../../shared/testing/shop.ts'
 import { builtOn } from '../../../shared/tickets/ticket-record.ts'
-import { openTill } from '../sync/fake-window.ts'
+import { openSyncingTill } from '../sync/fake-window.ts'
 
 /** Two tills at one shop server, on which somebody pays whole bills in cash. */
 async function twoTills() {
@@ -15,7 +15,7 @@ async function twoTills() {
   const key = server.newOwnerKey()
   const connection = () => serverFetch(() => server)
   const open = async (deviceId: string) => {
-    const { till, engine } = await openTill(deviceId, connection(), key, () => NOON)
+    const { till, engine } = await openSyncingTill(deviceId, connection(), key, () => NOON)
     const ticket = (id: string) => till.envelope?.state.tickets.find((row) => row.id === id)
     const does = (type: string, data: Command['data']) => engine.enqueue(command(type, data, { deviceId }))
     return {

@@ -2,7 +2,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { commandText, helloText } from '../../../shared/wire/relay-texts.ts'
 import type { RelayEntry } from '../envelope.ts'
 import { createTurns } from '../turns.ts'
-import { type Identity, RelayError, type RelayMessage, type RelaySnapshot, unreachable } from './protocol.ts'
+import { RelayError, type RelayMessage, type RelaySnapshot, type Signer, unreachable } from './protocol.ts'
 
 /** A till that follows the hub: it takes what the others did in the hub's order, and asks it about its own. */
 
@@ -20,7 +20,7 @@ export interface Verdict {
 
 export interface RelayClientDeps {
   deviceId: string
-  identity: Identity
+  identity: Signer
   send(message: RelayMessage): void
   /** Takes what follows each other, and the place that it leads to, in one write. */
   entries(rows: readonly RelayEntry[], position: Position): Promise<unknown>

@@ -44,7 +44,7 @@ function subtle(): SubtleCrypto {
   return crypto.subtle
 }
 
-export interface Identity {
+export interface Signer {
   sign(text: string): Promise<string>
 }
 
@@ -52,7 +52,7 @@ export interface Identity {
  * For a device without a key store of its own.
  * @public
  */
-export async function createIdentity(): Promise<Identity & { publicKey: string }> {
+export async function createIdentity(): Promise<Signer & { publicKey: string }> {
   const { privateKey, publicKey } = await subtle().generateKey(CURVE, false, ['sign', 'verify'])
   return {
     publicKey: toBase64(await subtle().exportKey('spki', publicKey)),

@@ -10,7 +10,7 @@ import { RelayError } from './protocol.ts'
 /** `cloud`: only the server is reachable; `alone`: neither it nor the hub. */
 export type RelayMode = 'off' | 'relay' | 'cloud' | 'alone'
 /** Applied here; by the hub first; or here until the hub can judge it. */
-export type Route = 'local' | 'authority' | 'draft'
+type Route = 'local' | 'authority' | 'draft'
 
 const relayed = (type: string) => accessSpec(type)?.relayed
 export const isRelayed = (type: unknown): boolean => typeof type === 'string' && relayed(type) !== undefined
@@ -36,7 +36,7 @@ interface Seated {
 }
 
 /** The same with what has to come first: who sits down at a table needs that others have left, and a cook the order. */
-export function concerns(command: ClientCommand, seats: readonly string[] = []): string[] {
+export function neededKeys(command: ClientCommand, seats: readonly string[] = []): string[] {
   const { toTableId, ext } = command.data as Seated
   const tables = [toTableId, ext?.restaurant?.tableId, ...seats]
   const writers = [command.id, slipWriter(command)].filter(Boolean)
@@ -96,12 +96,12 @@ export function relayRoute(
 export function carriedFor(envelope: Workspace, sent: readonly ClientCommand[], deviceId: string): Carried[] {
   const rows = entriesIn(envelope).filter(({ from, cmd }) => from !== deviceId && relayed(cmd.type)?.carried)
   const seats = new Map(entriesIn(envelope).map(({ id, tables }) => [id, tables]))
-  const keys = new Set(sent.flatMap((command) => concerns(command, seats.get(command.id))))
+  const keys = new Set(sent.flatMap((command) => neededKeys(command, seats.get(command.id))))
   const picked = new Set<(typeof rows)[number]>()
   for (let before = -1; before < picked.size; ) {
     before = picked.size
     for (const row of rows) {
-      const touched = concerns(row.cmd, row.tables)
+      const touched = neededKeys(row.cmd, row.tables)
       if (picked.has(row) || !touched.some((key) => keys.has(key))) continue
       picked.add(row)
       for (const key of touched) keys.add(key)

@@ -1,14 +1,14 @@
 import { DAY_MS } from '../../../shared/core/time.ts'
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import { t } from '../../i18n.ts'
-import type { Envelope, Stored } from '../envelope.ts'
+import type { Envelope, StoredEnvelope } from '../envelope.ts'
 import { type Bridge, createBridge } from '../hardware/bridge.ts'
 import { openDatabase, WORKSPACE } from './database.ts'
 import { type Entry, leaveOutUnreadable, readWorkspace, writeWorkspace } from './stored-workspace.ts'
 import { prepareText, workspaceText } from './workspace-text.ts'
 
 /** Runs inside the database's transaction, which ends at the first wait: it must return at once. */
-export type Transform = (stored?: Stored) => Envelope | null
+export type Transform = (stored?: StoredEnvelope) => Envelope | null
 
 export interface EnvelopeStorage {
   load(): Promise<Envelope | null>
@@ -128,7 +128,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
     }
   }
 
-  function take(entries: readonly Entry[]): Stored {
+  function take(entries: readonly Entry[]): StoredEnvelope {
     const { stored, current } = readWorkspace(entries, damaged)
     // Where nothing is left, what this window stored last still counts.
     if (stored !== undefined) held = current ? stored : null
@@ -210,7 +210,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
     let next: Envelope | null = null
     let seen = 0
     await write((rows, attempt) => {
-      const change = (stored?: Stored, latest?: string) => {
+      const change = (stored?: StoredEnvelope, latest?: string) => {
         next = put(rows, transform(stored), latest)
         seen = damage.found
       }

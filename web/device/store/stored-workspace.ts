@@ -2,7 +2,7 @@ import { type CatalogSnapshot, freezeItems, saysTheSame } from '../../../shared/
 import { type Change, changed, changeOf } from '../../../shared/core/changes.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { State } from '../../../shared/state/model.ts'
-import type { Envelope, Stored } from '../envelope.ts'
+import type { Envelope, StoredEnvelope } from '../envelope.ts'
 import { failure } from '../failure.ts'
 import { randomId } from '../random-id.ts'
 import { type Path, readPieces, writePieces } from './pieces.ts'
@@ -149,7 +149,7 @@ type Piece = readonly [Path, string]
 const isLost = ([[name], text]: Piece) => VITAL.includes(name) && parsed(text) === undefined
 
 /** A device whose own part can't be read: the rest tells who it is, and the rows that are whole still leave. */
-function withoutUnreadable(pieces: readonly Piece[]): Stored {
+function withoutUnreadable(pieces: readonly Piece[]): StoredEnvelope {
   const textOf = (name: string) => pieces.findLast(([path]) => path[0] === name)?.[1]
   // Practice ends, and the workspace comes back that it had laid aside.
   if (textOf('trainingOf') !== undefined && pieces.some((piece) => PRACTICE.includes(piece[0][0]) && isLost(piece))) {
@@ -181,7 +181,7 @@ export function leaveOutUnreadable(store: Entries, entries: readonly Entry[]): v
 }
 
 export interface Found {
-  stored: Stored
+  stored: StoredEnvelope
   /** Stored as this version does it, so that a write may change single pieces. */
   current: boolean
 }

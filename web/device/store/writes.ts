@@ -2,7 +2,7 @@ import { freezesPrices } from '../../../shared/catalogue/snapshot.ts'
 import { present } from '../../../shared/core/json.ts'
 import { isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
-import type { Envelope, Stored } from '../envelope.ts'
+import type { Envelope, StoredEnvelope } from '../envelope.ts'
 import { randomId } from '../random-id.ts'
 import { pendingForServer } from '../refused/quarantine.ts'
 import { createTurns } from '../turns.ts'
@@ -35,13 +35,13 @@ export function unionById<T extends { id: string }>(first: readonly T[] = [], se
 export const isElsewhere = (one: { shop?: string } | null, other: { shop?: string } | null | undefined): boolean =>
   Boolean(one?.shop && other?.shop) && one?.shop !== other?.shop
 
-const inherits = (next: Envelope | null, stored: Stored): boolean =>
+const inherits = (next: Envelope | null, stored: StoredEnvelope): boolean =>
   Boolean(next?.state && stored?.state && !next.demo && !stored.demo && next.deviceId) &&
   next?.deviceId === stored?.deviceId &&
   !isElsewhere(next, stored)
 
 /** A sign-in again on the same device keeps what still waits; another device, the demo or training never inherits it. */
-export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelope | null {
+export function mergeStoredQueues(next: Envelope | null, stored: StoredEnvelope): Envelope | null {
   if (!next || !stored || !inherits(next, stored)) return next
   const rejected = unionById(stored.rejected, next.rejected)
   const { serverApplied, sent, putBack, sentAgain, sentNumbers, endedLines, relay } = stored
@@ -90,7 +90,7 @@ export function createWrites(deps: WritesDeps) {
    * The copy that a change is made to: what another window stored since, else the one in memory. A workspace that was
    * signed out, or replaced by another, is never changed: it would come back, or get what belongs elsewhere.
    */
-  function latest(stored: Stored): Envelope | null {
+  function latest(stored: StoredEnvelope): Envelope | null {
     const own = getEnvelope()
     if (!own || stored === null) return null
     if (!stored?.state) return own
@@ -104,7 +104,7 @@ export function createWrites(deps: WritesDeps) {
         lost = true
         throw new Error(message)
       }
-      const transform = (stored?: Stored): Envelope | null => {
+      const transform = (stored?: StoredEnvelope): Envelope | null => {
         if (typeof next === 'function') {
           const envelope = latest(stored) ?? lose(t('sync.workspaceClosed'))
           return finished(next(envelope))

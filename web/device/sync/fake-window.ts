@@ -53,7 +53,7 @@ export async function openWindow(storage: EnvelopeStorage, answers: Record<strin
 }
 
 /** A till at a shop server, as its owner opens it. */
-export async function openTill(id: string, fetch: typeof globalThis.fetch, token: string, now: () => string) {
+export async function openSyncingTill(id: string, fetch: typeof globalThis.fetch, token: string, now: () => string) {
   const till = { offline: false, envelope: null as Envelope | null }
   const { request } = createTransport({
     fetch: async (...asked) => {

@@ -17,7 +17,7 @@ import { deposits } from '../../../shared/value/deposits.ts'
 import { prepaidLots } from '../../../shared/value/lots.ts'
 import { receiptPrefix } from '../../../shared/wire/receipt-prefix.ts'
 import { pendingRefunds, pendingRefusals } from '../refused/refused-money.ts'
-import { openTill } from './fake-window.ts'
+import { openSyncingTill } from './fake-window.ts'
 
 /**
  * Weeks on three tills that often have no network, with money that comes and goes in every way that there is. In the
@@ -67,7 +67,7 @@ test.each([2, 4, 5])(
 
     // Each has a sign-in of its own.
     const connection = () => serverFetch(() => server)
-    const open = (id: string) => openTill(id, connection(), ownerKey, iso)
+    const open = (id: string) => openSyncingTill(id, connection(), ownerKey, iso)
     const tills = await Promise.all(TILLS.map(open))
 
     for (let step = 0; step < STEPS; step++) {

@@ -10,7 +10,7 @@ import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import { withCarried } from '../relay/carried.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
 import { createWhyWaits } from '../why-waits.ts'
-import { openTill, openWindow } from './fake-window.ts'
+import { openSyncingTill, openWindow } from './fake-window.ts'
 import { missingThere } from './put-back.ts'
 
 const MINUTE = 60_000
@@ -35,7 +35,7 @@ async function room() {
   let now = start()
   const key = now.server.newOwnerKey()
   const open = (id: string) =>
-    openTill(
+    openSyncingTill(
       id,
       serverFetch(() => now.server),
       key,

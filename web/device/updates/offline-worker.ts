@@ -12,7 +12,7 @@ const GONE = [401, 403, 404]
 const PATIENCE_MS = 1_000
 
 /** What a release consists of; its version changes with any of its files. */
-export interface Release {
+export interface ClientRelease {
   version: string
   /** Paths under the application's folder; the page itself is the empty one. */
   files: readonly string[]
@@ -20,7 +20,7 @@ export interface Release {
 
 export interface WorkerDeps {
   root: URL
-  release: Release
+  release: ClientRelease
   caches: CacheStorage
   /** Each open window holds a lock with the address of the program that it runs. */
   locks: Pick<LockManager, 'query'>

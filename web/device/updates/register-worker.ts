@@ -1,4 +1,4 @@
-import { FIELDS, type Field, isTyped } from '../../ui/typed-fields.ts'
+import { FIELDS, type FieldElement, isTyped } from '../../ui/typed-fields.ts'
 import { appRoot } from '../app-root.ts'
 import { askWorker } from './ask-worker.ts'
 
@@ -33,7 +33,7 @@ export function createOffline() {
   /** The newer page is there without a network too. Where none has come, this one stays. */
   function leave(): void {
     if (own && workers.controller && workers.controller !== own) {
-      if ([...document.querySelectorAll<Field>(FIELDS)].some(isTyped)) return
+      if ([...document.querySelectorAll<FieldElement>(FIELDS)].some(isTyped)) return
       clearInterval(leaving)
       location.reload()
     } else if (Date.now() - lookedAt > LOOK_EVERY) {

@@ -1,4 +1,4 @@
-import { createOfflineWorker, type Release } from './offline-worker.ts'
+import { type ClientRelease, createOfflineWorker } from './offline-worker.ts'
 
 interface WorkerEvent extends Event {
   waitUntil(work: Promise<unknown>): void
@@ -17,7 +17,7 @@ interface WorkerScope extends Pick<typeof globalThis, 'caches' | 'fetch' | 'loca
 
 declare const self: WorkerScope
 /** Put in by the build, which knows the files. */
-declare const RELEASE: Release & { display: readonly string[] }
+declare const RELEASE: ClientRelease & { display: readonly string[] }
 
 /** A phone that shows customers what they pay keeps no till. */
 const files = self.location.search === '?display' ? RELEASE.display : RELEASE.files

@@ -14,7 +14,7 @@ export interface Monthly {
   head?: { seq?: number }
 }
 
-export interface Period {
+export interface ClosedMonth {
   month: string
   closedAt: string
   documents: number
@@ -60,7 +60,7 @@ export interface TransactionsPage {
 /** What the page is made of: each part comes by itself, and one that failed hides no other. */
 export interface Answers {
   monthly: Monthly
-  periods: { periods?: Period[] }
+  periods: { periods?: ClosedMonth[] }
   gaps: GapReport
   auditors: { auditors?: Access[] }
   log: { rows?: LoggedCall[] }

@@ -9,8 +9,8 @@ import { type Content, fill, html, type Markup, raw } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { type Monthly, ROOT, type TransactionsPage } from './answers.ts'
-import { ppnRows } from './month.ts'
-import { moment, monthName, panel, taxClassName, x } from './words.ts'
+import { ppnFigures } from './month.ts'
+import { moment, monthName, taxClassName, taxPanel, x } from './words.ts'
 
 /** The month on paper and in files, for the tax office and the accountant. All of it says what the server answered. */
 
@@ -93,7 +93,7 @@ export function createExports(client: ExportsClient, { document, bridge, shown }
     ])
     const lines = ppnTable(recap).map(({ rate, ppn }) => `PPN ${rate}%: ${money(ppn)}`)
     return {
-      html: paper(x('ppn.title'), html`${head}<h2>${x('ppn.group')}</h2>${ppnRows(recap, money)}`),
+      html: paper(x('ppn.title'), html`${head}<h2>${x('ppn.group')}</h2>${ppnFigures(recap, money)}`),
       text: [
         x('ppn.title'),
         `${storeName} · ${monthName(month)}`,
@@ -166,7 +166,7 @@ export function createExports(client: ExportsClient, { document, bridge, shown }
 
   function exportsPanel(month: string, canPrint: boolean): Markup {
     const help = x('export.help', { month: monthName(month) })
-    return panel(
+    return taxPanel(
       'exports',
       x('exports'),
       listGroup([
@@ -184,7 +184,7 @@ export function createExports(client: ExportsClient, { document, bridge, shown }
       fileRow(x('ppn.preview'), 'fiscal-ppn-preview', 'print', x('print.help')),
       fileRow(x('ppn.csv'), 'fiscal-ppn-csv', 'download', x('export.help', { month: monthName(recap.month) })),
     ])
-    return panel('ppn', x('ppn.group'), html`${ppnRows(recap, money)}${files}`, x('ppn.help'))
+    return taxPanel('ppn', x('ppn.group'), html`${ppnFigures(recap, money)}${files}`, x('ppn.help'))
   }
 
   const actions: ActionTable = {

@@ -20,7 +20,7 @@ import { createExports, type ExportsDeps } from './exports.ts'
 import { createFolds } from './folds.ts'
 import { closingPanel, gapsPanel, monthButton, recapPanel, verifyPanel } from './month.ts'
 import { createScale } from './scale.ts'
-import { moment, monthName, panel, x } from './words.ts'
+import { moment, monthName, taxPanel, x } from './words.ts'
 
 /**
  * The month's tax: what there is to declare, what still stands in the way, and the button that closes it. Every figure is
@@ -119,7 +119,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
   ): Markup | false {
     if (!found) return false
     if ('value' in found) return draw(found.value)
-    return panel(name, title, notice(found.error, 'error', { actions: retry() }))
+    return taxPanel(name, title, notice(found.error, 'error', { actions: retry() }))
   }
 
   function shopFold(): Markup | false {

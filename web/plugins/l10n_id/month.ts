@@ -5,8 +5,8 @@ import { signedMoney, tIf } from '../../i18n.ts'
 import { type Content, html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine, summaryRow } from '../../ui/kit.ts'
-import type { Monthly, Period, Verified } from './answers.ts'
-import { count, dayName, moment, monthName, panel, ppnName, taxClassName, x } from './words.ts'
+import type { ClosedMonth, Monthly, Verified } from './answers.ts'
+import { count, dayName, moment, monthName, ppnName, taxClassName, taxPanel, x } from './words.ts'
 
 /** The parts of the tax page that show one month, as the server answered it. */
 
@@ -59,7 +59,7 @@ export function recapPanel({ status, closedAt, recap, head }: Monthly, money: Mo
 }
 
 /** The rates of a month's VAT, and their sum: on the page and on paper. */
-export function ppnRows(recap: PpnRecap, money: Money): Content {
+export function ppnFigures(recap: PpnRecap, money: Money): Content {
   if (!recap.rates.length) return html`<p class="muted">${x('ppn.none')}</p>`
   const line = ({ documents, dpp, dppNilaiLain }: PpnRecap['totals'] | ReturnType<typeof ppnTable>[number]) => ({
     count: count(documents),
@@ -99,7 +99,7 @@ export function gapsPanel({ gaps, justified, unexplained }: GapReport): Markup {
   const sorted = [...gaps.filter((gap) => !gap.justified), ...gaps.filter((gap) => gap.justified)]
   const more = sorted.length - GAPS_IN_SIGHT
   const rows = html`${listGroup(sorted.slice(0, GAPS_IN_SIGHT).map(gapRow))}${more > 0 && html`<p class="muted">+ ${count(more)}</p>`}`
-  return panel(
+  return taxPanel(
     'gaps',
     x('gaps'),
     gaps.length ? rows : html`<p class="muted">${x('gaps.none')}</p>`,
@@ -120,7 +120,7 @@ export function verifyPanel(month: string, found: Verified | null, running: bool
   }
   const label = found ? x('verify.again') : x('verify.run', { month: monthName(month) })
   const run = ghost(running ? x('loading') : label, 'fiscal-verify', { icon: 'approvals', disabled: running })
-  return panel(
+  return taxPanel(
     'verify',
     x('verify'),
     html`${found ? listGroup(answer(found)) : html`<p class="muted">${x('verify.runHelp')}</p>`}${run}`,
@@ -129,7 +129,7 @@ export function verifyPanel(month: string, found: Verified | null, running: bool
 
 export function closingPanel(
   month: string,
-  { closed, running, periods }: { closed: boolean; running: boolean; periods: readonly Period[] },
+  { closed, running, periods }: { closed: boolean; running: boolean; periods: readonly ClosedMonth[] },
   money: Money,
 ): Markup {
   const before = periods.map((period) =>
@@ -146,7 +146,7 @@ export function closingPanel(
     !closed &&
     !running &&
     html`${primary(x('closeMonth'), 'fiscal-close', '', { icon: 'lock' })}<p class="muted">${x('close.help', { month: monthName(month) })}</p>`
-  return panel(
+  return taxPanel(
     'closing',
     x('closing'),
     html`${close}${before.length > 0 && listGroup(before)}`,

@@ -35,5 +35,5 @@ export const ppnName = (rate: number): string => x('ppn.rate', { rate: String(ra
 
 export const count = (value: number): string => formatNumber(value)
 
-export const panel = (name: string, title: string, content: Content, help?: string): Markup =>
+export const taxPanel = (name: string, title: string, content: Content, help?: string): Markup =>
   html`<section class="panel tax-${name}"><h3>${title}</h3>${help && html`<p class="muted">${help}</p>`}${content}</section>`

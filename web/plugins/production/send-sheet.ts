@@ -16,7 +16,7 @@ import { formatNumber, type TextKey, t } from '../../i18n.ts'
 import { ranOutAtSending } from '../../kitchen/ran-out.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
 import { allergenName, dishNames, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
-import { fieldGroup, switchRow, textLine, tickChips } from '../../ui/fields.ts'
+import { fieldGroup, switchRow, textField, tickChips } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
@@ -52,7 +52,7 @@ function allergyFields(allergy: Allergy | null): Markup {
   const options = ALLERGENS.map((id) => ({ id, name: allergenName(id) }))
   const label = t('plugin.production.send.allergy')
   const help = t('plugin.production.send.allergyHelp')
-  const note = textLine('allergyNote', t('plugin.production.send.allergyNote'), allergy?.note, MAX_ALLERGY_NOTE, {
+  const note = textField('allergyNote', t('plugin.production.send.allergyNote'), allergy?.note, MAX_ALLERGY_NOTE, {
     help,
   })
   const chips = tickChips({ label, name: 'allergen', options, ticked: allergy?.allergens ?? [] })

@@ -8,7 +8,7 @@ import type { Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
 import { FieldRefused } from '../../shell/form-check.ts'
-import { field, fieldGroup, textLine, tickChips } from '../../ui/fields.ts'
+import { field, fieldGroup, textField, tickChips } from '../../ui/fields.ts'
 import { checkedValues, type FormValues, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { textButton } from '../../ui/kit.ts'
@@ -26,7 +26,7 @@ const networkPrinter = (station: Station | undefined): StationPrinter | null =>
   station?.printer?.type === 'tcp' ? station.printer : null
 
 /** Empty for a station that has no printer of its own. */
-export function addressOf(station: Station | undefined): string {
+export function stationAddress(station: Station | undefined): string {
   const { host = '', port = PORT } = networkPrinter(station) ?? {}
   return port === PORT ? host : `${host}:${port}`
 }
@@ -79,7 +79,7 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
           full: true,
         })
       : notice(t('plugin.production.stations.printerBrowser'))
-    const network = field('network', text('network'), addressOf(station), 'text', {
+    const network = field('network', text('network'), stationAddress(station), 'text', {
       help: text('networkHelp'),
       full: true,
       attrs: { autocomplete: 'off', autocapitalize: 'off', spellcheck: 'false' },
@@ -112,7 +112,7 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
       opened ? opened.active !== false : true,
       'checkbox',
     )
-    const name = textLine('name', t('plugin.production.stations.name'), title, 80, { required: true })
+    const name = textField('name', t('plugin.production.stations.name'), title, 80, { required: true })
     const expo = field('expo', t('plugin.production.stations.expo'), opened?.kind === 'expo', 'checkbox', {
       full: true,
     })

@@ -15,7 +15,7 @@ import { html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { notice, tag } from '../../ui/states.ts'
-import { addressOf, createStationForm, type StationClient } from './station-form.ts'
+import { createStationForm, type StationClient, stationAddress } from './station-form.ts'
 import type { StationPrinters } from './station-printers.ts'
 
 /** Where the shop prepares what it sells: the list of its stations, and the one for everything without a route. */
@@ -29,7 +29,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
     const off = active === false
     return listRow({
       title: stationName(state, id),
-      subtitle: joined([categories, addressOf(station) || printers.nameFor(id)]),
+      subtitle: joined([categories, stationAddress(station) || printers.nameFor(id)]),
       trailing: tag(
         t(off ? 'plugin.production.stations.inactive' : 'plugin.production.stations.active'),
         off ? undefined : 'green',

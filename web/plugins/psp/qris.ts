@@ -5,7 +5,13 @@ import type { Client } from '../../client/client.ts'
 import { createAttemptRequests, type RequestDeps } from '../../device/attempt-requests.ts'
 import { getLanguage, type TextKey, t } from '../../i18n.ts'
 import type { PayScreen, PayStep } from '../../shell/pay-screen.ts'
-import { type Asked, createPaySheet, type Followed, type PayWay, type Told } from '../../shell/pay-sheet.ts'
+import {
+  type AskedPayment,
+  createPaySheet,
+  type Followed,
+  type PaymentNews,
+  type PayWay,
+} from '../../shell/pay-sheet.ts'
 import { qrSvg } from '../../ui/qr.ts'
 import {
   intentScreen,
@@ -31,7 +37,7 @@ export interface PspDeps extends Omit<RequestDeps, 'request'> {
   now(): number
 }
 
-export interface PspTold extends Omit<Told, 'onSucceeded'> {
+export interface PspTold extends Omit<PaymentNews, 'onSucceeded'> {
   onSucceeded(payment: Followed, reference: string): Promise<unknown>
   /** The printed code takes its place. */
   onFallback(method: PaymentMethod): void
@@ -133,7 +139,7 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
     setTimeout(tick, SECOND)
   }
 
-  function pay(body: Asked, told: PspTold, saved?: unknown): Promise<void> {
+  function pay(body: AskedPayment, told: PspTold, saved?: unknown): Promise<void> {
     fallBack = told.onFallback
     const onSucceeded = (payment: Followed) => told.onSucceeded(payment, pspReference(payment.intent))
     const isTicking = sheet.current() !== null

@@ -4,7 +4,7 @@ import { ticketSeries } from '../../../shared/tickets/ticket-names.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { FieldRefused } from '../../shell/form-check.ts'
-import { field, fieldGroup, textLine } from '../../ui/fields.ts'
+import { field, fieldGroup, textField } from '../../ui/fields.ts'
 import { formText, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
@@ -75,7 +75,7 @@ export function createTableEditor(client: EditorClient) {
     const zone = findById(zones(), dataset.id)
     const id = zone?.id ?? client.uid()
     const named = { required: true, placeholder: t('plugin.restaurant.zonePlaceholder') }
-    const body = html`${textLine('name', t('common.name'), zone?.name, 60, named)}${field('sortOrder', t('plugin.restaurant.order'), zone?.sortOrder ?? 0, 'number', { min: 0, step: 1 })}${
+    const body = html`${textField('name', t('common.name'), zone?.name, 60, named)}${field('sortOrder', t('plugin.restaurant.order'), zone?.sortOrder ?? 0, 'number', { min: 0, step: 1 })}${
       zone && field('active', t('common.active'), zone.active !== false, 'checkbox')
     }`
     const save = async (form: HTMLFormElement) => {
@@ -96,7 +96,7 @@ export function createTableEditor(client: EditorClient) {
   function editTable({ dataset }: HTMLElement): void {
     const table = findById(tables(), dataset.id)
     if (!table) throw new Error(t('error.TABLE_UNKNOWN'))
-    const body = html`${textLine('name', t('common.name'), table.name, 40, { required: true })}${capacityField(table.capacity ?? 0)}${field(
+    const body = html`${textField('name', t('common.name'), table.name, 40, { required: true })}${capacityField(table.capacity ?? 0)}${field(
       'zoneId',
       t('plugin.restaurant.zone'),
       table.zoneId,
@@ -124,7 +124,7 @@ export function createTableEditor(client: EditorClient) {
     const zone = findById(zones(), dataset.id)
     if (!zone) throw new Error(t('error.ZONE_UNKNOWN'))
     const number = { min: 0, step: 1 }
-    const prefix = textLine('prefix', t('plugin.restaurant.prefix'), t('plugin.restaurant.prefixDefault'), 30)
+    const prefix = textField('prefix', t('plugin.restaurant.prefix'), t('plugin.restaurant.prefixDefault'), 30)
     const body = html`${prefix}${field('from', t('store.ticketFrom'), 1, 'number', number)}${field('to', t('store.ticketTo'), 1, 'number', number)}${capacityField(USUAL_CAPACITY)}`
 
     const add = async (form: HTMLFormElement): Promise<void> => {

@@ -7,11 +7,11 @@ import { createTableEditor, type EditorClient } from './editor.ts'
 import { createFloorPage, type FloorPageClient } from './floor-page.ts'
 import { createTableMoves, type MoveClient, type MoveDeps } from './move.ts'
 import { createTables, type TablesClient } from './tables.ts'
-import { createTicketSheet, type SheetClient } from './ticket-sheet.ts'
+import { createTicketSheet, type TicketSheetClient } from './ticket-sheet.ts'
 
 /** The floor of a restaurant: its tables, and what is done at them. */
 
-export type FloorClient = TablesClient & FloorPageClient & CoversClient & SheetClient & MoveClient & EditorClient
+export type FloorClient = TablesClient & FloorPageClient & CoversClient & TicketSheetClient & MoveClient & EditorClient
 
 export interface FloorDeps
   extends Pick<CoversDeps, 'assertFree' | 'startTable'>,

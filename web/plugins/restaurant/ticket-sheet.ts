@@ -18,7 +18,7 @@ import { CLOCK, type Tables } from './tables.ts'
 
 /** What a tap on a table leads to: its order, or the choice among several. */
 
-export type SheetClient = Pick<Client, 'state' | 'page' | 'command' | 'can' | 'money' | OpensSheets>
+export type TicketSheetClient = Pick<Client, 'state' | 'page' | 'command' | 'can' | 'money' | OpensSheets>
 
 export interface SheetDeps extends Pick<KitchenNews, 'aboutCancelled' | 'unsent'> {
   ticketTotal(ticket: Ticket): number
@@ -27,7 +27,7 @@ export interface SheetDeps extends Pick<KitchenNews, 'aboutCancelled' | 'unsent'
   loadTicket(id: string): void
 }
 
-export function createTicketSheet(client: SheetClient, tables: Tables, deps: SheetDeps) {
+export function createTicketSheet(client: TicketSheetClient, tables: Tables, deps: SheetDeps) {
   const { visible, servedBy, foreignClaim, claimText, isPaid } = tables
 
   const ticketOf = (id: string | undefined): Ticket => ticketById(client.state, id)

@@ -10,7 +10,7 @@ import { t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
-import { clockAction, dayText, timeText } from './clock-words.ts'
+import { clockAction, dayWithWeekday, timeText } from './clock-words.ts'
 
 /** What the time clock adds to the locked till and to a shift's paper. */
 
@@ -26,7 +26,7 @@ export function shiftAttendanceHtml(state: State, shift: Shift, now: number): Ma
   if (!pluginActive(state, manifest.id, storeId) || !pluginConfig(state, manifest, storeId).shiftAttendance) return ''
   // Whoever came on another day may have forgotten to leave.
   const opened = witaDay(shift.openedAt)
-  const came = (at: string) => (witaDay(at) === opened ? timeText(at) : `${dayText(at)}, ${timeText(at)}`)
+  const came = (at: string) => (witaDay(at) === opened ? timeText(at) : `${dayWithWeekday(at)}, ${timeText(at)}`)
   const rows = clockedDuringShift(state, shift, now).map(({ name, clockIn, clockOut }) =>
     listRow({
       title: html`<b>${name}</b>`,

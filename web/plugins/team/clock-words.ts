@@ -40,7 +40,7 @@ export interface Standing {
 /** The time as people read it; a day is named where it is another one. */
 export const timeText = (instant: string | number): string =>
   formatDate(instant, { hour: '2-digit', minute: '2-digit' })
-export const dayText = (instant: string | number): string =>
+export const dayWithWeekday = (instant: string | number): string =>
   formatDate(instant, { weekday: 'short', day: '2-digit', month: 'short' })
 /** A day without a time: noon, where the business is. */
 export const noon = (day: string): string => `${day}T12:00:00+08:00`
@@ -55,7 +55,7 @@ export function standingOf(state: ClockState, staffId: string, now: number, enve
   const forgotten = isLong && takesTime
   const isNextDay = takesTime && witaDay(entry.clockIn) !== witaDay(now)
   const since = openBreakOf(entry)?.start ?? entry.clockIn
-  const time = isLong ? `${dayText(since)}, ${timeText(since)}` : timeText(since)
+  const time = isLong ? `${dayWithWeekday(since)}, ${timeText(since)}` : timeText(since)
   return {
     text: t(`timeclock.status.${status}`, { time }),
     tone: isLong || status === 'break' ? 'warn' : 'ok',

@@ -15,7 +15,7 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { tellChanged } from '../../ui/list-changed.ts'
 import { notice } from '../../ui/states.ts'
-import { clockAction, dayText, timeText } from './clock-words.ts'
+import { clockAction, dayWithWeekday, timeText } from './clock-words.ts'
 
 /** A manager puts recorded time right. What they leave as it is keeps its seconds, and what others changed meanwhile. */
 
@@ -93,7 +93,7 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
       ? notice(
           t('timeclock.correctNotice', {
             name: nameOfStaff(client.state, entry.staffId, entry.staffName),
-            day: dayText(entry.clockIn),
+            day: dayWithWeekday(entry.clockIn),
           }),
         )
       : html`<div class="form-grid">${field('staffId', t('reports.col.employee'), '', 'select', { options: activeStaff(client) })}${field('storeId', t('common.store'), client.page.activeStore, 'select', { options: activeStores(client.state) })}</div>`

@@ -6,7 +6,7 @@ import { noon } from './clock-words.ts'
 /** Words and figures that commissions and the service pool have in common. */
 
 export const dayMonth = (day: string): string => formatDate(noon(day), { day: 'numeric', month: 'short' })
-export const periodText = ({ from, to }: { from: string; to: string }): string => `${dayMonth(from)} – ${dayMonth(to)}`
+export const shortPeriod = ({ from, to }: { from: string; to: string }): string => `${dayMonth(from)} – ${dayMonth(to)}`
 
 export const storeName = ({ stores }: Client['state'], id: string): string => findById(stores, id)?.name ?? id
 

@@ -12,7 +12,7 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, segmented } from '../../ui/kit.ts'
 import { phoneFold } from '../../ui/states.ts'
-import { choices, periodText } from './earned.ts'
+import { choices, shortPeriod } from './earned.ts'
 
 /** Which days are shared, and how. */
 
@@ -71,7 +71,7 @@ export function termsForm(terms: Terms, { editing, more: unfolded }: { editing: 
   const more = html`<div class="form-grid">${field('preset', t('plugin.team.pool.preset'), preset, 'select', { options: choices(['restaurant', 'hotel'], (id) => t(`plugin.team.pool.preset.${id}`)) })}
     ${field('rounding', t('plugin.team.pool.rounding'), rounding, 'select', { options: steps })}${ofPreset}
     ${switchRow({ label: t('plugin.team.pool.includeUnsettled'), help: t('plugin.team.pool.includeUnsettledHelp'), name: 'includeUnsettled', checked: includeUnsettled })}</div>`
-  return html`${phoneFold(html`${periodText(terms)} · ${t(`plugin.team.pool.basis.${basis}`)}`, editing)}<div class="panel pool-terms"><div class="pool-period">${field('from', t('plugin.team.pool.from'), from, 'date')}${field('to', t('plugin.team.pool.to'), to, 'date')}${bases}${ghost(t('plugin.team.pool.preview'), 'pool-preview')}</div>
+  return html`${phoneFold(html`${shortPeriod(terms)} · ${t(`plugin.team.pool.basis.${basis}`)}`, editing)}<div class="panel pool-terms"><div class="pool-period">${field('from', t('plugin.team.pool.from'), from, 'date')}${field('to', t('plugin.team.pool.to'), to, 'date')}${bases}${ghost(t('plugin.team.pool.preview'), 'pool-preview')}</div>
     <details class="fold" ${unfolded && html`open`}><summary>${about}${uiIcon('expand')}</summary>${more}</details></div>`
 }
 

@@ -15,7 +15,7 @@ import { classes, html } from '../../ui/html.ts'
 import { ghost, textButton } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
 import { duration } from './clock-words.ts'
-import { dayMonth, periodText, storeName } from './earned.ts'
+import { dayMonth, shortPeriod, storeName } from './earned.ts'
 import { poolPeople } from './pool-people.ts'
 
 /** A pool that was validated: the team wants to know, and so does whoever pays the wages. */
@@ -55,7 +55,7 @@ export function createPoolTold(client: Client, { document, print, openExternal }
     })
     const share = html`<h3>${t('plugin.team.pool.announce')}</h3><div class="pool-share">${ghost(t('plugin.team.pool.whatsapp'), 'pool-whatsapp', { id, icon: 'whatsapp' })}${ghost(t('plugin.team.pool.noticeA4'), 'pool-notice-a4', { id, icon: 'print' })}${ghost(t('plugin.team.pool.notice80'), 'pool-notice-80', { id, icon: 'receipt' })}</div>`
     const ended = `${t('plugin.team.pool.status.voided')} · ${voidReason}`
-    const body = html`<div class="pool-told stack loose"><p class="pool-amount"><span>${periodText(pool)}</span><b class="amount">${client.money(pool.shared)}</b><small>${when}</small>${status === 'voided' && html`<small>${ended}</small>`}</p>
+    const body = html`<div class="pool-told stack loose"><p class="pool-amount"><span>${shortPeriod(pool)}</span><b class="amount">${client.money(pool.shared)}</b><small>${when}</small>${status === 'voided' && html`<small>${ended}</small>`}</p>
       ${poolPeople(client, participants, { edit: false })}
       ${status === 'validated' && share}<div class="pool-files">${textButton(t('plugin.team.pool.payroll'), 'pool-payroll', { id, icon: 'download' })}${textButton(t('plugin.team.pool.csv'), 'pool-csv', { id, icon: 'download' })}${status === 'validated' && textButton(t('plugin.team.pool.void'), 'pool-void', { id, danger: true })}</div></div>`
     client.showModal(t('plugin.team.pool.title'), body, null, { footer: false, name: 'pool-told' })
@@ -96,7 +96,7 @@ export function createPoolTold(client: Client, { document, print, openExternal }
     }
     const reason = field('reason', t('plugin.team.pool.voidReason'), '', 'text', { required: true, full: true })
     const options = { kind: 'dialog', danger: true, submit: t('plugin.team.pool.void'), name: 'pool-void' } as const
-    client.showModal(`${t('plugin.team.pool.void')} · ${periodText(pool)}`, reason, submit, options)
+    client.showModal(`${t('plugin.team.pool.void')} · ${shortPeriod(pool)}`, reason, submit, options)
   }
 
   const actions: ActionTable = {

@@ -13,7 +13,7 @@ import { failure } from '../../device/failure.ts'
 import { t } from '../../i18n.ts'
 import { roleName } from '../../shell/role-name.ts'
 import { field } from '../../ui/fields.ts'
-import { formText, formValues, isOpen } from '../../ui/forms.ts'
+import { formText, formValues, isFormOpen } from '../../ui/forms.ts'
 import { attributes, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { statusLine } from '../../ui/kit.ts'
@@ -21,7 +21,7 @@ import { notice } from '../../ui/states.ts'
 import { refill } from '../../ui/update-element.ts'
 import {
   clockAction,
-  dayText,
+  dayWithWeekday,
   PUNCH_ICONS,
   type Punch,
   type Standing,
@@ -71,7 +71,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
 
   /** Whoever went home without a word says when, and starts the new day with the same PIN. */
   function forgottenBlock({ clockIn }: TimeEntry): Markup {
-    const since = `${dayText(clockIn)}, ${timeText(clockIn)}`
+    const since = `${dayWithWeekday(clockIn)}, ${timeText(clockIn)}`
     return html`${notice(t('timeclock.forgotten', { since }), 'warn')}${field('leftAt', t('timeclock.leftAt'), '', 'time')}`
   }
 
@@ -153,7 +153,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
       throw error
     }
     // Somebody closed the sheet, or another punch began, while the PIN was checked.
-    if (!isOpen(open)) return
+    if (!isFormOpen(open)) return
     try {
       await record(kind, left, { as: grant ?? { staffId: String(staffId) } })
     } catch (error) {

@@ -20,7 +20,7 @@ import { type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { ghost, listGroup, listRow, primary, summaryRow } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
 import { empty, notice, skeleton, tag } from '../../ui/states.ts'
-import { asksServer, dayMonth, periodText } from './earned.ts'
+import { asksServer, dayMonth, shortPeriod } from './earned.ts'
 import { editShare, poolPeople, withOverride } from './pool-people.ts'
 import { inputOf, readTerms, type Terms, termsForm, usualTerms } from './pool-terms.ts'
 import { createPoolTold, type ToldDeps } from './pool-told.ts'
@@ -160,7 +160,7 @@ export function createServicePoolUI(
       const { id, status, at, validatedBy, shared } = pool
       const name = staffName(client.state, validatedBy)
       return listRow({
-        title: periodText(pool),
+        title: shortPeriod(pool),
         subtitle: t('plugin.team.pool.validatedOn', { date: formatDate(at), name }),
         trailing: html`${status === 'voided' && tag(t('plugin.team.pool.status.voided'))}<span class="amount">${client.money(shared)}</span>`,
         className: status === 'voided' ? 'is-voided' : '',

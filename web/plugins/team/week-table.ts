@@ -8,7 +8,7 @@ import { formatDate, type TextKey, t } from '../../i18n.ts'
 import { attributes, type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { tag } from '../../ui/states.ts'
 import { buttonsHead } from '../../ui/tables.ts'
-import { clockAction, dayText, duration, noon, timeText } from './clock-words.ts'
+import { clockAction, dayWithWeekday, duration, noon, timeText } from './clock-words.ts'
 
 /** The week as whoever pays it reads it: a person a row, a day a column; then each entry by itself. */
 
@@ -89,7 +89,7 @@ function entryRow({ state, now, manages, corrects, photoSrc }: WeekView, entry: 
   const [photo] = photos
   const face =
     photo && html`<img class="entry-face" src="${photoSrc(photo)}" alt="${t('timeclock.selfieAlt')}" loading="lazy">`
-  return html`<tr class="${look}"><td data-cell="${manages ? 'meta' : 'title'}">${dayText(noon(entry.day))}</td><td data-cell="${manages ? 'title' : 'self'}">${face}${nameOfStaff(state, entry.staffId, entry.staffName)}</td>
+  return html`<tr class="${look}"><td data-cell="${manages ? 'meta' : 'title'}">${dayWithWeekday(noon(entry.day))}</td><td data-cell="${manages ? 'title' : 'self'}">${face}${nameOfStaff(state, entry.staffId, entry.staffName)}</td>
     <td data-cell="meta" data-label="${t('timeclock.in')}">${timeText(entry.clockIn)}${minutes > 0 && html` ${tag(t('timeclock.lateBy', { minutes }), 'orange')}`}</td>
     <td data-cell="meta" data-label="${t('timeclock.out')}">${leftCell(entry, now)}</td>
     <td class="amount" data-cell="meta" data-label="${t('timeclock.breaks')}" data-optional>${breakMinutes > 0 && duration(breakMinutes)}</td>

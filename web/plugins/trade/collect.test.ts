@@ -4,7 +4,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../../client/client.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
-import { type CollectClient, createCollect, spread } from './collect.ts'
+import { type CollectClient, createCollect, oldestPaidFirst } from './collect.ts'
 
 const notas = [100_000, 150_000, 250_000].map((remaining, at) => ({ saleId: `nota${at + 1}`, remaining }))
 
@@ -13,7 +13,7 @@ test.each([
   [120_000, notas.slice(1), [120_000], 0],
   [450_000, notas.slice(0, 1), [100_000], 350_000],
 ])('spreads %i over the ticked notas, the oldest first', (amount, ticked, shares, rest) => {
-  const answer = spread(ticked, amount)
+  const answer = oldestPaidFirst(ticked, amount)
   expect([answer.allocations.map((row) => row.amount), answer.rest]).toEqual([shares, rest])
 })
 

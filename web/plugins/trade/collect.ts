@@ -47,7 +47,7 @@ const NOTE_MAX = 120
 const openOf = ({ remaining }: DueRow): number => remaining
 
 /** What each ticked nota gets of an amount, the oldest first; and what none of them takes. */
-export function spread(rows: ReadonlyArray<Pick<DueRow, 'saleId' | 'remaining'>>, amount: number) {
+export function oldestPaidFirst(rows: ReadonlyArray<Pick<DueRow, 'saleId' | 'remaining'>>, amount: number) {
   let rest = amount
   const allocations = rows.flatMap(({ saleId, remaining }) => {
     const share = Math.min(rest, remaining)
@@ -147,7 +147,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       const invalid = (most: number) => new Error(t('account.amountInvalid', { due: money(most) }))
       if (!Number.isInteger(amount) || amount < 1 || amount > due || !method) throw invalid(due)
       const chosen = chosenIn(form)
-      const { allocations, rest } = spread(chosen, amount)
+      const { allocations, rest } = oldestPaidFirst(chosen, amount)
       if (chosen.length && rest > 0) throw invalid(sum(chosen, openOf))
       const note = formText(form, 'note')
       return {

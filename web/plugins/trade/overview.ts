@@ -9,7 +9,7 @@ import type { Identity } from '../../client/identity.ts'
 import { dayOf } from '../../client/page-memory.ts'
 import type { Screen } from '../../client/screen.ts'
 import { formatDate, formatNumber, shortNumber, TIME_ZONE, t } from '../../i18n.ts'
-import { daysOf, dayText, type Period, weekdayText } from '../../reports/periods.ts'
+import { chosenPeriod, dayText, type Period, weekdayText } from '../../reports/periods.ts'
 import { noticesOf } from '../../reports/served-notice.ts'
 import type { Served, ServedReports } from '../../reports/served-reports.ts'
 import type { Motion } from '../../shell/motion.ts'
@@ -262,7 +262,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
   }
 
   function renderOverview(): Markup {
-    const filters = daysOf(client.page.filters, today())
+    const filters = chosenPeriod(client.page.filters, today())
     const { figures, answer } = figuresOf(filters)
     const days = chartPeriod(filters)
     const week = days.from === filters.from ? { figures, answer } : figuresOf(days)
