@@ -135,14 +135,14 @@ test('an owner finds the transfers without a photo in two taps, and adds one', a
   await page.getByRole('button', { name: 'Transfers without proof: 2 · Rp 20.000' }).waitFor()
 })
 
-test('the first guest who scans the shop’s own code does it at a till without a network', async () => {
+test('without a network the first guest can scan the shop’s own code, and a tile whose photo is missing has a face', async () => {
+  const missing = `media:${'0'.repeat(64)}`
+  await shop.upsert('items', { id: 'juice', name: 'Jus jeruk', price: 15_000, trackStock: false, imageUrl: missing })
   await shop.upsert('paymentMethods', { id: 'code', name: 'QRIS Senja', type: 'qris', active: true, qrImage: PICTURE })
   const page = await openTill(KEEPS_PROGRAM)
   await installed(page)
-  await page.reload()
-  const kept = () => page.evaluate(async () => (await (await caches.open('tobrena-pos-media')).keys()).length)
-  await expect.poll(kept).toBe(1)
   await page.context().setOffline(true)
+  await page.locator('.item-card', { hasText: 'Jus jeruk' }).locator('.item-initials').waitFor()
   await tapItem(page, 'Es teh')
   await page.getByRole('button', { name: /^Charge/ }).click()
   await page.locator('.method[data-id="code"]').click()

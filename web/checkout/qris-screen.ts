@@ -3,6 +3,8 @@ import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { moneyShift } from '../client/money-shift.ts'
 import { isMediaRef } from '../device/media.ts'
+import { askShop } from '../device/own-answer.ts'
+import { MEDIA_CACHE } from '../device/updates/offline-worker.ts'
 import { t } from '../i18n.ts'
 import { BACK } from '../shell/layer.ts'
 import { field, switchRow } from '../ui/fields.ts'
@@ -25,18 +27,14 @@ import {
 } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
-/** The first guest who scans the shop's code may stand where no network is: the worker keeps what it has read once. */
-export function createCodeKeeper(client: Pick<Client, 'envelope' | 'mediaSrc'>) {
-  const asked = new Set<string>()
-  return function keepCodes(): void {
-    if (!globalThis.navigator?.serviceWorker?.controller) return
-    for (const { qrImage } of client.envelope?.state.paymentMethods ?? []) {
-      if (!qrImage || !isMediaRef(qrImage) || asked.has(qrImage)) continue
-      asked.add(qrImage)
-      const picture = new Image()
-      picture.onerror = () => asked.delete(qrImage)
-      picture.src = client.mediaSrc(qrImage)
-    }
+/** The first guest who scans the shop's own code may stand where no network is: its picture is here before. */
+export async function keepCodes({ envelope, mediaSrc }: Pick<Client, 'envelope' | 'mediaSrc'>): Promise<void> {
+  const photos = await globalThis.caches?.open(MEDIA_CACHE)
+  for (const { active, qrImage } of envelope?.state.paymentMethods ?? []) {
+    const address = mediaSrc(qrImage)
+    if (!photos || !active || !isMediaRef(qrImage) || (await photos.match(address))) continue
+    const picture = await askShop(address)
+    if (picture.ok) await photos.put(address, picture)
   }
 }
 

@@ -154,6 +154,10 @@ export function installEvents(deps: EventDeps): void {
   listen('change')
   listen('focus', 'focusin')
 
+  // Without a network, or once it is gone, a photo leaves its place to what stands behind it. Only the way down tells of it.
+  const missing = ({ target }: Event) => (target as Element).matches?.('img[alt=""]') && (target as Element).remove()
+  page.addEventListener('error', missing, true)
+
   page.addEventListener('keydown', (event) => {
     if (event.isComposing) return
     if (event.key === 'Escape') {

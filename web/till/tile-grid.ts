@@ -78,12 +78,10 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
 
   /** The item's photo, else its emoji, else its coloured initials: never a picture that stands for nothing. */
   function itemVisual(item: Item): Markup {
-    if (item.imageUrl) {
-      return html`<span class="item-picture"><img src="${client.mediaSrc(item.imageUrl)}" alt="" loading="lazy" decoding="async"></span>`
-    }
     const style = tileStyle(item)
-    const face = item.emoji || initialsTile(item, style)
-    return html`<span class="item-picture" style="${tileTint(item, style.category)}">${face}</span>`
+    const face = item.emoji ? html`<span>${item.emoji}</span>` : initialsTile(item, style)
+    const photo = item.imageUrl && client.mediaSrc(item.imageUrl)
+    return html`<span class="item-picture" style="${tileTint(item, style.category)}">${photo && html`<img src="${photo}" alt="" loading="lazy" decoding="async">`}${face}</span>`
   }
 
   function pricesOf(item: Item): number[] {

@@ -2,7 +2,7 @@ import { toCollect } from '../../../shared/sale/value-rows.ts'
 import { type CheckoutDeps, createCheckoutUI } from '../../checkout/checkout-sheet.ts'
 import { createOrderNeeds } from '../../checkout/order-needs.ts'
 import { createPayView } from '../../checkout/pay-view.ts'
-import { createCodeKeeper } from '../../checkout/qris-screen.ts'
+import { keepCodes } from '../../checkout/qris-screen.ts'
 import { createRefundUI } from '../../checkout/refund-sheet.ts'
 import { createSaleNews } from '../../checkout/sale-news.ts'
 import { createSplitBill } from '../../checkout/split-bill.ts'
@@ -54,7 +54,10 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
   const { basket } = selling
   const { receipts } = papers
   const { page: document } = platform
-  adds.add('session', { afterSync: createCodeKeeper(client) })
+  adds.add('session', {
+    // Whoever takes no money shows no code.
+    afterSync: () => void (identity.profile() === 'till' && keepCodes(client).catch(() => undefined)),
+  })
   const split = createSplitBill(client, { document })
   const checkout = createCheckoutUI(client, {
     ...deps,

@@ -28,9 +28,10 @@ export const countNotice = (): Markup => notice(t('plugin.trade.countNeeded'), '
 
 /** With its picture where it has one. */
 export const itemFace = (client: Pick<Client, 'mediaSrc'>, item: Item | undefined): Content =>
-  item?.imageUrl
-    ? html`<img class="row-photo" src="${client.mediaSrc(item.imageUrl)}" alt="" loading="lazy">`
-    : item && uiIcon('catalog')
+  item && [
+    item.imageUrl && html`<img class="row-photo" src="${client.mediaSrc(item.imageUrl)}" alt="" loading="lazy">`,
+    uiIcon('catalog'),
+  ]
 
 export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
   function deed(action: string, text: string, icon: IconName, hint?: string): Markup {
