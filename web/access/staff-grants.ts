@@ -6,8 +6,9 @@ import { DAY_MS } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import type { Client, StaffGrant } from '../client/client.ts'
+import type { Client } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
+import { lockTill, type StaffGrant, signInAs } from '../client/signed-in.ts'
 import { clockFailure } from '../device/clock.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
@@ -208,8 +209,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
       sessionLanguageStaff: staffId,
     }))
     if (!isAwaited()) return false
-    if (grant) client.page.currentGrant = grant
-    client.page.currentStaff = staffId
+    signInAs(client.page, staffId, grant)
     tellTasks(staffId)
     return true
   }
@@ -225,7 +225,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
       .map(([staffId]) => staffId)
     const { currentGrant } = page
     if (currentGrant && stale(currentGrant.staffId, currentGrant.rightsVersion || undefined)) {
-      page.currentGrant = null
+      lockTill(page)
       page.operatorMenu = false
       deps.cancelApproval()
       client.closeModal()
@@ -257,7 +257,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     const own = currentGrant && later(payloadOf(currentGrant.grant), currentGrant.expiresAt)
     if (own) {
       const grant = withPayload(currentGrant.grant, own.payload)
-      page.currentGrant = { ...currentGrant, grant, expiresAt: own.expiresAt }
+      signInAs(page, page.currentStaff, { ...currentGrant, grant, expiresAt: own.expiresAt })
     }
     await client.persist((latest) => {
       const sealed = Object.entries(latest.grants ?? {}).map(([staffId, one]) => {

@@ -2,6 +2,7 @@ import { roleBase } from '../../shared/access/roles.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { sheetDone } from '../client/sheet-done.ts'
+import { signInAs } from '../client/signed-in.ts'
 import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'
@@ -30,9 +31,7 @@ export const createSignOn =
       cancelled: () => failure('app.grantExpired'),
       async prove(staffId, pin) {
         const grant = await verifyStaffPin(staffId, pin)
-        return () => {
-          client.page.currentGrant = grant
-        }
+        return () => signInAs(client.page, staffId, grant)
       },
     })
 

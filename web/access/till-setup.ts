@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
+import { lockTill, signInAs } from '../client/signed-in.ts'
 import { failure } from '../device/failure.ts'
 import { clearMediaCache } from '../device/media.ts'
 import { t } from '../i18n.ts'
@@ -45,8 +46,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
       grants: {},
       currentStaff: '',
     }))
-    page.currentStaff = ''
-    page.currentGrant = null
+    signInAs(page, '', null)
     identity.applyBoundStore()
     client.closeModal()
     client.render()
@@ -85,7 +85,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     cancelApproval()
     await saveDrafts(watchers())
     client.closeModal()
-    page.currentGrant = null
+    lockTill(page)
     client.render()
   }
 

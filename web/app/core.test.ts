@@ -4,6 +4,7 @@ import { shop } from '../../shared/testing/shop.ts'
 import { createDrawer } from '../checkout/drawer.ts'
 import { applyHere } from '../client/apply-here.ts'
 import { putLines, ringUpInstead } from '../client/basket.ts'
+import { signInAs } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import type { WindowChannel } from '../device/store/writes.ts'
@@ -53,8 +54,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
     const core = createCore(platform as unknown as Platform, late as unknown as LateParts)
     core.open(await storage.load())
     const { page } = core.client
-    page.currentStaff = 'ana'
-    page.currentGrant = { staffId: 'ana', grant: 'signed', expiresAt: 9e15, rightsVersion: '' }
+    signInAs(page, 'ana', { staffId: 'ana', grant: 'signed', expiresAt: 9e15, rightsVersion: '' })
     ringUpInstead(page, ['coffee', 'tea'].map(line))
     return { ...core, late }
   }

@@ -9,6 +9,7 @@ import {
   ringUpInstead,
 } from '../client/basket.ts'
 import type { PageMemory } from '../client/client.ts'
+import { workIn } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { cartChanged } from '../device/store/cart.ts'
 import { endedIn } from '../device/sync/ended-lines.ts'
@@ -22,7 +23,7 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   const { cart, state } = envelope
   if (!cart) return
   restoreBasket(page, cart, envelope)
-  if (state.stores.some((store) => store.id === cart.activeStore)) page.activeStore = cart.activeStore
+  if (state.stores.some((store) => store.id === cart.activeStore)) workIn(page, cart.activeStore)
 }
 
 export interface CartSaverDeps {

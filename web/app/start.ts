@@ -1,7 +1,8 @@
 import { findById } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
-import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { orderAtHand } from '../client/basket.ts'
+import { enterWorkspace } from '../client/page-memory.ts'
+import { workIn } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { Failure } from '../device/failure.ts'
 import { firstTexts, getLanguage, LANGUAGES, t, textsComing } from '../i18n.ts'
@@ -38,10 +39,10 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   function restore(stored: Envelope): void {
     const state = wholeState(stored.state)
     open({ ...stored, state, outbox: stored.outbox ?? [] })
-    const { stores, staff } = state
-    page.activeStore = findById(stores, identity.savedStore())?.id ?? stores[0]?.id ?? MAIN_STORE
+    enterWorkspace(page, state, stored.currentStaff || undefined)
+    const saved = findById(state.stores, identity.savedStore())
+    if (saved) workIn(page, saved.id)
     identity.applyBoundStore()
-    page.currentStaff = stored.currentStaff || staff[0]?.id || ''
     restoreCart(page, { ...stored, state })
   }
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_PERMISSIONS, type PermissionId } from '../../shared/access/permissions.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
+import { signInAs } from '../client/signed-in.ts'
 import { UI_SLOTS } from '../client/slots.ts'
 import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import { DICTIONARIES } from '../locales/dictionaries.ts'
@@ -92,9 +93,9 @@ test('a button goes with the right without which it only ends in a refusal', asy
   for (const [right, button, drawn] of buttons) {
     const shown: boolean[] = []
     for (const permissions of [role.permissions, role.permissions.filter((id) => id !== right)]) {
-      client.page.currentStaff = 'owner'
+      signInAs(client.page, 'owner', null)
       await give(permissions)
-      client.page.currentStaff = 'cashier'
+      signInAs(client.page, 'cashier', null)
       shown.push((await drawn()).includes(`data-action="${button}"`))
     }
     expect([button, ...shown]).toEqual([button, true, false])

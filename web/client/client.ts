@@ -10,6 +10,7 @@ import type { TextKey, TextParams } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
 import type { BasketMemory } from './basket.ts'
 import type { FieldNames } from './refusal-words.ts'
+import type { SignedInMemory } from './signed-in.ts'
 
 /**
  * What the client hands to its screens and services. Each names the members it needs:
@@ -18,7 +19,7 @@ import type { FieldNames } from './refusal-words.ts'
  */
 
 /** What this page shows and is ringing up. It ends with the page, but for what the envelope's cart saves. */
-export interface PageMemory extends BasketMemory {
+export interface PageMemory extends BasketMemory, SignedInMemory {
   /** Key of the page on screen. */
   view: string
   tab: string
@@ -30,11 +31,6 @@ export interface PageMemory extends BasketMemory {
 
   /** What a tap changed is drawn: all else stays as it was, and is drawn again once that is seen. */
   hurried: boolean
-
-  activeStore: string
-  currentStaff: string
-  /** The operator's PIN grant, in memory only: after a reload an enrolled till is locked. */
-  currentGrant: StaffGrant | null
 
   /** A command runs; nothing else may start. */
   busy: boolean
@@ -55,14 +51,6 @@ export interface PageMemory extends BasketMemory {
   kitchenHistory: boolean
   /** Buttons pressed since the page was opened. */
   presses: number
-}
-
-export interface StaffGrant {
-  staffId: string
-  grant: string
-  /** Epoch milliseconds. */
-  expiresAt: number
-  rightsVersion: string
 }
 
 export interface CommandOptions {

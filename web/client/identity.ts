@@ -17,6 +17,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { type NoteStore, notesOf } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import type { PageMemory } from './client.ts'
+import { workIn } from './signed-in.ts'
 
 /** Who acts on this device, with which role, in which shop, and which pages that opens. */
 
@@ -107,7 +108,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
   }
 
   function chooseStore(storeId: string): void {
-    page.activeStore = storeId
+    workIn(page, storeId)
     notes.write(STORE_KEY, storeId)
   }
 

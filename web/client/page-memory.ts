@@ -5,13 +5,15 @@ import { TIME_ZONE } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { emptyBasket } from './basket.ts'
 import type { PageMemory } from './client.ts'
+import { nobodyYet, signInAs, workIn } from './signed-in.ts'
 
 /** The calendar day of an instant where the business is, whatever the device's own zone. */
 export function dayOf(instant: string): string {
   return zonedDay(instant, TIME_ZONE)
 }
 
-export function createPageMemory(): PageMemory & ReturnType<typeof emptyBasket> {
+/** Whoever makes a page may fill it as they like; all others read it. */
+export function createPageMemory(): PageMemory & ReturnType<typeof emptyBasket> & ReturnType<typeof nobodyYet> {
   return {
     view: 'pos',
     tab: '',
@@ -20,9 +22,7 @@ export function createPageMemory(): PageMemory & ReturnType<typeof emptyBasket> 
     listLimit: PAGE_SIZE,
     filters: '1',
     ...emptyBasket(),
-    activeStore: MAIN_STORE,
-    currentStaff: '',
-    currentGrant: null,
+    ...nobodyYet(),
     busy: false,
     syncRunning: false,
     lastError: '',
@@ -42,10 +42,9 @@ export function createPageMemory(): PageMemory & ReturnType<typeof emptyBasket> 
 
 /** Opens a workspace on the page: who was at work in the last one is forgotten. */
 export function enterWorkspace(page: PageMemory, state: State | undefined, operator?: string): void {
+  workIn(page, state?.stores[0]?.id ?? MAIN_STORE)
+  signInAs(page, operator ?? state?.staff[0]?.id ?? '', null)
   Object.assign(page, {
-    activeStore: state?.stores[0]?.id ?? MAIN_STORE,
-    currentStaff: operator ?? state?.staff[0]?.id ?? '',
-    currentGrant: null,
     tab: '',
     search: '',
     navOpen: false,

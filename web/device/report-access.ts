@@ -1,5 +1,6 @@
 import { runsShop } from '../../shared/access/roles.ts'
-import type { Client, StaffGrant } from '../client/client.ts'
+import type { Client } from '../client/client.ts'
+import type { StaffGrant } from '../client/signed-in.ts'
 
 /** Who may ask the shop server for receipts and reports beyond what this device holds. */
 

@@ -9,6 +9,7 @@ import { trainingOptions } from '../../shared/training/sessions.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { sheetDone } from '../client/sheet-done.ts'
+import { signInAs, workIn } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { BridgeHost } from '../device/hardware/bridge.ts'
 import { fieldGroup, switchRow } from '../ui/fields.ts'
@@ -129,7 +130,8 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
       training: { sessionId: session.sessionId, storeId },
       trainingOf: real,
     }))
-    Object.assign(page, { activeStore, currentStaff, currentGrant })
+    workIn(page, activeStore)
+    signInAs(page, currentStaff, currentGrant)
     sheetDone(client, t('training.started'))
   }
 
@@ -148,7 +150,8 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     // An enrolled till asks for a PIN again: whoever practised may not be who worked here before.
     const enrolled = client.envelope?.principal?.kind === 'device'
     if (client.envelope) deps.restoreBasket(client.envelope)
-    Object.assign(page, { activeStore, ...(!enrolled && { currentStaff, currentGrant }) })
+    workIn(page, activeStore)
+    if (!enrolled) signInAs(page, currentStaff, currentGrant)
     sheetDone(client, t('training.stopped'))
   }
 
