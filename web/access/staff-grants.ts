@@ -8,6 +8,7 @@ import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
+import { serverSilent } from '../client/network.ts'
 import { lockTill, type StaffGrant, signInAs } from '../client/signed-in.ts'
 import { clockFailure } from '../device/clock.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -126,7 +127,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     let timer: ReturnType<typeof setTimeout> | undefined
     const silence = new Promise<never>((_resolve, reject) => {
       const giveUp = () => {
-        page.serverUnreachable = true
+        serverSilent(page)
         reject(failure('pin.unreachable', { network: true }))
       }
       timer = setTimeout(giveUp, page.serverUnreachable ? SILENT_WAIT_MS : SERVER_WAIT_MS)

@@ -7,6 +7,7 @@ import { isPickup, resetBasket } from '../client/basket.ts'
 import type { Client, PageMemory } from '../client/client.ts'
 import { createErrorText } from '../client/error-text.ts'
 import { createIdentity } from '../client/identity.ts'
+import { serverAnswered, serverSilent, tellSync } from '../client/network.ts'
 import { createPageMemory, enterWorkspace } from '../client/page-memory.ts'
 import { createSlotRegistry } from '../client/slots.ts'
 import type { Apply } from '../device/engine-rules.ts'
@@ -123,15 +124,13 @@ export function createCore(platform: Platform, late: LateParts) {
   const request: ServerRequest = async (method, path, body, options) => {
     try {
       const answer = await transport.request(method, path, body, platform.apiUrl(), options)
-      page.answeredAt = Date.now()
-      page.serverUnreachable = false
-      page.signedOut = false
+      serverAnswered(page)
       return answer
     } catch (error) {
-      page.serverUnreachable = (error as ServerError).status === undefined
-      if (!page.serverUnreachable) page.answeredAt = Date.now()
-      const isNews = !page.signedOut && (error as ServerError).status === 401
-      page.signedOut ||= isNews
+      const { status } = error as ServerError
+      const isNews = !page.signedOut && status === 401
+      if (status === undefined) serverSilent(page)
+      else serverAnswered(page, page.signedOut || isNews)
       if (late.sessionEnded(error) || (isNews && identity.locked())) setTimeout(late.render)
       throw error
     }
@@ -152,9 +151,8 @@ export function createCore(platform: Platform, late: LateParts) {
     buildSnapshot: buildCatalogSnapshot,
     keepVersions: () => [page.basketCatalogVersion],
     onStatus: ({ running, lastError }) => {
-      page.syncRunning = running
+      tellSync(page, running, lastError)
       if (!running) catchUp()
-      page.lastError = lastError
       platform.page.documentElement.dataset.sync = running ? 'running' : 'idle'
       // A tablet that wakes up in the morning still says how things stood in the evening.
       if (running && identity.locked() && !client.serverHeard()) late.render()

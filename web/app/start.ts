@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
 import { orderAtHand } from '../client/basket.ts'
+import { networkBack, pageKept } from '../client/network.ts'
 import { enterWorkspace } from '../client/page-memory.ts'
 import { workIn } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -83,7 +84,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
       else client.render()
     }
     window?.addEventListener('online', () => {
-      Object.assign(page, { serverUnreachable: false, answeredAt: 0 })
+      networkBack(page)
       void bringTexts(...LANGUAGES)
       look()
     })
@@ -121,7 +122,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     if (!client.envelope) client.render()
     deps.registerWorker((isKept) => {
       if (page.notKept !== isKept) return
-      page.notKept = !isKept
+      pageKept(page, isKept)
       client.render()
     })
   }

@@ -9,6 +9,7 @@ import type { ServerRequest } from '../device/transport.ts'
 import type { TextKey, TextParams } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
 import type { BasketMemory } from './basket.ts'
+import type { NetworkMemory } from './network.ts'
 import type { FieldNames } from './refusal-words.ts'
 import type { SignedInMemory } from './signed-in.ts'
 
@@ -19,7 +20,7 @@ import type { SignedInMemory } from './signed-in.ts'
  */
 
 /** What this page shows and is ringing up. It ends with the page, but for what the envelope's cart saves. */
-export interface PageMemory extends BasketMemory, SignedInMemory {
+export interface PageMemory extends BasketMemory, SignedInMemory, NetworkMemory {
   /** Key of the page on screen. */
   view: string
   tab: string
@@ -34,15 +35,6 @@ export interface PageMemory extends BasketMemory, SignedInMemory {
 
   /** A command runs; nothing else may start. */
   busy: boolean
-  syncRunning: boolean
-  lastError: string
-  serverUnreachable: boolean
-  /** When the server last said anything, by this device's clock; 0 where nobody knows yet whether it can be reached. */
-  answeredAt: number
-  /** The browser keeps no copy of this page: without a network it can't be opened again. */
-  notKept: boolean
-  /** The server answers, and no longer knows this device. */
-  signedOut: boolean
 
   navOpen: boolean
   summaryOpen: boolean

@@ -5,6 +5,7 @@ import { TIME_ZONE } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { emptyBasket } from './basket.ts'
 import type { PageMemory } from './client.ts'
+import { unheard } from './network.ts'
 import { nobodyYet, signInAs, workIn } from './signed-in.ts'
 
 /** The calendar day of an instant where the business is, whatever the device's own zone. */
@@ -13,7 +14,10 @@ export function dayOf(instant: string): string {
 }
 
 /** Whoever makes a page may fill it as they like; all others read it. */
-export function createPageMemory(): PageMemory & ReturnType<typeof emptyBasket> & ReturnType<typeof nobodyYet> {
+export function createPageMemory(): PageMemory &
+  ReturnType<typeof emptyBasket> &
+  ReturnType<typeof nobodyYet> &
+  ReturnType<typeof unheard> {
   return {
     view: 'pos',
     tab: '',
@@ -24,12 +28,7 @@ export function createPageMemory(): PageMemory & ReturnType<typeof emptyBasket> 
     ...emptyBasket(),
     ...nobodyYet(),
     busy: false,
-    syncRunning: false,
-    lastError: '',
-    serverUnreachable: false,
-    answeredAt: 0,
-    notKept: false,
-    signedOut: false,
+    ...unheard(),
     navOpen: false,
     summaryOpen: false,
     hurried: false,
