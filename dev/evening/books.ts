@@ -2,7 +2,8 @@ import type { Transaction } from '../../server/provider.ts'
 import type { KeptAttempt } from '../../server/subjects/attempts.ts'
 import type { opened } from '../../server/testing.ts'
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
-import type { CashMovement } from '../../shared/cash/rows.ts'
+import type { CashMovement, Shift } from '../../shared/cash/rows.ts'
+import { groupBy } from '../../shared/core/groups.ts'
 import { sum, sumsBy } from '../../shared/core/money.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Came, PaymentException } from '../../shared/payments/rows.ts'
@@ -15,7 +16,7 @@ import { cameBy } from '../../shared/wire/money-facts.ts'
 import { moneyPaidOut } from '../../shared/wire/own-words.ts'
 import { isDecided, type RejectedRow } from '../../web/device/envelope.ts'
 import type { Guests, Slip } from './guests.ts'
-import type { Dish } from './shop.ts'
+import type { Shop } from './shop.ts'
 import type { TillPage } from './till.ts'
 
 /** What the books say of the money of an evening, beside what its guests have paid. */
@@ -30,7 +31,7 @@ export interface Fault {
 interface Kept {
   /** The server is somebody else's. */
   isPlain: boolean
-  menu: readonly Dish[]
+  shop: Shop
   server: ReturnType<typeof opened>
   guests: Guests
   tills: ReadonlyArray<() => TillPage>
@@ -46,7 +47,7 @@ function asked({ total, valueTotal = 0, surcharge = 0, rounding = 0, tip = 0, pa
   return total + valueTotal + surcharge + rounding + tip - sum(others, ({ amount }) => amount)
 }
 
-export function createBooks({ isPlain, menu, server, guests, tills, ask }: Kept) {
+export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, tills, ask }: Kept) {
   // ---------- whose money it is ----------
 
   /** By the id of an order, and of its dishes: they may outlive it. */
@@ -100,7 +101,12 @@ export function createBooks({ isPlain, menu, server, guests, tills, ask }: Kept)
       const sent = lists.get('provider-transactions')?.get(id) as Transaction | undefined
       if (!refundOf || sent?.state !== 'succeeded' || returned.has(id)) continue
       returned.add(id)
-      guests.pay(guests.whoPaid(amount, refundOf)[0] ?? '?', 'terminal back', -amount)
+      guests.pay(
+        guests.whoPaid(amount, refundOf)[0] ?? '?',
+        'terminal back',
+        -amount,
+        asked.find((one) => one.id === refundOf)?.shiftId ?? '',
+      )
     }
   }
 
@@ -203,21 +209,34 @@ export function createBooks({ isPlain, menu, server, guests, tills, ask }: Kept)
 
   // ---------- the end of the evening ----------
 
-  /** Each drawer, and the slips of each way to pay. */
+  /**
+   * Each drawer, and the slips of each way to pay. Where somebody counted theirs while a till had no network, what that till
+   * sold goes into its next shift; or into none, where nobody needs one.
+   */
   function* ofShifts(state: State): Generator<[kind: string, came: number, expected: number, whose: string]> {
-    for (const shift of state.shifts) {
-      const cash = shiftExpected(state, shift) - shift.startingCash
-      yield ['drawer', guests.cameBy('cash', shift.id), cash, shift.staffId]
+    const isCounted = !isCalm && state.shifts.some(({ status }) => status === 'closed')
+    if (isCounted && !state.settings.requireShift) return
+    const tillOf = ({ id, deviceId }: Shift) => (isCounted ? deviceId : id)
+    const drawers = [...groupBy(state.shifts, tillOf).values()]
+    for (const shifts of drawers) {
+      const cash = sum(shifts, (shift) => shiftExpected(state, shift) - shift.startingCash)
+      yield ['drawer', sum(shifts, ({ id }) => guests.cameBy('cash', id)), cash, shifts[0].staffId]
     }
     for (const way of ['card', 'qris', 'terminal']) {
-      const expected = (shift: State['shifts'][number]) => shiftMethodExpected(state, shift, way)
+      const expected = (shift: Shift) => shiftMethodExpected(state, shift, way)
       const back = state.cashMovements.filter(({ came }) => isPlain && !came)
       const untold = guests.untold(way) + byWay(back, way)
-      yield [`slips of ${way}`, guests.cameBy(way) - untold, sum(state.shifts, expected), 'all']
+      const outside = guests.cameBy(way, '')
+      yield [`slips of ${way}`, guests.cameBy(way) - untold - outside, sum(state.shifts, expected), 'all']
       // What was shown again, or used at another till, is in that one's shift.
       if (way === 'terminal' || untold || guests.isShownTwice()) continue
-      for (const shift of state.shifts)
-        yield [`slips of ${way}`, guests.cameBy(way, shift.id), expected(shift), shift.staffId]
+      for (const shifts of drawers)
+        yield [
+          `slips of ${way}`,
+          sum(shifts, ({ id }) => guests.cameBy(way, id)),
+          sum(shifts, expected),
+          shifts[0].staffId,
+        ]
     }
   }
 

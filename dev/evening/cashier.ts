@@ -35,7 +35,7 @@ export async function createCashier(house: House, name: string) {
   /** As a sheet says that it goes back, way by way. */
   function getsBack(table: string, ways: string): void {
     const [, of] = /drawer of (\w+)/.exec(ways) ?? []
-    const drawer = page.client.state.shifts.find(({ staffId }) => staffId === of) ?? page.client.currentShift()
+    const drawer = page.client.state.shifts.findLast(({ staffId }) => staffId === of) ?? page.client.currentShift()
     for (const [, name = '', back = ''] of ways.matchAll(/(Cash|QRIS|EDC|Terminal) ?(Rp [\d.]+)/g)) {
       const way = name === 'EDC' ? 'card' : name.toLowerCase()
       house.guests.pay(table, way, -amountIn(back), (way === 'cash' ? drawer : page.client.currentShift())?.id)
@@ -63,10 +63,19 @@ export async function createCashier(house: House, name: string) {
     await tap(SUBMIT)
     while (!see('[data-pin-confirm]') || see('#modal-root .modal')) await clock.pause(BLINK_MS)
     await unlock()
-    await type('main input', house.float)
-    await tap('main form button[type=submit]')
-    if (!page.client.currentShift()) throw new Error(`${name} has no shift: ${read('body')}`)
+    await opensShift()
+    const { requireShift } = page.client.state.settings
+    if (requireShift && !page.client.currentShift()) throw new Error(`${name} has no shift: ${read('body')}`)
     void listen()
+  }
+  /** In place of the goods, where nobody sells without one. */
+  async function opensShift(): Promise<void> {
+    await goTo('shifts')
+    await tap('[data-action="open-shift"]')
+    await type('#modal-form [name="startingCash"]', house.float)
+    await tap(SUBMIT)
+    await leave()
+    await goTo('pos')
   }
   async function dies(ms: number): Promise<void> {
     if (!page.isAlive) return
@@ -249,6 +258,7 @@ export async function createCashier(house: House, name: string) {
     confirm,
     awake,
     unlock,
+    opensShift,
     dies,
     losesNetwork,
     leave,

@@ -47,7 +47,7 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
   let parties = 0
   return {
     tills,
-    ...createBooks({ isPlain, menu: shop.menu, server, guests, tills, ask }),
+    ...createBooks({ isPlain, shop, server, guests, tills, ask }),
     clock,
     weather,
     newLine: () => newLine(isPlain ? plainly(server.newFetch(), isJoined) : server.newFetch()),

@@ -1,9 +1,10 @@
+import { availableParallelism } from 'node:os'
 import type { Step } from './evening.ts'
 import { createPlayer, type Player } from './player.ts'
 
 /** Plays many evenings, and tells each kind of fault once, by the smallest evening that has it. */
 
-const THREADS = 2
+const THREADS = Math.ceil(availableParallelism() / 2)
 
 /** Takes steps out as long as the fault stays. */
 async function smallest({ play }: Player, seed: number, kind: string) {
@@ -31,9 +32,11 @@ export async function playMany(count: number, first: number, isPlain: boolean): 
   const { thread, end } = await createPlayer()
   const threads = Array.from({ length: THREADS }, () => thread(isPlain))
   const found = new Map<string, number[]>()
+  const came = new Map<string, number>()
   const seeds = Array.from({ length: count }, (_, at) => first + at)
   await share(threads, seeds, async (seed, { play }) => {
-    const { faults, log } = await play(seed)
+    const { faults, log, met } = await play(seed)
+    for (const what of met) came.set(what, (came.get(what) ?? 0) + 1)
     if (count === 1) console.log(log.join('\n'))
     for (const { kind, detail } of faults) {
       console.log(`${seed} ${kind}: ${detail}`)
@@ -41,6 +44,7 @@ export async function playMany(count: number, first: number, isPlain: boolean): 
     }
   })
   console.log(`${new Set([...found.values()].flat()).size} of ${count} evenings from ${first} have a fault`)
+  console.log(`What came about, and on how many: ${[...came].map((row) => row.join(' ')).join(', ')}`)
   await share(threads, [...found], async ([kind, seeds], player) => {
     const { log } = await smallest(player, seeds[0]!, kind)
     console.log(`\n=== ${kind}: evenings ${seeds.join(', ')}\n${log.join('\n')}`)

@@ -123,7 +123,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const asked = transactions.find(({ id, state }) => state === 'awaiting_customer' && facts.includes(id))
     if (asked) {
       await ask(`POST /api/provider/transactions/${asked.id}`, { deed: 'pay' })
-      guests.pay(table, `terminal ${asked.id}`, asked.amount)
+      guests.pay(table, `terminal ${asked.id}`, asked.amount, cashier.page().client.currentShift()?.id)
     }
     for (let turn = 0; turn < 20 && see('.pay-screen'); turn++) await clock.pause(SECOND / 2)
   }

@@ -2,9 +2,10 @@ import { type Dice, dice } from '../../../shared/testing/random-day.ts'
 import type { Feature } from '../feature.ts'
 import { newShop, type Shop } from '../shop.ts'
 import { cafe } from './cafe.ts'
+import { shifts } from './shifts.ts'
 
 /** Each throws dice of its own, by its name: a new one changes nothing in the shops of the others. */
-const FEATURES: Readonly<Record<string, Feature>> = { cafe }
+const FEATURES: Readonly<Record<string, Feature>> = { cafe, shifts }
 
 function diceOf(seed: number, name: string): Dice {
   const letters = [...name].reduce((made, letter) => (made * 31 + letter.charCodeAt(0)) % 1e6, 7)
