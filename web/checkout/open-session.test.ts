@@ -93,3 +93,29 @@ test('of an order that changed, what a guest has paid stays, and their dishes ar
   ])
   expect(again.rows[0]?.part).not.toHaveProperty('lineShares')
 })
+
+test('what was paid ahead for an order stays where its customer adds a drink once some money came', () => {
+  const state = shop({ paymentMethods: [{ id: 'bank', name: 'Bank', type: 'transfer', active: true }] })
+  const page = { ...createPageMemory(), basket: [{ itemId: 'coffee', quantity: 4, pickupEngagementId: 'o' }] }
+  const client = { state, page, uid: () => 's1', now: () => NOON } as unknown as Client
+  const deposit: PayExtra = {
+    name: 'pickup',
+    methods: () => [{ id: 'value:deposit', name: 'Deposit', type: 'deposit' }],
+    ahead: () => ({ methodId: 'value:deposit', amount: 40_000 }),
+  }
+  const opening = (quantity: number) => ({
+    payload: { lines: [{ itemId: 'coffee', quantity }] },
+    catalog: state,
+    extras: [deposit],
+  })
+  const session = openSession(client, opening(4))
+  const rest = session.rows[1]
+  if (!rest) throw new Error('no payment')
+  Object.assign(rest, { amount: 20_000, came: { id: 'a1', amount: 20_000 } })
+  const amounts = (quantity: number) =>
+    openAgain(client, opening(quantity), readSheet(savedSheet(session, rest))).rows.map(({ amount }) => amount)
+  expect([amounts(5), amounts(2)]).toEqual([
+    [40_000, 20_000, 65_000],
+    [30_000, 20_000],
+  ])
+})

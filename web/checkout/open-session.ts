@@ -13,7 +13,7 @@ import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
-import { addRest, changeMethod, keepingExact, payDue } from './pay-amounts.ts'
+import { addRest, changeMethod, keepingExact, mostOf, payDue } from './pay-amounts.ts'
 import {
   addRow,
   isThere,
@@ -21,6 +21,7 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
+  paysAhead,
   providerOf,
   rowMethod,
   type SavedSheet,
@@ -127,9 +128,11 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const holds = payDue(asTold) === before.due || isPricedNow(client, before.pricedAt)
   const session = holds ? asTold : openedAt(client.now())
   const isSame = payDue(session) === before.due
-  const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId)
+  const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId || paysAhead(session, row))
   const rows = isSame ? kept : kept.map(unshared)
   Object.assign(session, { externalRef, printReceipt, rows })
+  for (const row of rows.toReversed())
+    if (!isThere(row) && paysAhead(session, row)) row.amount = Math.min(row.amount, mostOf(session, row))
   const [method] = session.methods
   if (!isSame && method && !addRest(session, method.id).amount) session.rows.pop()
   session.activeId = session.rows.findLast((row) => !isThere(row))?.id ?? rowId

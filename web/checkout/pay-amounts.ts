@@ -5,11 +5,11 @@ import type { SalePayload } from '../../shared/sale/rows.ts'
 import { sharesOver } from '../../shared/sale/shares-back.ts'
 import {
   addRow,
-  isForOrder,
   isThere,
   type PayMethod,
   type PayRow,
   type PaySession,
+  paysAhead,
   rowMethod,
   type SavedSheet,
   type SettlingRow,
@@ -38,12 +38,28 @@ export const payDue = (session: PaySession): number => Math.max(0, session.total
 
 const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
 
+/** What guests of a divided bill owe. Where some of them pay more than their share by a card, the last of the others owe less. */
+function sharesOwed(session: PaySession): Map<PayRow, number> {
+  const shares = session.rows.filter((row) => row.share !== null)
+  const beyond = (row: PayRow) => (isCash(session, row) ? 0 : Math.max(0, row.amount - (row.share ?? 0)))
+  const isRest = (row: PayRow) => row.share === null && !row.counted && !isThere(row) && isCash(session, row)
+  let more = session.rows.some(isRest) ? 0 : sum(shares, beyond)
+  const owed = shares.toReversed().map((row): [PayRow, number] => {
+    const less = isThere(row) || beyond(row) ? 0 : Math.min(more, row.share ?? 0)
+    more -= less
+    return [row, (row.share ?? 0) - less]
+  })
+  return new Map(owed.reverse())
+}
+
 /** What a guest pays of a divided bill. Cash is rounded to coins, so that all cash together is what the bill rounds to. */
-function shareDue(session: PaySession, row: PayRow, share: number): number {
+function shareDue(session: PaySession, row: PayRow): number {
   const { rounding } = session
+  const owed = sharesOwed(session)
+  const share = owed.get(row) ?? 0
   if (!rounding || !isCash(session, row)) return share
-  const cash = session.rows.filter((each) => each.share !== null && isCash(session, each))
-  const upTo = (count: number) => sum(cash.slice(0, count), (each) => each.share ?? 0)
+  const cash = [...owed.keys()].filter((each) => isCash(session, each))
+  const upTo = (count: number) => sum(cash.slice(0, count), (each) => owed.get(each) ?? 0)
   const coins = (amount: number) => roundCash(amount, rounding.step, rounding.mode)
   if (!coins(upTo(cash.length))) return share
   const place = cash.indexOf(row)
@@ -68,14 +84,14 @@ function settles(session: PaySession): PaidShare[] {
   return session.rows.map((row) => {
     const amount = Math.max(0, (row.amount || 0) - cashOnTop(session, row))
     const hasChange = row.share !== null && isCash(session, row)
-    const own = hasChange ? Math.min(amount, shareDue(session, row, row.share ?? 0)) : amount
+    const own = hasChange ? Math.min(amount, shareDue(session, row)) : amount
     return { type: rowMethod(session, row)?.type ?? '', amount: own }
   })
 }
 
 export function rowDue(session: PaySession, row: PayRow): number {
   const more = cashOnTop(session, row)
-  if (row.share !== null) return shareDue(session, row, row.share) + more
+  if (row.share !== null) return shareDue(session, row) + more
   const { rounding } = session
   const index = session.rows.indexOf(row)
   return rowDueAmount({ total: payDue(session), rows: settles(session), index, rounding }) + more
@@ -88,15 +104,24 @@ export function addRest(session: PaySession, methodId: string): PayRow {
   return row
 }
 
+/** Somebody counted it, or has it with the shop: it changes only where nobody else can make up for it. */
+const isFirm = (session: PaySession, row: PayRow): boolean =>
+  paysAhead(session, row) || (row.share === null && row.counted === true)
+
 /** Does work that changes what is due. Payments that were exactly their due are so afterwards. */
 export function keepingExact(session: PaySession, work: () => void): void {
-  const open = session.rows.filter((row) => !isThere(row) && !isForOrder(session, row))
-  const exact = open.filter((row) => row.amount === rowDue(session, row))
+  const exact = session.rows.filter((row) => !isThere(row) && row.amount === rowDue(session, row))
   const tips = exact.map((row) => cashOnTop(session, row))
   work()
   // A tip in cash is its own guest's: no other payment makes up for it.
   for (const [at, row] of exact.entries()) row.amount += cashOnTop(session, row) - (tips[at] ?? 0)
-  for (const row of exact) row.amount = rowDue(session, row)
+  const firm = exact.filter((row) => isFirm(session, row))
+  const others = exact.filter((row) => !firm.includes(row))
+  // Guests' own shares come before whoever pays the rest.
+  const ordered = others.toSorted((one, other) => Number(one.share === null) - Number(other.share === null))
+  for (const row of ordered) row.amount = within(session, row, rowDue(session, row))
+  for (const row of firm.toReversed())
+    row.amount = others.length ? Math.min(row.amount, mostOf(session, row)) : within(session, row, rowDue(session, row))
 }
 
 /** The most that a payment may be. Only cash has change: any other pays what those beside cash leave of the bill. */
@@ -130,9 +155,16 @@ export function proposedFor(session: PaySession, row: PayRow): number {
   return within(session, row, rowDue({ ...session, rows }, row))
 }
 
-/** Somebody says how much a payment is. Cash whose amount nobody has said pays what is left after it. */
+/** Other guests whose amount nobody has said: they owe less where one of them pays more than their share. */
+const sharesBeside = (session: PaySession, row: PayRow): PayRow[] =>
+  session.rows.filter((other) => {
+    const isFree = other !== row && !other.counted && !isThere(other) && row.share !== null && other.share !== null
+    return isFree && other.amount === rowDue(session, other)
+  })
+
+/** Somebody says how much a payment is. Those whose amount nobody has said pay what is left after it. */
 export function sayAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
-  const uncounted = uncountedBeside(session, row)
+  const uncounted = [...sharesBeside(session, row), ...uncountedBeside(session, row)]
   Object.assign(row, { amount, counted, picked: true })
   for (const other of uncounted) other.amount = 0
   row.amount = within(session, row, Math.min(amount, leftFor(session, row)))
@@ -225,5 +257,5 @@ export function changeMethod(session: PaySession, row: PayRow, method: PayMethod
     if (row.methodId !== method.id) delete row.notes.way
     Object.assign(row, { methodId: method.id, reference: '', edcReference: '' })
   })
-  row.amount = Math.min(row.amount || rowDue(session, row), leftFor(session, row))
+  row.amount = within(session, row, Math.min(row.amount || rowDue(session, row), leftFor(session, row)))
 }

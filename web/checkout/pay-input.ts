@@ -9,6 +9,7 @@ import type { PayRows } from './pay-rows.ts'
 import {
   activeRow,
   firstGap,
+  isForOrder,
   isManualQris,
   isSeen,
   isThere,
@@ -19,6 +20,7 @@ import {
   type ShownSheet,
 } from './pay-session.ts'
 import type { createQris } from './qris-screen.ts'
+import { payFigures } from './rehearsal.ts'
 
 /** What a cashier taps and types to say how much is paid, and by which way. */
 
@@ -86,6 +88,7 @@ export function createPayInput(
 
   /** @public */
   function setPayMethod(open: PaySession, row: PayRow, method: PayMethod): unknown {
+    const wasCovered = !payFigures(open).remaining
     sheet.writingAmounts(open, () => changeMethod(open, row, method))
     // Whoever says how a guest pays their share speaks of that share.
     row.picked ||= row.share !== null
@@ -93,7 +96,10 @@ export function createPayInput(
     // Beside a payment that covers the bill, how much comes this way is the next thing to say.
     if (!row.amount && payDue(open)) view.beginAt(row.id)
     if (isManualQris(method)) return row.amount ? sheet.askByCode(open, row) : undefined
-    if (!open.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(open, row, 'method')
+    if (open.extras.some((extra) => extra.chosen?.(row, open))) return undefined
+    // A card or a balance that holds less leaves the rest to another way to pay.
+    if (wasCovered && payFigures(open).remaining) sheet.takeLess(row, row.amount)
+    else completeOnTap(open, row, 'method')
     return undefined
   }
 
@@ -101,6 +107,8 @@ export function createPayInput(
     active((open, row) => {
       const method = findById(open.methods, id)
       if (isThere(row)) return sayNoted(open, row)
+      // What was paid ahead for an order stays: another way to pay is for the rest.
+      if (method && isForOrder(open, row)) return sheet.payRest(method)
       return method && setPayMethod(open, row, method)
     })
 

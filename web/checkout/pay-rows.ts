@@ -54,9 +54,8 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
     if (session()?.activeId !== id) change((open) => Object.assign(open, { activeId: id }))
   }
 
-  function payRest(open: PaySession, method: PayMethod | undefined): void {
-    if (method) view.addRow(paymentRow(addRest(open, method.id), open))
-  }
+  const payRest = (method: PayMethod | undefined) =>
+    change((open) => method && view.addRow(paymentRow(addRest(open, method.id), open)))
 
   const takeLess = (row: PayRow, amount: number) =>
     change((open) => {
@@ -64,7 +63,7 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
       row.amount = amount
       view.writeAmount(row.id, amount)
       const others = open.methods.filter((method) => method.type !== type)
-      payRest(open, others[0])
+      payRest(others[0])
     })
 
   const drawRows = () => change((open) => view.setRows(html`${open.rows.map((row) => paymentRow(row, open))}`))
@@ -81,7 +80,7 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
 
   const actions: ActionTable = {
     'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
-    'add-payment': () => change((open) => payRest(open, open.methods[0])),
+    'add-payment': () => payRest(session()?.methods[0]),
     'remove-payment': ({ dataset }) =>
       change((open) => {
         const row = rowNamed(dataset.id)
@@ -92,7 +91,7 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
       }),
   }
 
-  return { rowNamed, askRest, writingAmounts, adjust, setPayRow, takeLess, drawRows, keepToDue, actions }
+  return { rowNamed, askRest, writingAmounts, adjust, setPayRow, payRest, takeLess, drawRows, keepToDue, actions }
 }
 
 export type PayRows = ReturnType<typeof createPayRows>

@@ -259,9 +259,10 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
   return row
 }
 
-/** The payment that a tap is about. Where its money has come, it is the one of the next guest. */
-export function activeRow({ rows, activeId }: PaySession): PayRow | undefined {
-  const open = rows.filter((row) => !isThere(row))
+/** The payment that a tap is about. Where its money has come, now or ahead, it is the one of the next guest. */
+export function activeRow(session: PaySession): PayRow | undefined {
+  const { rows, activeId } = session
+  const open = rows.filter((row) => !isThere(row) && !isForOrder(session, row))
   return open.find(({ id }) => id >= activeId) ?? open.at(-1) ?? rows.at(-1)
 }
 
@@ -276,9 +277,13 @@ export const isSeen = ({ came }: PayRow): boolean => came?.seen === true
 export const isPaidAhead = (method: PayMethod | undefined): boolean =>
   method?.type === 'deposit' || method?.type === 'prepaid'
 
+/** It was paid ahead, and for the whole bill: it is no guest's own share. */
+export const paysAhead = (session: PaySession, row: PayRow): boolean =>
+  row.share === null && isPaidAhead(rowMethod(session, row))
+
 /** What was paid ahead for the order that is picked up. It pays first, and what guests owe is the rest. */
 export const isForOrder = (session: PaySession, row: PayRow): boolean =>
-  pickedUp(session) !== undefined && rowMethod(session, row)?.type === 'deposit'
+  rowMethod(session, row)?.type === 'deposit' && pickedUp(session) !== undefined
 
 /** The money has come: a provider says so, or a cashier saw it. */
 export const isThere = ({ came }: PayRow): boolean => came !== null

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PickupLine } from '../client/basket.ts'
+import { sayAmount } from './pay-amounts.ts'
 import { addRow, type PayMethod, type PayRow, type PaySession } from './pay-session.ts'
 import {
   addPart,
@@ -53,12 +54,44 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   expect(amounts(paid)).toEqual([20_000, 20_000, 20_000])
 })
 
-test('a half of the bill asks a gift card for no more than it holds', () => {
+test('what a gift card holds is paid once, whether its bill is divided before or after', () => {
   const card = { name: 'card', most: (row: { methodId: string }) => (row.methodId === 'deposit' ? 30_000 : undefined) }
   const session = bill(100_000, { extras: [card] })
   Object.assign(session.rows[0] ?? {}, { methodId: 'deposit' })
   splitEvenly(session, 2)
-  expect(amounts(session)).toEqual([30_000, 50_000])
+  expect(amounts(session)).toEqual([30_000, 50_000, 20_000])
+  splitEvenly(session, 4)
+  expect(amounts(session)).toEqual([25_000, 25_000, 25_000, 25_000])
+
+  const lines: SplitLine[] = [{ id: 1, name: 'Satay', quantity: 4, total: 100_000, soldByWeight: false }]
+  const paid = () => {
+    const session = bill(100_000, { extras: [card] })
+    Object.assign(session.rows[0] ?? {}, { methodId: 'deposit', amount: 30_000 })
+    addRow(session, 'cash', 70_000)
+    return session
+  }
+  const even = paid()
+  splitEvenly(even, 2)
+  expect(amounts(even)).toEqual([30_000, 35_000, 35_000])
+  const byItem = paid()
+  for (let guest = 0; guest < 3; guest++) addPart(byItem, lines, { ...newDraft(byItem), shares: new Map([[1, 1]]) })
+  expect(amounts(byItem)).toEqual([30_000, 25_000, 25_000, 20_000])
+})
+
+test('who pays more than their share by card leaves the last guests less to pay, until it is corrected', () => {
+  const session = bill(90_000)
+  splitEvenly(session, 3)
+  const [first] = session.rows as [PayRow]
+  const after = [50_000, 70_000, 35_000].map((amount) => {
+    first.methodId = 'qris'
+    sayAmount(session, first, amount)
+    return amounts(session)
+  })
+  expect(after).toEqual([
+    [50_000, 30_000, 10_000],
+    [70_000, 20_000, 0],
+    [35_000, 30_000, 25_000],
+  ])
 })
 
 test('payers who take what they had pay the bill exactly', () => {
@@ -128,5 +161,5 @@ test('guests who divide what they had ordered ahead owe what its deposit leaves'
 
   const byItem = order()
   for (let guest = 0; guest < 2; guest++) addPart(byItem, lines, { ...newDraft(byItem), shares: new Map([[1, 1]]) })
-  expect(amounts(byItem)).toEqual([100_000, 0, 140_000, 40_000])
+  expect(amounts(byItem)).toEqual([100_000, 140_000, 40_000])
 })

@@ -1,19 +1,19 @@
 import { allocate, prorate, sum } from '../../shared/core/money.ts'
 import { roundQuantity } from '../../shared/core/validate.ts'
-import { lineLeft, SPLIT_MAX, SPLIT_MIN, splitEqual } from '../../shared/sale/payment-rules.ts'
+import { lineLeft, proofEligible, SPLIT_MAX, SPLIT_MIN, splitEqual } from '../../shared/sale/payment-rules.ts'
 import type { LineShare, SaleLine } from '../../shared/sale/rows.ts'
 import { partAmount } from '../../shared/sale/split-parts.ts'
 import { coveredByCard } from '../../shared/value/punch-cards.ts'
 import { formatNumber } from '../i18n.ts'
-import { keepingExact, payDue, proposedFor } from './pay-amounts.ts'
+import { addRest, keepingExact, payDue, proposedFor } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
   isForOrder,
-  isPaidAhead,
   isThere,
   type PayRow,
   type PaySession,
+  paysAhead,
   rowMethod,
 } from './pay-session.ts'
 
@@ -68,8 +68,12 @@ export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<nu
 /** What a payment takes off the bill: its guest's share, whatever note they hand over for it. */
 const covered = ({ share, amount }: PayRow): number => share ?? amount
 
+/** It pays first, and guests divide the rest: an order's deposit, or a card that holds less than the bill. */
+const paysFirst = (session: PaySession, row: PayRow): boolean =>
+  isForOrder(session, row) || (paysAhead(session, row) && row.amount > 0 && row.amount < payDue(session))
+
 /** Dividing the rest changes nothing of a payment that is for certain dishes, or whose money came now or ahead. */
-const isKept = (session: PaySession) => (row: PayRow) => row.part || isThere(row) || isForOrder(session, row)
+const isKept = (session: PaySession) => (row: PayRow) => row.part || isThere(row) || paysFirst(session, row)
 
 /** What is left to divide. */
 export const unassigned = (session: PaySession): number =>
@@ -91,32 +95,33 @@ export const draftShares = ({ shares }: SplitDraft): LineShare[] =>
 export const draftAmount = (session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): number =>
   Math.min(unassigned(session), partAmount({ lines }, draftShares(draft), takenShares(session)))
 
-const guestsRow = (session: PaySession): PayRow | undefined =>
-  activeRow({ ...session, rows: session.rows.filter((row) => !isForOrder(session, row)) })
-
-const methodOf = (session: PaySession): string => guestsRow(session)?.methodId ?? session.methods[0]?.id ?? ''
+/** What its guest has with the shop, which pays for nobody else: money there, or an account. */
+const isTheirs = (session: PaySession, row: PayRow): boolean => !proofEligible(rowMethod(session, row))
 
 /** The next guest pays as the one before, but never with what that one has with the shop. */
 function othersMethod(session: PaySession): string {
-  const row = guestsRow(session)
-  if (!row || !isPaidAhead(rowMethod(session, row))) return methodOf(session)
-  return session.methods.find((method) => !isPaidAhead(method))?.id ?? row.methodId
+  const row = activeRow(session)
+  if (row && !isTheirs(session, row)) return row.methodId
+  return session.methods.find(proofEligible)?.id ?? row?.methodId ?? ''
 }
 
 /** Equal payments in the place of those that nobody has made yet. */
 export function splitEvenly(session: PaySession, n: number): void {
-  const [own, others] = [methodOf(session), othersMethod(session)]
+  const methodId = othersMethod(session)
   const amounts = splitEqual(unassigned(session), n)
   const kept = session.rows.filter(isKept(session))
-  // What was noted already, such as a tip or a card, goes to the first of them.
-  const notes = session.rows.filter((row) => !kept.includes(row)).map((row) => row.notes)
+  const before = session.rows.filter((row) => !kept.includes(row))
   session.rows = kept
-  const [first] = amounts.map((share, at) =>
-    Object.assign(addRow(session, at ? others : own), { share, notes: notes[at] ?? {} }),
-  )
+  const shares = amounts.map((share, at) => {
+    // What was noted already, such as a tip or a card, goes to the first of them.
+    const earlier = before[at]
+    const own = earlier && isTheirs(session, earlier) ? earlier.methodId : methodId
+    return Object.assign(addRow(session, own), { share, notes: earlier?.notes ?? {} })
+  })
   // A gift card, a deposit or a balance pays no more than it holds.
-  for (const row of session.rows) if (!isKept(session)(row)) row.amount = proposedFor(session, row)
-  session.activeId = first?.id ?? 0
+  for (const row of shares) row.amount = proposedFor(session, row)
+  if (!addRest(session, methodId).amount) session.rows.pop()
+  session.activeId = shares[0]?.id ?? 0
 }
 
 /** Adds a payment for what one payer had. Where the sheet has a single one that is nobody's yet, it becomes theirs. */
@@ -128,33 +133,40 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   const part = { ...(label && { label }), lineShares }
   // Equal shares that nobody has paid would ask for the same dishes once more.
   const others = session.rows.filter((row) => row.share === null || isKept(session)(row))
-  const [only, second] = others
+  const [only, second] = others.filter((row) => !paysFirst(session, row))
   const taking = only && !second && !isKept(session)(only) ? only : null
-  // Whoever pays the rest has less to pay.
-  keepingExact(session, () => {
+  const add = () => {
     session.rows = others
     const row = taking ?? addRow(session, methodId)
     Object.assign(row, { share, part })
     session.activeId = row.id
     row.amount = proposedFor(session, row)
-  })
+  }
+  // Whoever pays the rest has less to pay.
+  if (taking) add()
+  else keepingExact(session, add)
 }
 
 /** The bill is another: guests who have not paid owe what their dishes cost now, or as large a part of it as before. */
 export function shareAnew(session: PaySession, before: number): void {
   const lines = owedLines(session)
   const shared = sum(session.rows, ({ share }) => share)
+  const ahead = sum(session.rows, (row) => (paysFirst(session, row) ? row.amount : 0))
+  const owed = Math.max(0, payDue(session) - ahead)
+  const there = session.rows.filter((row) => row.share !== null && isThere(row))
+  let left = Math.max(0, owed - sum(there, covered))
   const earlier: LineShare[] = [...session.paidShares]
   for (const row of session.rows) {
     const { lineShares = [] } = row.part ?? {}
-    if (lineShares.length && !isThere(row)) row.share = partAmount({ lines }, lineShares, earlier)
+    if (lineShares.length && !isThere(row)) {
+      row.share = Math.min(left, partAmount({ lines }, lineShares, earlier))
+      left -= row.share
+    }
     earlier.push(...lineShares)
   }
   const even = session.rows.filter((row) => row.share !== null && !row.part && !isThere(row))
-  const rest = session.rows.filter((row) => row.share !== null && !even.includes(row))
   const shares = even.map((row) => row.share ?? 0)
-  const left = Math.max(0, payDue(session) - sum(rest, covered))
-  const due = shared < before ? Math.min(left, prorate(payDue(session), sum(shares, Number), before)) : left
+  const due = shared < before - ahead ? Math.min(left, prorate(owed, sum(shares, Number), before - ahead)) : left
   const parts = allocate(due, shares)
   for (const [at, row] of even.entries()) row.share = parts[at] ?? 0
 }

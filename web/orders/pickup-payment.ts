@@ -83,8 +83,8 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
     most(row, session) {
       const engagementId = pickedUp(session)
       if (!engagementId || row.methodId !== DEPOSIT_METHOD_ID) return undefined
-      const others = session.rows.filter((other) => other !== row && other.methodId === DEPOSIT_METHOD_ID)
-      return Math.max(0, sum(pool(engagementId), left) - sum(others, ({ amount }) => amount))
+      const before = session.rows.slice(0, session.rows.indexOf(row)).filter((other) => other.methodId === row.methodId)
+      return Math.max(0, sum(pool(engagementId), left) - sum(before, ({ amount }) => amount))
     },
     sale() {
       taken = new Map()

@@ -87,18 +87,15 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
   }
 
   /** Takes what there is, and leaves the rest to another method. */
-  function takeFitting(row: PayRow, session: PaySession): boolean {
+  function takeFitting(row: PayRow, session: PaySession): void {
     const due = rowDue(session, row)
-    // Its row says so; cash in its place would be missing in the drawer.
-    if (moneyOnly(row, session) && forGoods(row, session) <= 0) return true
     const amount = Math.max(0, Math.min(most(row, session), due))
-    if (row.amount && row.amount <= amount) return false
-    if (amount < due) sheet.takeLess(row, amount)
+    if (row.amount && row.amount <= amount) sheet.paint()
+    else if (amount < due) sheet.takeLess(row, amount)
     else {
       row.amount = amount
       sheet.redraw()
     }
-    return true
   }
 
   function pickCard(row: PayRow, session: PaySession): void {
@@ -109,7 +106,7 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
         // The sheet may be gone by now, or another customer's.
         if (sheet.session() !== session || !session.rows.includes(row) || !isCard(row)) return
         Object.assign(cardOf(row), card)
-        if (!takeFitting(row, session)) sheet.paint()
+        takeFitting(row, session)
       },
     })
   }
@@ -163,10 +160,11 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
     },
     methods,
     chosen(row, session) {
-      if (!isCard(row)) return isOfCustomer(row) && takeFitting(row, session)
+      if (!isCard(row) && !isOfCustomer(row)) return false
+      // Its row says so; cash in its place would be missing in the drawer.
       if (forGoods(row, session) <= 0 && moneyOnly(row, session)) return true
-      if (!cardOf(row).ref) pickCard(row, session)
-      return true
+      if (isCard(row) && !cardOf(row).ref) pickCard(row, session)
+      return isCard(row)
     },
     most(row, session) {
       // Which card it is, nobody has said yet.
