@@ -83,6 +83,25 @@ describe('a sale paid from deposits', () => {
     expect(holds(run(sold, refund(2), refund(2)), 'a', 'b', 'c')).toEqual([30_000, 45_000, 25_000])
   })
 
+  it('takes back what two deposits had left owing once', () => {
+    const both = [take('a', 10_000), take('b', 10_000)]
+    const sold = run(
+      state,
+      ...both,
+      sale(2, [
+        ['a', 25_000],
+        ['b', 25_000],
+      ]),
+    )
+    const back = (...ids: string[]) => {
+      const payments = ids.map((depositId) => ({ methodId: 'value:deposit', amount: 25_000, depositId }))
+      return run(sold, refund(2, { payments }))
+    }
+    const returned = back('a', 'b')
+    expect([holds(returned, 'a', 'b'), accountBalance(returned, 'sari')]).toEqual([[10_000, 10_000], 0])
+    expect(refusal(() => back('a', 'a'))).toContain('DEPOSIT_REFUND_EXCEEDS_USE')
+  })
+
   it('takes from one deposit twice only what it holds', () => {
     const sold = run(
       state,

@@ -122,6 +122,17 @@ test('a full count asks what becomes of goods that nobody found', () => {
   expect(found(keep as State, 'c').review?.uncounted?.lines).toHaveLength(3)
 })
 
+test('the first count into a session ends its task, and each the one that it answers', () => {
+  const task = does('mia', 'task.save', { id: 't', title: 'Count the bar' })
+  const answers = (id: string, at: number, taskId: string) => counts(id, at, beer(1), { sessionId: 'ses', taskId })
+  const state = run(stockRoom(), session(), task, answers('a', 1, 't'), answers('b', 2, 'ses'))
+  expect(state.staffDocuments.map(({ taskId }) => taskId)).toEqual(['t', 'ses'])
+  expect(state.tasks.map(({ id, completedAt }) => [id, completedAt])).toEqual([
+    ['ses', minute(1)],
+    ['t', minute(1)],
+  ])
+})
+
 test('a recount is never done by who counted first, whatever their role', () => {
   const recount = { recount: true, excludeStaffId: 'mia' }
   const state = run(stockRoom(), session(recount))
