@@ -29,8 +29,8 @@ type RowClient = AtTill & Pick<Client, 'money' | 'errorText' | 'now'>
 
 const DRAWER_CODES: readonly string[] = ['SHIFT_CLOSED', 'UNKNOWN_SHIFT']
 
-/** As when the dish that a waiter took off had become the last one of its table. */
-const DENIED = 'STAFF_PERMISSION_DENIED'
+/** As when the dish that a waiter took off had become the last one of its table, or the shift of a cashier's tip was closed. */
+const DENIED: readonly string[] = ['STAFF_PERMISSION_DENIED', 'FORBIDDEN']
 
 export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
 
@@ -59,7 +59,7 @@ function hasNoDrawer({ state, envelope }: AtTill, { code, command }: RejectedRow
 
 /** Its author can't send it again: a manager books it. */
 export const isForManager = (client: AtTill, row: RejectedRow): boolean =>
-  row.code === DENIED || hasLeft(client.state, row) || hasNoDrawer(client, row)
+  DENIED.includes(row.code) || hasLeft(client.state, row) || hasNoDrawer(client, row)
 
 export function createRefusedRow(client: RowClient) {
   const adviceOn = createAdvice(client)
@@ -91,7 +91,7 @@ export function createRefusedRow(client: RowClient) {
     const left =
       (hasLeft(state, row) && t('syncStatus.hasLeft', who)) ||
       (hasNoDrawer(client, row) && t('syncStatus.hasNoDrawer', who)) ||
-      (code === DENIED && t('syncStatus.notAllowed', who))
+      (DENIED.includes(code) && t('syncStatus.notAllowed', who))
     const advice = adviceOn(state, row)
     const refunded = refundedHere(client, row)
     const waits = client.envelope && waitText(createWhyWaits(client.envelope, client.now())(row))

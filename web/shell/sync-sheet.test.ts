@@ -137,17 +137,21 @@ test('a refund whose manager’s rights changed before it was sent is approved a
   expect(sheet.sent).toEqual([['r1', { approval: { staffId: 'not ana', actions: [{ action: 'refund' }] } }]])
 })
 
-test('what lacks a reason asks for one, and a manager books what somebody did who has left', async () => {
+test('what lacks a reason asks for one, and a manager books what its author can’t, or who has left', async () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
   const save = command('ticket.save', { id: 't', lines, changedFrom: { lines: [{ ...lines[0], quantity: 3 }] } })
   const sold = refusal('GRANT_REVOKED', { id: 'r2', command: command('sale.complete', {}, { actor: 'gone' }) })
   const row = refusal('REASON_REQUIRED', { command: save, sale: undefined as never })
-  const sheet = sheetOver({ rejected: [row, sold] })
+  // The shift of that sale was closed meanwhile.
+  const tip = refusal('FORBIDDEN', { id: 'r3', command: command('sale.tip', {}, { actor: 'ana' }) })
+  const sheet = sheetOver({ rejected: [row, sold, tip] })
   expect(sheet.rejectedRow(row).text).toContain('Taken off: 1 × coffee')
-  for (const id of ['r1', 'r2']) await sheet.actions['sync-retry']?.({ dataset: { id } } as unknown as HTMLElement)
+  for (const id of ['r1', 'r2', 'r3'])
+    await sheet.actions['sync-retry']?.({ dataset: { id } } as unknown as HTMLElement)
   expect(sheet.sent).toEqual([
     ['r1', { data: { ...save.data, voidReason: { reason: 'Cold' } } }],
     ['r2', { actor: 'not gone' }],
+    ['r3', { actor: 'not ana' }],
   ])
 })
 

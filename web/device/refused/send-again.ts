@@ -1,3 +1,4 @@
+import { settlementById } from '../../../shared/accounts/ledger.ts'
 import { present } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById, isPlainObject } from '../../../shared/core/validate.ts'
@@ -40,24 +41,31 @@ type Step = (envelope: Envelope, command: ClientCommand, row: RejectedRow, now: 
 /** What names the drawer of a command's money: an order takes its deposit along. */
 const drawnOn = ({ data }: ClientCommand): Data => (isPlainObject(data.deposit) ? data.deposit : data)
 
+/** Refusals of money that named no shift and needs one: none was open at the shop, or several. */
+const WITHOUT_SHIFT: readonly string[] = ['SHIFT_REQUIRED', 'SHIFT_AMBIGUOUS']
+
 /**
  * Its shift was closed at another till while this one was offline, or was never opened at the shop. The money is there all the
- * same, and counts in the shift that is open now, or in none where none is needed. A sale of a closed shift can't be voided any
- * more, so it is refunded instead.
+ * same, and counts in the shift that is open now. Where none is needed it counts in none: a shift that was opened since has this
+ * money in its opening cash. A sale of a closed shift can't be voided any more, so it is refunded instead.
  */
-function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
+function inOpenShift(envelope: Envelope, command: ClientCommand, { code }: RejectedRow): ClientCommand {
   const { shifts, sales } = envelope.state
   const { void: voids, reasonId, ...data } = command.data
   const sale = findById(sales, data.saleId)
   const money = drawnOn(command)
   const shiftId = voids === true ? sale?.shiftId : money.shiftId
-  if (typeof shiftId !== 'string') return command
+  if (!shiftId && !WITHOUT_SHIFT.includes(code)) return command
   const shift = findById(shifts, shiftId)
   // A shift whose opening waits for a PIN comes with that, so nothing is changed.
-  if (shift ? shift.status === 'open' : isUnsigned(envelope, shiftId)) return command
+  if (shift ? shift.status === 'open' : isUnsigned(envelope, String(shiftId))) return command
   const shop = String(data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE)
-  const now = drawerOf(envelope, shop, command)
-  if (!now && (drawerRules(envelope).settings.requireShift !== false || command.type === 'cash.move')) return command
+  const needsOne =
+    drawerRules(envelope).settings.requireShift !== false ||
+    command.type === 'cash.move' ||
+    WITHOUT_SHIFT.includes(code)
+  const now = needsOne || !shift ? drawerOf(envelope, shop, command) : undefined
+  if (!now && needsOne) return command
   const drawer = { shiftId: now?.id ?? null }
   if (money !== command.data) return withData(command, { deposit: { ...money, ...drawer } })
   return { ...command, data: { ...(voids === true ? data : command.data), ...drawer } }
@@ -117,12 +125,24 @@ const FOLLOWS: readonly string[] = [
   'TICKET_ADD_CONFLICT',
 ]
 
-/** Its drawer had been counted before this money came in: it counts in the next shift, once that is open. */
-function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): boolean {
+/**
+ * Whether its money counts without its shift by itself: in no shift, or in the next one, once that is open. Money that was counted
+ * with its drawer is in no other one, so that people decide.
+ */
+function isOfNextShift(envelope: Envelope, row: RejectedRow): boolean {
+  const { code, command } = row
+  const sent = inOpenShift(envelope, command, row)
+  if (sent === command) return false
   const { closedAt } = findById(envelope.state.shifts, drawnOn(command).shiftId) ?? {}
-  return (
-    code === 'SHIFT_CLOSED' && closedAt != null && closedAt < command.at && inOpenShift(envelope, command) !== command
-  )
+  const isUncounted = drawnOn(sent).shiftId === null || (closedAt != null && closedAt < command.at)
+  return WITHOUT_SHIFT.includes(code) || (code === 'SHIFT_CLOSED' && isUncounted)
+}
+
+/** The row that a command was refused for: the shop had refused that too, and may have it by now. */
+const LACKED: Readonly<Record<string, (state: State, data: Data) => unknown>> = {
+  UNKNOWN_SALE: (state, { saleId }) => rowById(state.sales, saleId) ?? settlementById(state, saleId),
+  UNKNOWN_DEPOSIT: ({ valueReceipts }, { depositId }) => rowById(valueReceipts, depositId),
+  UNKNOWN_ENGAGEMENT: ({ engagements }, { engagementId, id }) => findById(engagements, engagementId ?? id),
 }
 
 /** Its till gave the whole share back, and the table owes less than that by now: sent again, it would pay a part with no money. */
@@ -138,8 +158,8 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   const isFit =
     FOLLOWS.includes(code) ||
     isOfNextShift(envelope, row) ||
-    // A refund whose sale, or whose whole share, had been refused too, and counts by now.
-    (code === 'UNKNOWN_SALE' && rowById(state.sales, command.data.saleId) !== undefined) ||
+    Boolean(LACKED[code]?.(state, command.data)) ||
+    // The return of a share: all of that has to count.
     (code === 'UNKNOWN_PAYMENT' && partFacts(state, command)?.amount === row.part?.amount) ||
     // One dish was switched off: the others go.
     (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)

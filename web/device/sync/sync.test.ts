@@ -707,7 +707,8 @@ test('what guests paid on a bill of their own leaves the bills that another till
 })
 
 test('what was sold and voided offline in a shift that was counted elsewhere counts in the next one', async () => {
-  const early = applyCommand(shop({ shifts: [openShift('early')] }), coffee('s1', { shiftId: 'early' }))
+  const settings = { ...shop().settings, requireShift: true }
+  const early = applyCommand(shop({ shifts: [openShift('early')], settings }), coffee('s1', { shiftId: 'early' }))
   const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
   const lines = [{ lineId: 1, quantity: 1 }]
@@ -939,18 +940,43 @@ test('an order whose deposit was taken after its drawer was counted comes with t
   expect(server.state.valueReceipts).toMatchObject([{ id: 'd1', shiftId: 'late' }])
 })
 
-test('where no shift is needed, what was sold beside a colleague counts though theirs was closed at another till', async () => {
-  const early = shop({ shifts: [openShift('early')] })
-  const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
+test('where no shift is needed, what was sold beside a colleague whose shift was closed at another till counts in none', async () => {
+  const settings = { ...shop().settings, orders: { enabled: true } } as State['settings']
+  const early = shop({ shifts: [openShift('early')], customers: [{ id: 'budi', name: 'Budi' }], settings })
+  const since = [command('shift.close', { id: 'early', actualCash: 0 }), command('shift.open', { id: 'late' })]
+  const { shop: server, routes } = judging(since.reduce(applyCommand, early))
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
-  const at = '2026-12-31T23:00:00.000Z'
-  await till.enqueue({ ...coffee('s1', { shiftId: 'early' }), at })
-  await till.enqueue(command('cash.move', { shiftId: 'early', type: 'out', amount: 5_000, reason: 'Ice' }, { at }))
-  await till.sync(false)
-  await till.sync(false)
-  expect(server.state.sales).toMatchObject([{ id: 's1', shiftId: null }])
-  // Cash that went out of a drawer needs one.
-  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'SHIFT_CLOSED', command: { type: 'cash.move' } }])
+  const [shiftId, customerId, payments] = ['early', 'budi', [{ methodId: 'cash', amount: 5_000 }]]
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const deposit = { id: 'd1', amount: 5_000, payments, shiftId }
+  const order = { id: 'o1', kind: 'order', customerId, dueAt: '2027-01-02T05:00:00.000Z', lines, deposit }
+  await till.enqueue(coffee('s1', { shiftId }))
+  await till.enqueue(command('engagement.save', order))
+  // Its order was refused too, and comes first.
+  const back = { id: 'o1', outcome: 'refund', reason: 'Ill', payments, shiftId }
+  await till.enqueue(command('engagement.cancel', back))
+  for (let turn = 0; turn < 3; turn++) await till.sync(false)
+  expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  const { sales, valueReceipts } = server.state
+  expect({ sales, valueReceipts }).toMatchObject({
+    sales: [{ shiftId: null }],
+    valueReceipts: [{ shiftId: null }, { shiftId: null }],
+  })
+})
+
+test('cash that named no shift, or a closed one, waits for the next where it needs a drawer', async () => {
+  const sold = applyCommand(shop({ shifts: [openShift('late')] }), coffee('s1', { shiftId: null }))
+  const shifts = [openShift('early', { status: 'closed', closedAt: '2026-01-01T00:00:00.000Z' })]
+  const out = { shiftId: 'early', type: 'out', amount: 5_000, reason: 'Ice' }
+  const tip = { saleId: 's1', methodId: 'cash', amount: 2_000 }
+  const rejected = [row(command('cash.move', out), 'SHIFT_CLOSED'), row(command('sale.tip', tip), 'SHIFT_REQUIRED')]
+  for (const open of [[], sold.shifts]) {
+    const state = { ...sold, shifts: [...shifts, ...open] }
+    const bootstrap = { '/api/bootstrap': () => ({ state, shop: 'ours' }) }
+    const till = await openWindow(createMemoryStorage(workspace({ state, rejected })), bootstrap)
+    await till.sync(false)
+    expect(till.screen.envelope?.outbox.map(({ data }) => data.shiftId)).toEqual(open.length ? ['late', 'late'] : [])
+  }
 })
 
 test('a sale to a customer who was deleted counts at its till as soon as it is sent again', async () => {
