@@ -1,10 +1,10 @@
 import { toCSV } from '../../shared/core/csv.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { zoneOffset } from '../../shared/core/time.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { orderNumber } from '../../shared/documents/order-block.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { autocancelCommand, unpaidEngagements } from '../../shared/orders/unpaid.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { allEngagements, engagementHeld, engagementPaid } from '../../shared/value/orders.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
@@ -54,7 +54,7 @@ function orderTable({ state }: Shop, orders: readonly Engagement[]): string {
   const rows = orders.map((order) => {
     const { id, kind, status, createdAt, dueAt, storeId, customerId, customerName, total, note } = order
     const phone = order.pickupBy?.phone || rowById(state.customers, customerId)?.phone
-    const shop = findById(state.stores, storeId)?.name ?? storeId
+    const shop = nameOfStore(state, storeId)
     return [
       ...[orderNumber(id), word(`orders.kind.${kind}`), word(STATUS[status])],
       ...[localTime(createdAt), localTime(dueAt), shop, customerName, phone, total],

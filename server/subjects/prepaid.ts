@@ -1,12 +1,12 @@
 import { EngineError } from '../../shared/core/errors.ts'
 import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { prepaidCsv } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import { prepaidReport } from '../../shared/prepaid/report.ts'
 import { type PrepaidWindow, prepaidWindow } from '../../shared/prepaid/window.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { State } from '../../shared/state/model.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import { hasValue } from '../../shared/value/named-value.ts'
@@ -72,7 +72,7 @@ export function prepaidRoutes(shop: Shop): Routes {
 
 export const prepaidReports = (shop: Pick<Shop, 'now' | 'state'>): Reports => ({
   'prepaid-file': ({ storeId = '', at = new Date(shop.now()).toISOString(), rows }) => {
-    const storeName = (id: string) => findById(shop.state.stores, id)?.name || id
+    const storeName = (id: string) => nameOfStore(shop.state, id)
     return { content: prepaidCsv(shop.state, { storeId, at, moves: rows === 'moves', storeName }) }
   },
   prepaid: (query) => prepaidReport(shop.state, { ...query, at: query.at || new Date(shop.now()).toISOString() }),

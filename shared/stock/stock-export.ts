@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { findById } from '../core/validate.ts'
+import { nameOfStore } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { referenceCost, stockValue } from './average-cost.ts'
 import { stockOf } from './ledger.ts'
@@ -7,7 +7,7 @@ import { heldSlots, keepsStock } from './slots.ts'
 
 /** What a store holds, as rows for a spreadsheet; its header is the same in every language. */
 export function stockExportRows(state: State, storeId: string, costs: boolean): Array<Array<string | number>> {
-  const store = findById(state.stores, storeId)?.name ?? storeId
+  const store = nameOfStore(state, storeId)
   const rows = state.items
     .filter((item) => !item.deleted && keepsStock(item))
     .map((item) => {

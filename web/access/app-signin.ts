@@ -1,4 +1,5 @@
-import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { codeOf, failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
@@ -260,7 +261,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     const entry = flow?.entry
     if (!flow || !entry) return
     flow.storeId = storeId
-    const store = findById(entry.stores, storeId)?.name ?? storeId
+    const store = nameOfStore(entry, storeId)
     const intro = t('signin.tillIntro', { name: entry.name || flow.email, store })
     const name = field('tillName', t('enroll.name'), flow.tillName || t('enroll.defaultName'), 'text', {
       full: true,
@@ -335,7 +336,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     client.closeModal()
     await deps.connect({ apiUrl, token, deviceId: String(answer.deviceId ?? '') })
     const storeId = String(answer.storeId || now.storeId)
-    client.toast(t('enrollCode.done', { store: findById(client.state.stores, storeId)?.name ?? storeId }))
+    client.toast(t('enrollCode.done', { store: nameOfStore(client.state, storeId) }))
     if (note) client.toast(note, { error: true })
   }
 

@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { codeInFragment, ENROLL_CODE, enrollCode, groupedCode } from '../../shared/wire/enroll-code.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
@@ -97,7 +97,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     client.closeModal()
     // Nobody signs in there, and its page says how it goes on.
     if (client.envelope?.principal?.profile === 'display') return
-    const store = findById(client.state.stores, answer.storeId)?.name || answer.storeId || '—'
+    const store = nameOfStore(client.state, answer.storeId)
     client.toast(t('enrollCode.done', { store }))
   }
 

@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'
@@ -47,7 +47,7 @@ function lockScreen({ state, storeId }: LockView): Markup {
     roleName: (role) => roleName(state, role),
   })
   return html`<main class="lock" data-screen="lock">
-    <section class="lock-side">${brand(findById(state.stores, storeId)?.name || storeId)}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p><div class="lock-network"></div></section>
+    <section class="lock-side">${brand(nameOfStore(state, storeId))}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p><div class="lock-network"></div></section>
     <section class="lock-card">
       <div class="lock-head"><h2>${t('lock.locked')}</h2>${languagePicker()}</div>
       ${staff.length ? html`<p class="muted">${t('lock.attributed')}</p><form id="${LOCK_FORM}" novalidate>${pad}</form>` : nobody}

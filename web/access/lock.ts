@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { Client } from '../client/client.ts'
 import { appRoot } from '../device/app-root.ts'
 import { t } from '../i18n.ts'
@@ -47,7 +47,7 @@ export function createDeviceLock(client: LockClient, deps: LockDeps) {
     const { state, page: memory } = client
     const { activeStore: storeId, signedOut } = memory
     if (client.envelope?.principal?.profile === 'display') {
-      drawDisplayDevice(root, findById(state.stores, storeId)?.name ?? '')
+      drawDisplayDevice(root, nameOfStore(state, storeId))
       return
     }
     const connection = isOwnersDevice(client.envelope)

@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
@@ -27,7 +27,7 @@ export interface TillSetupDeps {
 
 export function createTillSetup(client: SetupClient, { access, identity, watchers, cancelApproval }: TillSetupDeps) {
   const { page } = client
-  const storeName = (id: string) => findById(client.state.stores, id)?.name ?? id
+  const storeName = (id: string) => nameOfStore(client.state, id)
 
   async function enrol(name: string): Promise<void> {
     const { envelope } = client

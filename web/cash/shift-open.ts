@@ -2,6 +2,7 @@ import { roleCan, runsShop, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
@@ -112,7 +113,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   function elsewhereWarning(staffId: unknown): Markup | '' {
     const shift = shiftElsewhere(staffId)
     if (!shift) return ''
-    const store = findById(client.state.stores, shift.storeId)?.name ?? shift.storeId
+    const store = nameOfStore(client.state, shift.storeId)
     const params = { name: staffName(client.state, shift.staffId), store, time: formatDate(openingOf(shift)) }
     return notice(t('shift.openElsewhere', params), 'warn')
   }

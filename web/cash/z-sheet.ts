@@ -1,5 +1,6 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
@@ -53,7 +54,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
         number: words.number,
         date: words.date,
         staffName: (id) => staffName(state, id, words.t),
-        storeName: (id) => findById(state.stores, id)?.name || id,
+        storeName: (id) => nameOfStore(state, id),
         methodName: (row) => methodName(state, row, words.t),
         reasonName: (id, text) => deps.reasonLabel(id, text, words.t),
         ...(settings.businessName && { businessName: settings.businessName }),

@@ -3,6 +3,7 @@ import { Fault } from '../../shared/core/errors.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { type ItemImport, itemImport } from '../../shared/setup/item-import.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
@@ -160,7 +161,7 @@ export function createItemsCSV(client: CsvClient) {
       .replace(/→ (\w+)/g, (_, name) => `→ ${FIELDS[name] ? t(FIELDS[name]) : name}`)
       .replace(/”(?=,|$)/g, `” → ${t('import.leftOut')}`)
     const [, stock] = /“([^”]*)” → stock\b/.exec(read) ?? []
-    const store = findById(client.state.stores, client.page.activeStore)?.name ?? ''
+    const store = nameOfStore(client.state, client.page.activeStore)
     const body = [
       notice(t('import.headings', { columns })),
       stock !== undefined && html`<p>${t('import.opening', { column: stock, store })}</p>`,

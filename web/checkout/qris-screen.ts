@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { moneyShift } from '../client/money-shift.ts'
 import { isMediaRef } from '../device/media.ts'
@@ -55,8 +55,8 @@ export function createQris(
     if (!method) return
     shown = { session, row, then }
     if (!isThere(row)) sheet.keepToDue(row)
-    const { settings, stores } = client.state
-    const shop = settings.businessName || (findById(stores, client.page.activeStore)?.name ?? '')
+    const { settings } = client.state
+    const shop = settings.businessName || nameOfStore(client.state, client.page.activeStore)
     const image = client.mediaSrc(method.qrImage)
     const fee = payFigures(session).rows[session.rows.indexOf(row)]?.fee ?? 0
     const tip = onTopOf(session, row)

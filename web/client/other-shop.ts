@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Client } from './client.ts'
 
@@ -8,5 +8,5 @@ export function otherShop(
   { storeId }: { storeId?: string | undefined },
 ): string | undefined {
   const id = storeId || MAIN_STORE
-  return id !== page.activeStore && canView('pos') ? (findById(state.stores, id)?.name ?? id) : undefined
+  return id !== page.activeStore && canView('pos') ? nameOfStore(state, id) : undefined
 }

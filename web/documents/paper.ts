@@ -1,5 +1,4 @@
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { reversalOf, reversalRows } from '../../shared/documents/marks.ts'
 import { presentationSettings, shopPlace } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
@@ -7,6 +6,7 @@ import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import type * as drawn from '../../shared/documents/words.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type ReceiptWords, receiptWords } from './receipt-words.ts'
 
@@ -30,7 +30,7 @@ export function withPresentation<T>(
 
 /** Where the shop is, by the name that its store had when it sold. */
 export function shopLine({ settings, stores }: State, sale: Pick<ReceiptRecord, 'storeId' | 'storeName'>): string {
-  return shopPlace(settings, sale.storeName || findById(stores, sale.storeId)?.name || sale.storeId || '—')
+  return shopPlace(settings, sale.storeName || nameOfStore({ stores }, sale.storeId))
 }
 
 /** Says that it gives money back, or that its sale no longer counts. */

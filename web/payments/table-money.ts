@@ -12,6 +12,7 @@ import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
+import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
 
 /**
@@ -80,7 +81,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   }
 
   const tell = ({ methodId, amount, by }: TableMoney): string => {
-    const method = findById(client.state.paymentMethods, methodId)?.name ?? methodId
+    const method = methodName(client.state, { methodId })
     return [`${client.money(amount)} · ${method}`, by].filter(Boolean).join(' · ')
   }
 

@@ -1,8 +1,8 @@
-import { findById } from '../../shared/core/validate.ts'
 import { prepaidCsv } from '../../shared/prepaid/csv.ts'
 import type { LotMove } from '../../shared/prepaid/moves.ts'
 import { accountLabel, type PrepaidReport, type UpcomingLot } from '../../shared/prepaid/report.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { accountCode, cardTail } from '../../shared/value/cards.ts'
 import { lotKind, prepaidLots } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
@@ -150,7 +150,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   function exportRows(which: 'lots' | 'moves'): Promise<void> {
     const { state } = client
     const [at, storeId] = [client.now(), shop()]
-    const storeName = (id: string) => findById(state.stores, id)?.name || id
+    const storeName = (id: string) => nameOfStore(state, id)
     return accountantFile(client, deps.document, {
       name: `prepaid-${which}-${dayOf(at)}`,
       query: { kind: 'prepaid-file', rows: which, storeId, at },

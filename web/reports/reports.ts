@@ -6,6 +6,7 @@ import { numberOf } from '../../shared/documents/source.ts'
 import type { HourRow, RefundReportRow, SalesBreakdown } from '../../shared/reports/breakdown.ts'
 import { type StockReport, stockReport } from '../../shared/reports/stock-report.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatDate, formatNumber, type TextKey, TIME_ZONE, t } from '../i18n.ts'
@@ -67,7 +68,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const added = (id: string) => findById(deps.own()?.reportKinds() ?? [], id)
   const label = (id: string) => added(id)?.label ?? t(`reports.tab.${id}` as TextKey)
   const tableFor = (name: string) => added(name)?.table ?? reportTable(name as TableName)
-  const storeName = (id: string | null) => findById(client.state.stores, id)?.name ?? id ?? '—'
+  const storeName = (id: string | null) => nameOfStore(client.state, id)
 
   function shown(): Tab[] {
     const usual = REPORT_TABS.filter(({ id, when }) => !client.hidden('report', id) && (!when || when(client.state)))

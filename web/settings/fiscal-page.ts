@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { fiscalPreview } from '../../shared/documents/fiscal-preview.ts'
 import { isOrderTax, storeServiceRate } from '../../shared/sale/charges.ts'
 import type { Tax } from '../../shared/schemas/catalogue.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { TAX_CLASSES } from '../../shared/schemas/validators.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { FieldListener } from '../client/screen.ts'
@@ -102,7 +103,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
 
   function taxRow(tax: Tax): Markup {
     const { id, name, rate, taxClass, receiptLabel, storeIds = [], active } = tax
-    const shops = storeIds.map((shop) => findById(client.state.stores, shop)?.name ?? shop).join(', ')
+    const shops = storeIds.map((shop) => nameOfStore(client.state, shop)).join(', ')
     return listRow({
       title: `${name} ${formatNumber(rate)}%`,
       subtitle: joined([

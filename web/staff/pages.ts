@@ -1,6 +1,7 @@
 import { localDay } from '../../shared/core/time.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import { clockStatus, openBreakOf, openEntryOf } from '../../shared/plugins/team/time-entries.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { StaffConfig } from '../../shared/staff/config.ts'
 import { isCountExcluded } from '../../shared/staff/counts.ts'
 import type { CountSession, ExpectedDelivery, StaffDocument, StaffTransfer, Task } from '../../shared/staff/rows.ts'
@@ -210,7 +211,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const drafts = Object.keys(client.envelope?.staffDrafts ?? {}).filter((key) =>
       key.startsWith(`${actorId()}:${storeId()}:`),
     ).length
-    const store = findById(client.state.stores, storeId())?.name ?? '—'
+    const store = nameOfStore(client.state, storeId())
     const said = [t('staff.yourSpace', { store }), drafts > 0 && t('staff.draftsKept', { count: drafts })]
     return html`<p class="muted staff-space">${said.filter(Boolean).join(' · ')}</p>`
   }

@@ -1,3 +1,4 @@
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { notesOf } from '../device/notes.ts'
 import '../ui/styles/restock.css'
@@ -150,7 +151,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     if (!entries.length) throw new Error(t('labels.noLines'))
     const { state } = client
     const { money } = receiptWords(state.settings)
-    const storeName = state.settings.businessName || findById(state.stores, client.page.activeStore)?.name || ''
+    const storeName = state.settings.businessName || nameOfStore(state, client.page.activeStore)
     lastEntries = entries
     lines = entries.flatMap((entry) => {
       const label = labelData(state, entry, { money, storeName })

@@ -1,6 +1,6 @@
 import { toCSV } from '../../shared/core/csv.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { DormantRow, DormantStock } from '../../shared/stock/dormant.ts'
 import type { Client } from '../client/client.ts'
 import type { FieldListener } from '../client/screen.ts'
@@ -34,7 +34,7 @@ export function createDormantTab(
 
   function bestStore({ bestStore: best }: DormantRow): string {
     if (!best) return '—'
-    return `${findById(client.state.stores, best.storeId)?.name ?? best.storeId} (${formatNumber(best.sold)})`
+    return `${nameOfStore(client.state, best.storeId)} (${formatNumber(best.sold)})`
   }
 
   function list(value: DormantStock): Piece {

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { REPLENISH_METHODS } from '../../shared/schemas/stores.ts'
+import { nameOfStore, REPLENISH_METHODS } from '../../shared/schemas/stores.ts'
 import type { RefillLine, RefillProposal } from '../../shared/stock/refill.ts'
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { Client } from '../client/client.ts'
@@ -34,7 +34,7 @@ export function createRefillTab(
   view: ReplenishView,
   { reports, forgetTyped, done }: RefillDeps,
 ) {
-  const nameOf = (storeId: string) => findById(client.state.stores, storeId)?.name ?? storeId
+  const nameOf = (storeId: string) => nameOfStore(client.state, storeId)
   const own = () => findById(client.state.stores, view.storeId)
   const others = () => client.state.stores.filter(({ id, active }) => id !== view.storeId && active !== false)
   const onlyOther = () => (others().length === 1 ? others()[0]?.id : undefined)

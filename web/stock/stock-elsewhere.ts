@@ -1,3 +1,4 @@
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import '../ui/styles/restock.css'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import { type ElsewhereStores, POOLED, stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
@@ -31,7 +32,7 @@ type ElsewhereClient = Pick<
 >
 
 export function createStockElsewhere(client: ElsewhereClient, page: Document) {
-  const storeName = (id: string) => findById(client.state.stores, id)?.name ?? id
+  const storeName = (id: string) => nameOfStore(client.state, id)
 
   /** Null where nobody can tell. */
   async function storesOf(itemId: string): Promise<ElsewhereStores | null> {

@@ -1,5 +1,5 @@
-import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { expandBasket } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
@@ -72,7 +72,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function countText(): string {
     const count = tiles.countActive(client.state.items)
-    const store = findById(client.state.stores, page.activeStore)?.name ?? t('common.store')
+    const store = nameOfStore(client.state, page.activeStore)
     return `${t('pos.catalogCount', { count })} · ${store}`
   }
 

@@ -3,6 +3,7 @@ import { toCSV } from '../../core/csv.ts'
 import { groupBy } from '../../core/groups.ts'
 import { sum } from '../../core/money.ts'
 import { findById } from '../../core/validate.ts'
+import { nameOfStore } from '../../schemas/stores.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import type { TimeEntry } from './rows.ts'
@@ -159,7 +160,7 @@ const stamp = (at: string) => `${witaDay(at)} ${witaTime(at)}`
 
 /** The timesheet for whoever pays the wages. */
 export function timesheetCsv(state: People, { week, entries, rows }: Timesheet, file: SheetFile = {}): string {
-  const { labels = {}, storeName = (id: string) => findById(state.stores, id)?.name ?? id } = file
+  const { labels = {}, storeName = (id: string) => nameOfStore(state, id) } = file
   const { head = HEAD, entry: entryWord = 'entry', total = 'total' } = labels
   const status = ({ voided, open }: SheetEntry) => (voided ? 'voided' : open ? 'open' : 'closed')
   return toCSV([

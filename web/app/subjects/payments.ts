@@ -1,5 +1,5 @@
-import { findById } from '../../../shared/core/validate.ts'
 import { searchCustomers } from '../../../shared/customers/search.ts'
+import { nameOfStore } from '../../../shared/schemas/stores.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { openPayment } from '../../checkout/open-payment.ts'
 import { whenOpened } from '../../client/screen.ts'
@@ -20,6 +20,7 @@ import { createTipRow } from '../../payments/tip-row.ts'
 import type { PspDeps } from '../../plugins/psp/qris.ts'
 import { createPspReconcile } from '../../plugins/psp/reconcile.ts'
 import { pspRow } from '../../plugins/psp/settings-row.ts'
+import { methodName } from '../../ui/method-name.ts'
 import type { Core } from '../core.ts'
 import { broughtOnce } from '../late-part.ts'
 import type { Subject } from './subject.ts'
@@ -32,9 +33,8 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const { page: document, bridge, online, preferences } = platform
   const { page, request, money } = client
   const store = createAttemptStore(preferences)
-  const methodName = (id: string) => findById(client.state.paymentMethods, id)?.name ?? id
-  const storeName = () =>
-    client.state.settings.businessName || (findById(client.state.stores, page.activeStore)?.name ?? '')
+  const nameOfMethod = (methodId: string) => methodName(client.state, { methodId })
+  const storeName = () => client.state.settings.businessName || nameOfStore(client.state, page.activeStore)
   const auth = () => {
     const { staffId, grant } = page.currentGrant ?? {}
     return { ...(grant && { staffId, grant }), deviceId: client.envelope?.deviceId }
@@ -54,11 +54,11 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
       }))
     },
   })
-  const terminal = createAttemptSheet({ status, document, money, methodName, storeName })
+  const terminal = createAttemptSheet({ status, document, money, methodName: nameOfMethod, storeName })
   const left = createLeftOver(client, {
     status,
     document,
-    methodName,
+    methodName: nameOfMethod,
     payOut,
     locked: identity.locked,
   })

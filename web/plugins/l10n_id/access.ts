@@ -1,5 +1,6 @@
 import { endOfDay } from '../../../shared/core/business-day.ts'
-import { findById, isActive } from '../../../shared/core/validate.ts'
+import { isActive } from '../../../shared/core/validate.ts'
+import { nameOfStore } from '../../../shared/schemas/stores.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
@@ -26,8 +27,7 @@ export interface AccessDeps {
 type AccessClient = Pick<Client, 'state' | 'request' | 'now' | OpensSheets>
 
 export function createAccesses(client: AccessClient, { document, known, reload }: AccessDeps) {
-  const shopNames = (ids: readonly string[]) =>
-    ids.map((id) => findById(client.state.stores, id)?.name || id).join(', ')
+  const shopNames = (ids: readonly string[]) => ids.map((id) => nameOfStore(client.state, id)).join(', ')
 
   function stateOf({ revokedAt, expiresAt }: Access): Markup {
     if (revokedAt) return statusLine(x('access.revoked'), 'off')

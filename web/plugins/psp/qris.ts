@@ -1,4 +1,3 @@
-import { findById } from '../../../shared/core/validate.ts'
 import { isTerminal } from '../../../shared/payments/attempts.ts'
 import type { PaymentMethod } from '../../../shared/schemas/payment-methods.ts'
 import type { Client } from '../../client/client.ts'
@@ -12,6 +11,7 @@ import {
   type PaymentNews,
   type PayWay,
 } from '../../shell/pay-sheet.ts'
+import { methodName } from '../../ui/method-name.ts'
 import { qrSvg } from '../../ui/qr.ts'
 import {
   intentScreen,
@@ -81,7 +81,7 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
     const shown = screenOf(payment)
     const { phase, qrContent, countdown } = shown
     const isPreparing = phase === 'waiting' && !qrContent
-    const title = findById(client.state.paymentMethods, body.methodId)?.name ?? body.methodId
+    const title = methodName(client.state, body)
     const facts = [
       [q('issuer'), intent.issuer],
       [t('payStatus.providerRef'), intent.providerRef],

@@ -1,4 +1,3 @@
-import { findById } from '../../../shared/core/validate.ts'
 import type { Client } from '../../client/client.ts'
 import { formatDate } from '../../i18n.ts'
 import { noon } from './clock-words.ts'
@@ -7,8 +6,6 @@ import { noon } from './clock-words.ts'
 
 export const dayMonth = (day: string): string => formatDate(noon(day), { day: 'numeric', month: 'short' })
 export const shortPeriod = ({ from, to }: { from: string; to: string }): string => `${dayMonth(from)} – ${dayMonth(to)}`
-
-export const storeName = ({ stores }: Client['state'], id: string): string => findById(stores, id)?.name ?? id
 
 /** What a select offers. */
 export const choices = <const T extends string>(ids: readonly T[], name: (id: T) => string) =>

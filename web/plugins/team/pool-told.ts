@@ -2,6 +2,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { whatsappUrl } from '../../../shared/documents/whatsapp.ts'
 import { payrollCsv, poolCsv } from '../../../shared/plugins/team/pool-files.ts'
 import type { ServicePool } from '../../../shared/plugins/team/rows.ts'
+import { nameOfStore } from '../../../shared/schemas/stores.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
 import { sendToServer } from '../../client/send-to-server.ts'
 import { sheetDone } from '../../client/sheet-done.ts'
@@ -15,7 +16,7 @@ import { classes, html } from '../../ui/html.ts'
 import { ghost, textButton } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
 import { duration } from './clock-words.ts'
-import { dayMonth, shortPeriod, storeName } from './earned.ts'
+import { dayMonth, shortPeriod } from './earned.ts'
 import { poolPeople } from './pool-people.ts'
 
 /** A pool that was validated: the team wants to know, and so does whoever pays the wages. */
@@ -39,7 +40,7 @@ export function createPoolTold(client: Client, { document, print, openExternal }
 
   const intro = (pool: ServicePool) =>
     t('plugin.team.pool.announceIntro', {
-      store: storeName(client.state, pool.storeId),
+      store: nameOfStore(client.state, pool.storeId),
       from: dayMonth(pool.from),
       to: dayMonth(pool.to),
     })
