@@ -3,7 +3,7 @@ import { type CheckoutDeps, createCheckoutUI } from '../../checkout/checkout-she
 import { createOrderNeeds } from '../../checkout/order-needs.ts'
 import { createPayView } from '../../checkout/pay-view.ts'
 import { keepCodes } from '../../checkout/qris-screen.ts'
-import { createRefundUI } from '../../checkout/refund-sheet.ts'
+import { createRefundUI } from '../../checkout/refunds.ts'
 import { createSaleNews } from '../../checkout/sale-news.ts'
 import { createSplitBill } from '../../checkout/split-bill.ts'
 import { createTicketShares, type SharesDeps } from '../../checkout/ticket-shares.ts'

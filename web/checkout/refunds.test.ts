@@ -3,7 +3,7 @@ import { command, NOON, openShift, run, shop } from '../../shared/testing/shop.t
 import type { SubmitHandler } from '../client/client.ts'
 import { fakeForm } from '../ui/fake-form.ts'
 import { html } from '../ui/html.ts'
-import { createRefundUI, type RefundClient, type RefundDeps } from './refund-sheet.ts'
+import { createRefundUI, type RefundClient, type RefundDeps } from './refunds.ts'
 
 const settings = { ...shop().settings, requireShift: true, personalShifts: true }
 const payments = [{ methodId: 'cash', amount: 25_000 }]
