@@ -93,9 +93,8 @@ function breakdownOf(state: State, filters: ReportFilters) {
 
   /** The sale counts for the keeper of its drawer. What was taken off its price is told of whoever did that. */
   function grant(sale: EffectiveSale, employee: EmployeeRow): void {
-    const staffId = doerOf(sale)
-    for (const given of grantsOf(sale)) {
-      addGrant(discounts, { staffId, staffName: staffNameOf(state, staffId) }, given)
+    for (const given of grantsOf(state, sale)) {
+      addGrant(state, discounts, given)
       if (given.kind === 'comp') totals.comps = plus(totals.comps, given.amount)
       else for (const row of [totals, employee]) row.discounts = plus(row.discounts, given.amount)
     }

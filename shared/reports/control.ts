@@ -6,7 +6,7 @@ import { amountOf } from './amounts.ts'
 import { amountsOf, eventsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
 import { dishSold } from './names.ts'
 import { isCancelled, isVoid, lineComp, ticketComp } from './receipts.ts'
-import { doerOf, staffNameOf } from './who.ts'
+import { doerOf, promisedBy, staffNameOf } from './who.ts'
 import { writtenAt } from './written.ts'
 
 /** What left the till without being sold: voided sales, dishes taken off after the kitchen had them, and comps. */
@@ -22,6 +22,8 @@ export interface ControlRow {
   storeId: string | null
   shiftId: string | null
   staffId: string
+  /** When it was given away with an order, which is handed over later. */
+  promisedAt?: string
   kind: ControlKind
   type: ControlType
   saleId?: string
@@ -70,14 +72,24 @@ function voidedLines(row: RefundRow): ControlRow[] {
   }))
 }
 
-function compedLines(sale: SaleRow): ControlRow[] {
+function compedLines(state: State, sale: SaleRow): ControlRow[] {
   const wholeReceipt = ticketComp(sale)
   return sale.lines.flatMap((line) => {
     const amount = lineComp(line, wholeReceipt)
     if (!amount) return []
     const { reasonId, name, note } = (line.discountDetail?.comp ? line.discountDetail : sale.ticketDiscountDetail) ?? {}
     const reason = reasonOf({ reasonId: reasonId ?? null, reason: name ?? '', note: note ?? '' })
-    return { ...origin(sale), kind: 'comp', type: 'comp', saleId: sale.id, ...reason, ...dish(line), amount }
+    const promised = line.discountDetail?.comp ? promisedBy(state, sale, line) : undefined
+    return {
+      ...origin(sale),
+      ...(promised && { staffId: promised.actor, promisedAt: promised.at }),
+      kind: 'comp',
+      type: 'comp',
+      saleId: sale.id,
+      ...reason,
+      ...dish(line),
+      amount,
+    }
   })
 }
 
@@ -102,7 +114,7 @@ export function controlRows(state: State, { receipts, keep }: Selection, voided:
     ...receipts.flatMap((row) => {
       if (!controlled(row) || !keep(row)) return []
       if (row.type === 'REFUND') return voidedLines(row)
-      return voided.has(row.id) || isCancelled(row) ? [] : compedLines(row)
+      return voided.has(row.id) || isCancelled(row) ? [] : compedLines(state, row)
     }),
     ...(state.voids ?? []).filter(keep).flatMap(kitchenLines),
   ])

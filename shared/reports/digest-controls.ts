@@ -8,7 +8,7 @@ import { addSums, noSums, rowOf, type Sums } from './amounts.ts'
 import type { SalesBreakdown } from './breakdown.ts'
 import type { ControlRow, ControlType } from './control.ts'
 import { amountsOf } from './groups.ts'
-import { approverFinder, inShift, type Person, personOf } from './who.ts'
+import { approverOf, inShift, type Person, personOf } from './who.ts'
 
 /** The shop's own words, or the key of a reason that each reader sees in their own language. */
 export type ReasonText = { reason: string; reasonKey?: never } | { reasonKey: SeededReason; reason?: never }
@@ -40,13 +40,13 @@ interface ControlEvent {
 const keeperOf = (state: State, row: ControlRow): string =>
   rowById(state.sales, row.ref)?.staffId ?? findById(state.shifts, row.shiftId)?.staffId ?? row.staffId
 
-export function controlEvents(state: State, { voids, approvals }: SalesBreakdown): ControlEvent[] {
-  const approverOf = approverFinder(approvals.rows)
+export function controlEvents(state: State, { voids }: SalesBreakdown): ControlEvent[] {
   return [...groupBy(voids.rows, (row) => row.ref).values()].map((rows) => {
     const [first] = rows
-    const { type, reasonId, reason, staffId: doer, at } = first
+    const { type, reasonId, reason, staffId: doer, at, promisedAt = at } = first
     const amount = amountsOf(rows, (row) => row.amount)
-    return { type, reasonId, reason, amount, doer, approver: approverOf(doer, at), keeper: keeperOf(state, first) }
+    const approver = approverOf(state, doer, promisedAt)
+    return { type, reasonId, reason, amount, doer, approver, keeper: keeperOf(state, first) }
   })
 }
 

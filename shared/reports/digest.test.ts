@@ -278,6 +278,21 @@ describe('who did it, who let them, and whose shift it was', () => {
     expect(approvals.rows.map((row) => row.approverId)).toEqual(approver ? [approver] : [])
   })
 
+  it('what an order promised for free is told of whoever promised it', () => {
+    const settings = { ...start.settings, orders: { enabled: true } } as State['settings']
+    const customers = [{ id: 'sari', name: 'Sari' }]
+    const order = { id: 'o', kind: 'order', customerId: 'sari', dueAt: at, lines: free.lines }
+    const approval = { staffId: 'mia', actions: ['comp' as const] }
+    const fetched = { customerId: 'sari', engagementId: 'o', lines: [{ ...coffee, engagementLineId: 1 }], payments: [] }
+    const state = run(
+      { ...start, settings, customers },
+      command('engagement.save', order, { actor: 'ana', at: agoDays(2), approval }),
+      command('sale.complete', fetched, { actor: 'budi', at }),
+    )
+    expect(textOf(state)).toMatch(/— Ana \(authorised by Mia\)$/m)
+    expect(salesBreakdown(state).discounts).toMatchObject([{ kind: 'comp', staffId: 'ana' }])
+  })
+
   it('the week and the reports tell of them, and not of the keeper of the drawer', () => {
     const less = {
       lines: [{ ...tea, discount: { type: 'fixed', value: 1_000, name: 'Friend' } }],

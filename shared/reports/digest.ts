@@ -31,7 +31,7 @@ import { ageingTabs, namedAccounts } from './digest-tabs.ts'
 import type { ReportFilters } from './filters.ts'
 import { reportScope } from './scope.ts'
 import { report } from './summary.ts'
-import { approverFinder, type FindApprover, inShift, personOf, whoDid } from './who.ts'
+import { approverOf, inShift, personOf, whoDid } from './who.ts'
 import { writtenAt } from './written.ts'
 
 export interface DigestOptions extends ServerFacts {
@@ -83,7 +83,7 @@ function comparisons(state: State, store: Store, calendar: Calendar, day: string
 }
 
 /** Closed shifts whose cash or slips were off. */
-function zRows(state: State, store: Store, approverOf: FindApprover, inDay: (at: string | undefined) => boolean) {
+function zRows(state: State, store: Store, inDay: (at: string | undefined) => boolean) {
   const closerOf = ({ id, staffId }: Shift) =>
     rowsWith(state.audit, 'refId', id).find(({ type }) => type === 'shift.close')?.actor ?? staffId
   return state.shifts
@@ -91,7 +91,7 @@ function zRows(state: State, store: Store, approverOf: FindApprover, inDay: (at:
     .map((shift) => ({ shift, closer: closerOf(shift) }))
     .map(({ shift, closer }) => ({
       shiftId: shift.id,
-      ...inShift(state, shift.staffId, closer, approverOf(closer, shift.closedAt ?? '')),
+      ...inShift(state, shift.staffId, closer, approverOf(state, closer, shift.closedAt ?? '')),
       closedAt: shift.closedAt ?? '',
       difference: shift.difference ?? 0,
       reason: shift.differenceReason ?? '',
@@ -107,13 +107,13 @@ function zRows(state: State, store: Store, approverOf: FindApprover, inDay: (at:
 }
 
 /** Cash that left a drawer without a note or without a photo of its receipt. There is none of what a guest got back. */
-function unjustified(state: State, store: Store, approverOf: FindApprover, inDay: (at: string) => boolean) {
+function unjustified(state: State, store: Store, inDay: (at: string) => boolean) {
   return state.cashMovements
     .filter((row) => row.type === 'out' && !row.moneyId && storeOf(row) === store.id && inDay(writtenAt(row)))
     .map((row) => ({
       id: row.id,
       at: writtenAt(row),
-      ...whoDid(state, approverOf, row),
+      ...whoDid(state, row),
       amount: row.amount,
       ...reasonText(state, row, 'cash_out'),
       missingNote: !row.note?.trim(),
@@ -204,7 +204,6 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const [last] = empty ? opened.toSorted((one, other) => byText(other.openedAt, one.openedAt)) : []
   const granted = breakdown.discounts.filter((row) => row.kind !== 'comp')
   const { approvals, losses, orderTypes } = breakdown
-  const approverOf = approverFinder(approvals.rows)
 
   const corrections = ofStore(state.paymentCorrections).filter((row) => inDay(row.at))
   const methods = (rows: ReadonlyArray<{ methodId: string; name: string }>) =>
@@ -216,7 +215,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentsOf(options.incidents)
   const sections = pluginDigestRows(state, store.id, day)
-  const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)), inDay, approverOf })
+  const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)), inDay })
   const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
 
   return {
@@ -249,12 +248,12 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     compare: comparisons(state, store, calendar, day),
     discounts: { amount: breakdown.totals.discounts, count: sum(granted, (row) => row.count) },
     controls: controlGroups(state, controlEvents(state, breakdown)),
-    zs: zRows(state, store, approverOf, inDay),
+    zs: zRows(state, store, inDay),
     openShifts: opened
       .filter((shift) => shift.status === 'open')
       .map(({ id, staffId, openedAt }) => ({ shiftId: id, staff: personOf(state, staffId), openedAt }))
       .sort((one, other) => byText(one.openedAt, other.openedAt)),
-    cashOuts: unjustified(state, store, approverOf, inDay),
+    cashOuts: unjustified(state, store, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
     ...refusedOfDay(state, options.rejected),
@@ -270,7 +269,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     },
     ...(breakdown.sharesBack.length && {
       sharesBack: breakdown.sharesBack.map((row) => ({
-        ...whoDid(state, approverOf, { ...row, actor: row.staffId }),
+        ...whoDid(state, { ...row, actor: row.staffId }),
         ...reasonText(state, row, 'void'),
         amount: row.amount,
       })),
@@ -285,7 +284,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
         from: methods(row.from),
         to: methods(row.to),
         reason: row.reason ?? '',
-        ...whoDid(state, approverOf, row),
+        ...whoDid(state, row),
         at: row.at,
       })),
     }),

@@ -1,6 +1,10 @@
 import { OWNER_KEYS } from '../access/owner-key.ts'
+import { newestWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
+import type { Trace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { findEngagement } from '../value/orders.ts'
+import { approvalDay, dayIn } from './written.ts'
 
 /** Whom reports name for a row: who did it, who let them, and who kept the shift that it stands in. */
 
@@ -44,27 +48,32 @@ export const inShift = (state: State, keeper: string, doer: string, approver: st
   ...(approver && { agreed: personOf(state, approver) }),
 })
 
-/** Finds who let somebody do something: what a command wrote has its time and its author. */
-export function approverFinder(approvals: ReadonlyArray<{ requesterId: string; approverId: string; at: string }>) {
-  const key = (doer: string, at: string) => `${doer} ${at}`
-  const approvers = new Map(approvals.map((row) => [key(row.requesterId, row.at), row.approverId]))
-  return (doer: string, at: string): string | null => {
-    const approver = approvers.get(key(doer, at))
-    return approver && approver !== doer ? approver : null
+/** Who let somebody do something, where that is another person: what a command wrote has its time and its author. */
+export function approverOf(state: State, doer: string, at: string): string | null {
+  for (const { actor, at: time, approval } of newestWith(state.audit ?? [], approvalDay, dayIn(at))) {
+    if (actor === doer && time === at && approval) return approval.staffId === doer ? null : approval.staffId
   }
+  return null
 }
-
-export type FindApprover = ReturnType<typeof approverFinder>
 
 export function whoDid(
   state: State,
-  approverOf: FindApprover,
   { actor, at, shiftId }: { actor: string; at: string; shiftId?: string | null },
 ): Who {
-  const [agreed, keeper] = [approverOf(actor, at), findById(state.shifts, shiftId)?.staffId]
+  const [agreed, keeper] = [approverOf(state, actor, at), findById(state.shifts, shiftId)?.staffId]
   return {
     staff: personOf(state, actor),
     ...(agreed && { agreed: personOf(state, agreed) }),
     ...(keeper && keeper !== actor && { keeper: personOf(state, keeper) }),
   }
+}
+
+/** Who promised a line of an order at its price. Whoever hands it over changes nothing in that. */
+export function promisedBy(
+  state: State,
+  { engagementId }: { engagementId?: string },
+  { engagementLineId }: { engagementLineId?: number },
+): Pick<Trace, 'actor' | 'at'> | undefined {
+  const order = engagementLineId === undefined ? null : findEngagement(state, engagementId)
+  return order?.log.findLast(({ status }) => status === 'changed') ?? order?.log[0]
 }

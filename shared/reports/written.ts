@@ -27,8 +27,11 @@ export const refundOf = (row: ReceiptRow): string | null => (row.type === 'REFUN
 export const voidOf = (row: ReceiptRow): string | null =>
   row.type === 'REFUND' && row.void === true ? row.originalSaleId : null
 
-/** The day in UTC of what needed an approval; a time written in another way is looked at whatever the days. */
-export const approvalDay = ({ approval, at }: AuditRow) => (approval ? (at.endsWith('Z') ? at.slice(0, 10) : '') : null)
+/** Empty for a time that is written in another way. */
+export const dayIn = (at: string): string => (at.endsWith('Z') ? at.slice(0, 10) : '')
+
+/** The day in UTC of what needed an approval. Where it is empty, the row is looked at whatever the days. */
+export const approvalDay = ({ approval, at }: AuditRow) => (approval ? dayIn(at) : null)
 
 /** The device that sent a change. */
 export const sentFrom = ({ deviceId }: AuditRow): readonly string[] => (deviceId ? [deviceId] : [])

@@ -72,7 +72,11 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
       },
       { label: t('common.amount'), card: 'amount', cell: ({ amount }) => client.money(amount) },
       // Most is chosen from the shop's list of reasons, and nothing is typed.
-      { label: t('common.note'), cell: ({ reason, note }) => [...new Set([reason, note])].filter(Boolean).join(' · ') },
+      {
+        label: t('common.note'),
+        cell: ({ reason, note, actor }) =>
+          [...new Set([reason, note]), staffName(client.state, actor)].filter(Boolean).join(' · '),
+      },
     ]
     return html`<section class="panel cash-moves"><h2>${t('shifts.cashMoves')}</h2>${table(columns, shown)}${listEnd(client.state, 'cashMovements', rows.length, shown.length)}</section>`
   }

@@ -8,6 +8,7 @@ import { ofShop } from '../../shared/documents/presentation.ts'
 import { receiptRecord } from '../../shared/documents/record.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
+import { doerOf } from '../../shared/reports/who.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
@@ -22,6 +23,7 @@ import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton, tile } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { moneyBackRows, offBills } from '../ui/money-back.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
 import type { Issued } from './issued.ts'
 import { withPresentation } from './paper.ts'
@@ -154,17 +156,19 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       (note) => html`<p class="muted" data-account-note="${note.accountId}">${chargeLine(note, { t, money })}</p>`,
     )
 
-  /** What was handed back of this sale, by which way and out of whose drawer. */
+  /** What was handed back of this sale: by whom, who let them, by which way and out of whose drawer. */
   function givenBack({ id, type }: ReceiptRecord) {
-    const refunds = type === 'SALE' ? refundedSoFar(client.state, id) : []
-    return refunds.map(
-      (refund) =>
-        html`<section class="given-back" role="status"><h3>${t(refund.void ? 'voids.saleDone' : 'receipt.refunded')} · ${formatDate(refund.at)}</h3>${moneyBackRows(
-          client,
-          refund.payments,
-          findById(client.state.shifts, refund.shiftId),
-        )}${offBills(client, refundedMoves(client.state, refund.id))}</section>`,
-    )
+    const { state } = client
+    const refunds = type === 'SALE' ? refundedSoFar(state, id) : []
+    return refunds.map((refund) => {
+      const { id: refundId, void: isVoid, at, approval, payments, shiftId } = refund
+      const doer = doerOf(refund)
+      const done = [t(isVoid ? 'voids.saleDone' : 'receipt.refunded'), formatDate(at), staffName(state, doer)]
+      const allowed = approval && approval.staffId !== doer && staffName(state, approval.staffId)
+      return html`<section class="given-back" role="status"><h3>${done.join(' · ')}</h3>${
+        allowed && html`<p>${t('receipt.approvedBy', { name: allowed })}</p>`
+      }${moneyBackRows(client, payments, findById(state.shifts, shiftId))}${offBills(client, refundedMoves(state, refundId))}</section>`
+    })
   }
 
   function titleOf(sale: ReceiptRecord): string {
