@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { shop } from '../../shared/testing/shop.ts'
+import { storeAllowed } from '../client/account-session.ts'
 import type { Client } from '../client/client.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { storeAllowed } from './account-session.ts'
 import { createConsoleLogin } from './account-sign-in.ts'
 import { groupKey } from './two-factor.ts'
 

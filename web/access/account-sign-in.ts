@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { ACCOUNT_PASSWORD_MIN, passwordLength } from '../../shared/wire/password-rule.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
+import { accountSession } from '../client/account-session.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { codeOf, failure } from '../device/failure.ts'
 import { pendingForServer, refuseLoss } from '../device/refused/quarantine.ts'
@@ -11,7 +12,6 @@ import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { accountSession } from './account-session.ts'
 import {
   accountField,
   currentPasswordField,

@@ -2,6 +2,7 @@ import { roleBase, roleList, runsShop, staffRole, staffStoreIds, staffStoreRoles
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
+import { accountSession } from '../client/account-session.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { sheetDone } from '../client/sheet-done.ts'
@@ -15,7 +16,6 @@ import { formText, formValues } from '../ui/forms.ts'
 import type { Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, statusLine } from '../ui/kit.ts'
-import { accountSession } from './account-session.ts'
 import { currentPasswordField, newPasswordFields, readNewPassword } from './password-fields.ts'
 
 /** What a member may open beyond their main role: another role in some shops, and the office with a password. */

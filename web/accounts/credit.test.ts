@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
-import type { PayingOut } from '../cash/cash-moves.ts'
 import type { Client } from '../client/client.ts'
+import type { PayingOut } from '../client/paying-out.ts'
 import { createCredit } from './credit.ts'
 
 const dinner = { id: 's', lines: [{ itemId: 'coffee', quantity: 1 }] }

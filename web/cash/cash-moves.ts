@@ -1,11 +1,11 @@
 import { cashAmong } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { Came } from '../../shared/payments/rows.ts'
 import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../client/client.ts'
 import { othersHeard } from '../client/hear-others.ts'
 import { lacksShift } from '../client/money-shift.ts'
+import type { PayingOut } from '../client/paying-out.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
@@ -23,28 +23,6 @@ export type CashMovesClient = Pick<
 >
 
 type Values = Record<string, string | boolean>
-
-/** Cash that leaves the drawer for something the till knows of. */
-export interface PayingOut {
-  amount: number
-  reason: string
-  /** Money that came without a receipt, or whose receipt was refused: all of it goes back, and no other till gives it once more. */
-  moneyId?: string
-  /** How that came, and in which shift, where another one took it. */
-  came?: readonly Came[] | undefined
-  cameIn?: string | undefined
-  /** By whose word it came: whoever agrees reads that. */
-  word?: string
-  /** Others may hand it out too: whether it is still open, once the shop has answered. */
-  isOwed?(): boolean | Promise<boolean>
-  /** No other till has heard of it yet, so that nobody need be asked. */
-  isOursAlone?(): boolean
-  /** What it is paid for, written down before it goes. */
-  first?(amount: number): Promise<unknown>
-  /** In a shop without shifts no drawer tells that it went. */
-  noted?(reason: string): unknown
-  after(): unknown
-}
 
 export interface CashMovesDeps {
   /** The shop's reasons of one kind, with a free text last. */

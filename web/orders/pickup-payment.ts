@@ -9,9 +9,9 @@ import { pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
-import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { statusLine } from '../ui/kit.ts'
+import { ticketPaidLine } from '../ui/order-state.ts'
 import { numbered } from './order-words.ts'
 
 /** What was paid ahead pays first for an order that is picked up; the till asks for the rest. */

@@ -1,10 +1,11 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import type { Came, KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import { isDrawerOpen } from '../../shared/sale/shift.ts'
-import type { PayingOut } from '../cash/cash-moves.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { givesBack } from '../client/gives-back.ts'
+import type { PayingOut } from '../client/paying-out.ts'
 import { restOf, totalOf } from '../device/refused/like-slip.ts'
+import { restText, slipsText } from '../device/refused/like-slip-words.ts'
 import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
@@ -15,7 +16,6 @@ import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 import { cameOf } from './open-money.ts'
-import { restText, slipsText } from './slip-words.ts'
 
 /** Money without a sale, behind a mark in the top bar: somebody says where it belongs. */
 

@@ -5,7 +5,6 @@ import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
 import { surchargeFor } from '../../shared/sale/payment-rules.ts'
 import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
-import type { PayingOut } from '../cash/cash-moves.ts'
 import { givenBack, onTopOf, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {
   isPaidElsewhere,
@@ -23,7 +22,9 @@ import { orderAtHand } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { givesBack } from '../client/gives-back.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
+import type { PayingOut } from '../client/paying-out.ts'
 import type { Screen } from '../client/screen.ts'
+import { bookedText } from '../device/refused/like-slip-words.ts'
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'
 import type { AskedPayment, Followed, PaymentNews, PaySheet } from '../shell/pay-sheet.ts'
@@ -33,7 +34,6 @@ import { staffName } from '../ui/staff-name.ts'
 import { notice, tag } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 import { hasCome, type InHand, isSeenAttempt, type MoneyInHand } from './money-in-hand.ts'
-import { bookedText } from './slip-words.ts'
 
 /** Payments whose money a provider takes: the sale is made once it says that the money came, and on nobody else's word. */
 

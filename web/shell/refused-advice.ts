@@ -10,10 +10,10 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { changesOf, linesOf, OFF_CODES, ORDERS, ticketsHolding } from '../../shared/tickets/table-work.ts'
 import type { Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
+import { compareText } from '../device/refused/like-slip-words.ts'
 import { moneyTaken } from '../device/refused/refused-money.ts'
 import { isLateRound } from '../device/refused/send-again.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { compareText } from '../payments/slip-words.ts'
 import { valueAdvice } from './refused-value.ts'
 
 /** What somebody can do about work that the server refused, where others had changed the same table or drawer. */

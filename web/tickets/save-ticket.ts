@@ -16,12 +16,12 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { listRow } from '../ui/kit.ts'
+import { goneText } from '../ui/order-state.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { incrementalTicket, type SavedTicket } from './added-lines.ts'
 import { rungUpSince } from './load-ticket.ts'
 import { createSeatOffer } from './seat-offer.ts'
-import { goneText } from './ticket-words.ts'
 
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 

@@ -1,16 +1,13 @@
 import { optionLabels } from '../../shared/catalogue/modifiers.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
-import { joinedTo } from '../../shared/sale/held-parts.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { dishLines } from '../../shared/tickets/lost-dishes.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
-import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { statusLine } from '../ui/kit.ts'
 import { voidList } from './kitchen-voids.ts'
 
 /** The order that somebody tapped, or that its guests have paid elsewhere meanwhile. */
@@ -18,13 +15,6 @@ export function ticketById(state: State, id: string | null | undefined): Ticket 
   const ticket = findById(state.tickets, id)
   if (ticket) return ticket
   throw new Error(t(id && wasOpen(state, id) ? 'error.TICKET_CLOSED' : 'error.UNKNOWN_TICKET'))
-}
-
-/** What a colleague did to an order that was at hand, and is gone. */
-export function goneText(state: State, id: string | null, name = ''): string {
-  const whole = joinedTo(state, id)
-  const named = name || t('common.openTicket')
-  return whole ? t('ticket.joined', { name: named, whole: whole.name }) : t('ticket.closedElsewhere', { name: named })
 }
 
 /** A dish that somebody picks among others of its kind. */
@@ -47,14 +37,4 @@ const NAMED_DISHES = 4
 export function dishWords(state: State, ticket: Ticket): string {
   const dishes = dishLines(state, ticket)
   return `${voidList(dishes.slice(0, NAMED_DISHES))}${dishes.length > NAMED_DISHES ? '…' : ''}`
-}
-
-/** What was already paid on an open ticket. */
-export function ticketPaidLine(
-  { paid, due }: { paid: number; due: number },
-  { money }: Pick<Client, 'money'>,
-): Markup | false {
-  if (paid <= 0) return false
-  const text = t('ticketPay.summary', { paid: money(paid), due: money(due) })
-  return statusLine(text, due > 0 ? 'warn' : 'ok', 'ticket-paid')
 }

@@ -1,6 +1,6 @@
 import { isTrainingState } from '../../../shared/training/sandbox.ts'
+import type { ShownBill } from '../../checkout/display-feed.ts'
 import { openPayment } from '../../checkout/open-payment.ts'
-import type { ShownBill } from '../../device/display/feed.ts'
 import type { DisplayLink } from '../../device/display/link.ts'
 import { LINK_KEY } from '../../device/display/snapshot.ts'
 import type { PrintedBill } from '../../documents/bills.ts'
@@ -22,7 +22,7 @@ function displayUrl({ platform }: Core, code: string, server = platform.apiUrl()
 
 async function openLink(core: Core, { basket, payment }: Till, billShown: () => ShownBill | null) {
   const [{ createDisplayFeed }, { createDisplayLink }, { readPicture, smallPicture }] = await Promise.all([
-    import('../../device/display/feed.ts'),
+    import('../../checkout/display-feed.ts'),
     import('../../device/display/link.ts'),
     import('../../device/display/pictures.ts'),
   ])

@@ -10,10 +10,11 @@ import { coversOf, tableOf } from '../../../shared/tickets/seats.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { formatDate, t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
-import { dishWords, goneText, ticketById, ticketPaidLine } from '../../tickets/ticket-words.ts'
+import { dishWords, ticketById } from '../../tickets/ticket-words.ts'
 import { html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
+import { goneText, ticketPaidLine } from '../../ui/order-state.ts'
 import { CLOCK, type Tables } from './tables.ts'
 
 /** What a tap on a table leads to: its order, or the choice among several. */

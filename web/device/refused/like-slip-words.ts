@@ -1,10 +1,10 @@
-import type { Came, LikeSlip } from '../../shared/payments/rows.ts'
-import type { State } from '../../shared/state/model.ts'
-import { slipLike } from '../../shared/tickets/same-slip.ts'
-import type { RejectedRow } from '../device/envelope.ts'
-import { restOf, totalOf } from '../device/refused/like-slip.ts'
-import { cameHere } from '../device/refused/refused-money.ts'
-import { t } from '../i18n.ts'
+import type { Came, LikeSlip } from '../../../shared/payments/rows.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { slipLike } from '../../../shared/tickets/same-slip.ts'
+import { t } from '../../i18n.ts'
+import type { RejectedRow } from '../envelope.ts'
+import { restOf, totalOf } from './like-slip.ts'
+import { cameHere } from './refused-money.ts'
 
 /** Another slip of the same table may be this one: nobody hands out its money before they have looked at both. */
 export function slipsText({ here, there, number }: LikeSlip): string {

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import type { PaymentMethod } from '../../../shared/schemas/payment-methods.ts'
-import type { State } from '../../../shared/state/model.ts'
-import { item, NOON } from '../../../shared/testing/shop.ts'
-import { openSession } from '../../checkout/open-session.ts'
-import { addRow, type PayRow, type PaySession } from '../../checkout/pay-session.ts'
-import { fakeTill } from '../../till/fake-till.ts'
-import { createDisplayFeed, type ShownBill } from './feed.ts'
-import type { Thanks } from './snapshot.ts'
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
+import type { State } from '../../shared/state/model.ts'
+import { item, NOON } from '../../shared/testing/shop.ts'
+import type { Thanks } from '../device/display/snapshot.ts'
+import { fakeTill } from '../till/fake-till.ts'
+import { createDisplayFeed, type ShownBill } from './display-feed.ts'
+import { openSession } from './open-session.ts'
+import { addRow, type PayRow, type PaySession } from './pay-session.ts'
 
 const WALLET = { id: 'wallet', name: 'Dompet', type: 'other', active: true, surchargePercent: 2 } as PaymentMethod
 const REF = `media:${'a'.repeat(64)}`

@@ -1,19 +1,26 @@
-import { sum } from '../../../shared/core/money.ts'
-import { findById } from '../../../shared/core/validate.ts'
-import { lineGoods } from '../../../shared/sale/charges.ts'
-import { ticketPaid } from '../../../shared/sale/held-parts.ts'
-import type { BasketLine, SalePreview } from '../../../shared/sale/rows.ts'
-import { toCollect } from '../../../shared/sale/value-rows.ts'
-import { priceTicket } from '../../../shared/tickets/open-total.ts'
-import { onTopOf, payDue, rowDue } from '../../checkout/pay-amounts.ts'
-import { activeRow, type PayRow, type PaySession, rowMethod } from '../../checkout/pay-session.ts'
-import { payFigures } from '../../checkout/rehearsal.ts'
-import type { Client } from '../../client/client.ts'
-import type { PrintedBill } from '../../documents/bills.ts'
-import { receiptWords } from '../../documents/receipt-words.ts'
-import type { Basket } from '../../till/basket.ts'
-import { isMediaRef } from '../media.ts'
-import type { DisplayCharge, DisplayLine, DisplayOrder, DisplayPayment, DisplaySnapshot, Thanks } from './snapshot.ts'
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { lineGoods } from '../../shared/sale/charges.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import type { BasketLine, SalePreview } from '../../shared/sale/rows.ts'
+import { toCollect } from '../../shared/sale/value-rows.ts'
+import { priceTicket } from '../../shared/tickets/open-total.ts'
+import type { Client } from '../client/client.ts'
+import type {
+  DisplayCharge,
+  DisplayLine,
+  DisplayOrder,
+  DisplayPayment,
+  DisplaySnapshot,
+  Thanks,
+} from '../device/display/snapshot.ts'
+import { isMediaRef } from '../device/media.ts'
+import type { PrintedBill } from '../documents/bills.ts'
+import { receiptWords } from '../documents/receipt-words.ts'
+import type { Basket } from '../till/basket.ts'
+import { onTopOf, payDue, rowDue } from './pay-amounts.ts'
+import { activeRow, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { payFigures } from './rehearsal.ts'
 
 /** What the customer may see of the till now. It remembers nothing but pictures. */
 
