@@ -4,10 +4,10 @@ import { command, openShift, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from './envelope.ts'
 import { requeued } from './refused/send-again.ts'
 
-test('where no shift is needed, a cashier’s late sale goes into a colleague’s only if the server takes that', () => {
+test('where no shift is needed, the sale of a shift that the shop never had goes into a colleague’s if the server takes that', () => {
   const sold = command('sale.complete', { shiftId: 'early' }, { actor: 'ana' }) as ClientCommand
-  const shifts = [openShift('early', { status: 'closed' }), openShift('colleague', { staffId: 'owner' })]
-  const rejected = [{ id: sold.id, code: 'SHIFT_CLOSED', command: sold }]
+  const shifts = [openShift('colleague', { staffId: 'owner' })]
+  const rejected = [{ id: sold.id, code: 'UNKNOWN_SHIFT', command: sold }]
   const sentAt = (server?: string) => {
     const till = { state: shop({ shifts }), outbox: [], rejected, shop: server } as unknown as Envelope
     return requeued(till, sold.id, {}, (state) => state, sold.at).outbox[0]?.data.shiftId

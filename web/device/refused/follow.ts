@@ -3,10 +3,10 @@ import { joinedTo } from '../../../shared/sale/held-parts.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'
-import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
+import type { Envelope } from '../envelope.ts'
 import { createWhyWaits, isEarly } from '../why-waits.ts'
 import { pastRefusals, withMoneySettled, withoutRefusals } from './past-refusals.ts'
-import { followsItself, isLateRound, requeued, withKnownCatalogue } from './send-again.ts'
+import { followsItself, isLateRound, requeued } from './send-again.ts'
 
 /**
  * What becomes of work that the shop refused, step by step. Each of them has a file here.
@@ -16,11 +16,10 @@ import { followsItself, isLateRound, requeued, withKnownCatalogue } from './send
  *    (`shared/wire/money-facts.ts`), its table, the sale of its guests (`paid-orders.ts`), and what the stations were told
  *    (`tell-stations-again.ts`).
  * 2. The next pull takes what it did out of this till's state. From there on the steps of `follow` below, after each sync:
- * 3. Sales at prices that the shop didn't know, and knows by now, go again.
- * 4. What would change nothing any more leaves the list (`past-refusals.ts`).
- * 5. What was done at a table goes again, twice at most: `send-again.ts` queues it once more, changed by
- *    `refused-tables.ts` so that it fits the tables of now.
- * 6. The rest waits for people: some of it for a PIN (`sign-again.ts`), its money for somebody to give it back or take it
+ * 3. What would change nothing any more leaves the list (`past-refusals.ts`).
+ * 4. What can fit by now goes again, twice at most: `send-again.ts` queues it once more, changed by `refused-tables.ts` so
+ *    that it fits the tables of now.
+ * 5. The rest waits for people: some of it for a PIN (`sign-again.ts`), its money for somebody to give it back or take it
  *    again (`refused-money.ts`).
  */
 
@@ -44,19 +43,6 @@ export function createFollowing(deps: FollowDeps) {
       requeued(envelope, id, patch, (state, command) => reapplied(envelope, state, command), now(), byItself),
     )
     changed()
-  }
-
-  /** Sends again what was sold at the prices of the catalogue of now. */
-  async function followCatalogue(): Promise<boolean> {
-    const envelope = getEnvelope() as Envelope
-    const whyWaits = createWhyWaits(envelope, now())
-    const isKnown = (row: RejectedRow) =>
-      !isDecided(row) &&
-      withKnownCatalogue(envelope, row.command, row, now()) !== row.command &&
-      !isEarly(whyWaits(row))
-    const rows = refusals().filter(isKnown)
-    for (const { id } of rows) await requeue(id)
-    return rows.length > 0
   }
 
   /** What would change nothing any more leaves the list, so that people see the money there. */
@@ -88,10 +74,9 @@ export function createFollowing(deps: FollowDeps) {
     requeue,
     /** Tells whether something waits to be sent again. While a server gets back tables that it lost, none is judged. */
     async follow(knowsTables: () => boolean): Promise<boolean> {
-      const byPrice = await followCatalogue()
-      if (!knowsTables()) return byPrice
+      if (!knowsTables()) return false
       await forgetPast()
-      return (await followTables()) || byPrice
+      return followTables()
     },
   }
 }

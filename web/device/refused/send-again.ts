@@ -1,7 +1,11 @@
 import { settlementById } from '../../../shared/accounts/ledger.ts'
+import { stateWithCatalog } from '../../../shared/catalogue/snapshot.ts'
+import { unlessRefused } from '../../../shared/core/errors.ts'
 import { present } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById, isPlainObject } from '../../../shared/core/validate.ts'
+import type { Engagement } from '../../../shared/orders/rows.ts'
+import { orderTotal } from '../../../shared/orders/save.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
@@ -71,18 +75,22 @@ function inOpenShift(envelope: Envelope, command: ClientCommand, { code }: Rejec
   return { ...command, data: { ...(voids === true ? data : command.data), ...drawer } }
 }
 
+/** What the goods of a sale or an order come to, by the catalogue of this state. */
+const goodsTotal = (state: State, { type, data, at }: ClientCommand) =>
+  type === 'engagement.save'
+    ? orderTotal(state, data as unknown as Engagement, linesOf(data), at)
+    : unlessRefused(() => calculateSale(state, data, { at }).total)
+
 /**
- * This till had changed a price, the shop refused that, and now refuses all sales with that catalogue. A sale that costs the same
- * with the catalogue of now goes with that one.
+ * This till had changed a price, the shop refused that, and now refuses all that was sold or ordered with that catalogue. What
+ * costs the same with the catalogue of now goes with that one.
  */
-export const withKnownCatalogue: Step = ({ state, catalogVersion }, command, { code, sale }) => {
+const withKnownCatalogue: Step = ({ state, catalogVersion, catalogSnapshots = {} }, command, { code, sale }) => {
   if (code !== 'CATALOG_VERSION_UNKNOWN' || !catalogVersion || command.catalogVersion === catalogVersion) return command
-  try {
-    const { total } = calculateSale(state, command.data, { at: command.at })
-    return total === sale?.total ? { ...command, catalogVersion } : command
-  } catch {
-    return command
-  }
+  const shown = catalogSnapshots[command.catalogVersion ?? '']
+  const before =
+    command.type === 'sale.complete' ? sale?.total : shown && goodsTotal(stateWithCatalog(state, shown), command)
+  return before != null && goodsTotal(state, command) === before ? { ...command, catalogVersion } : command
 }
 
 /** A colleague had taken the table for some minutes: it is judged at the time of now, when the table is free. */
@@ -158,6 +166,7 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   const isFit =
     FOLLOWS.includes(code) ||
     isOfNextShift(envelope, row) ||
+    withKnownCatalogue(envelope, command, row, command.at) !== command ||
     Boolean(LACKED[code]?.(state, command.data)) ||
     // The return of a share: all of that has to count.
     (code === 'UNKNOWN_PAYMENT' && partFacts(state, command)?.amount === row.part?.amount) ||

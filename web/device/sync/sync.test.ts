@@ -820,24 +820,36 @@ test('a till without its network sends what it knew of a table: what others orde
   expect(slips()).toEqual([['coffee'], ['tea']])
 })
 
-test('a change of the menu that the shop refused holds up no sale that costs the same without it', async () => {
+test('a change of the menu that the shop refused holds up no sale or order that costs the same without it', async () => {
+  const settings = { ...shop().settings, orders: { enabled: true } } as State['settings']
+  const state = shop({ customers: [{ id: 'budi', name: 'Budi' }], settings })
   const judged = ({ id, type, catalogVersion }: ClientCommand) => {
-    if (type !== 'sale.complete') return [{ id, code: 'GRANT_REVOKED' }]
+    if (type === 'entity.upsert') return [{ id, code: 'GRANT_REVOKED' }]
     return catalogVersion === 'shop:1' ? [] : [{ id, code: 'CATALOG_VERSION_UNKNOWN' }]
   }
-  const till = await openWindow(createMemoryStorage(workspace()), {
+  const till = await openWindow(createMemoryStorage(workspace({ state })), {
     '/api/commands': (body) => {
       const { commands } = body as { commands: ClientCommand[] }
       const accepted = commands.filter((sent) => !judged(sent).length).map(({ id }) => id)
       return { accepted, rejected: commands.flatMap(judged) }
     },
-    '/api/bootstrap': () => ({ state: shop(), catalogVersion: 'shop:1' }),
+    '/api/bootstrap': () => ({ state, shop: 'ours', catalogVersion: 'shop:1' }),
   })
   const dearer = command('entity.upsert', { id: 'tea', price: 16_000 }, { entity: 'items' })
   await till.enqueue(dearer)
   const { catalogVersion = '' } = till.screen.envelope ?? {}
   const tea = { lines: [{ itemId: 'tea', quantity: 1 }], payments: [{ methodId: 'cash', amount: 16_000 }] }
-  const sold = [coffee('s1'), coffee('s2', tea)].map((sale) => ({ ...sale, catalogVersion }))
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const order = {
+    id: 'o1',
+    kind: 'order',
+    storeId: 'main',
+    customerId: 'budi',
+    dueAt: '2027-01-02T05:00:00.000Z',
+    lines,
+  }
+  const made = [coffee('s1'), coffee('s2', tea), command('engagement.save', order)]
+  const sold = made.map((sale) => ({ ...sale, catalogVersion }))
   for (const sale of sold) await till.enqueue(sale)
   await till.sync(false)
   await expect.poll(() => till.screen.envelope?.outbox).toEqual([])
