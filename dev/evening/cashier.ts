@@ -2,6 +2,7 @@ import { PIN } from '../../server/testing.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { pages } from './clock.ts'
+import type { Doing } from './doings.ts'
 import { amountIn, createHand, words } from './hand.ts'
 import type { House } from './house.ts'
 import { MANAGER } from './shop.ts'
@@ -12,6 +13,8 @@ import { createTill, type TillPage } from './till.ts'
 const SECOND = 1_000
 const BLINK_MS = 100
 const SUBMIT = '#modal-form button[type=submit]'
+/** Where stations cook, an order is saved and sent at once. */
+const SEND = '[data-action="production-save-send"]'
 
 export async function createCashier(house: House, name: string) {
   const { clock, note, shop } = house
@@ -20,6 +23,9 @@ export async function createCashier(house: House, name: string) {
   house.tills.push(() => page)
   const hand = createHand(clock, () => page)
   const { see, tap, type, read } = hand
+  const isWaiter = shop.devices.get(name) === 'waiter'
+  /** Who works here now: a colleague may stand in for a moment. */
+  let who = name
   const says = (text: string) => note(`${name} ${text}`)
 
   /** Into the drawer that this till counts on, or out of it. */
@@ -51,10 +57,17 @@ export async function createCashier(house: House, name: string) {
   async function unlock(): Promise<void> {
     await awake()
     for (let turn = 0; turn < 3 && see('[data-pin-confirm]') && !see('#modal-root .modal'); turn++) {
-      await tap(`[data-pin-person="${name}"]`)
+      await tap(`[data-pin-person="${who}"]`)
       await type('[data-pin-input]', PIN)
       await tap('[data-pin-confirm]')
     }
+  }
+  /** Whoever was here before has left the page as they found it. */
+  async function changesTo(person: string): Promise<void> {
+    says(`makes room for ${person}`)
+    who = person
+    await tap('[data-action="lock-device"]')
+    await unlock()
   }
   async function begin(): Promise<void> {
     await unlock()
@@ -65,7 +78,8 @@ export async function createCashier(house: House, name: string) {
     await unlock()
     await opensShift()
     const { requireShift } = page.client.state.settings
-    if (requireShift && !page.client.currentShift()) throw new Error(`${name} has no shift: ${read('body')}`)
+    if (requireShift && !isWaiter && !page.client.currentShift())
+      throw new Error(`${name} has no shift: ${read('body')}`)
     void listen()
   }
   /** In place of the goods, where nobody sells without one. */
@@ -115,11 +129,17 @@ export async function createCashier(house: House, name: string) {
 
   /** Confirms a sheet. Why it is done, and who agrees, is asked on the way. */
   async function confirm(button = SUBMIT): Promise<void> {
+    const done: Doing = { deviceId: page.client.envelope?.deviceId ?? '', from: clock.now(), by: who }
+    house.doings.push(done)
     await tap(button)
     if (await tap('[name="reasonId"]')) await tap(SUBMIT)
-    for (const person of [MANAGER, 'owner']) {
+    // Whoever is nearer.
+    const near = [MANAGER, 'owner']
+    for (const person of clock.now() % 2 ? near : near.reverse()) {
       if (!(await tap(`#approval-root [data-pin-person="${person}"]`))) continue
       await type('[data-pin-input]', PIN)
+      done.agreed = person
+      says(`has ${person} agree to: ${read('#approval-root .modal-body').slice(0, 60)}`)
       await tap('[data-pin-confirm]')
     }
   }
@@ -156,13 +176,15 @@ export async function createCashier(house: House, name: string) {
   const goTo = (key: string) => tap(`[data-action="navigate"][data-id="${key}"]`)
 
   const basket = () => page.client.page.basket
-  /** On calm evenings people leave a table to the colleague who is at it. */
+  /** On calm evenings people leave a table to the colleague who is at it, and guests who have just paid say so. */
   const isTaken = (id: string): boolean =>
-    shop.isCalm && house.tills.some((till) => till() !== page && till().client.page.currentTicket === id)
+    shop.isCalm &&
+    (!house.state().tickets.some((ticket) => ticket.id === id) ||
+      house.tills.some((till) => till() !== page && till().client.page.currentTicket === id))
   async function save(table: string): Promise<void> {
-    await tap('[data-action="save-ticket"]')
+    await confirm('[data-action="save-ticket"]')
     if (see('#modal-root [name="name"]')?.value === '') await type('#modal-root [name="name"]', table)
-    await tap(SUBMIT)
+    await confirm(see(SEND) ? SEND : SUBMIT)
     await leave()
   }
   /** Puts aside what is at hand; what a colleague has by now, nobody needs here. */
@@ -176,10 +198,9 @@ export async function createCashier(house: House, name: string) {
     await leave()
   }
   async function take(id: string): Promise<boolean> {
-    if (isTaken(id)) return false
     await clear()
     await goTo('tickets')
-    return tap(`[data-action="load-ticket"][data-id="${id}"]`)
+    return !isTaken(id) && tap(`[data-action="load-ticket"][data-id="${id}"]`)
   }
   /** Two parties sit together from now on. */
   async function joins(draw: Dice): Promise<void> {
@@ -259,12 +280,15 @@ export async function createCashier(house: House, name: string) {
     awake,
     unlock,
     opensShift,
+    changesTo,
+    who: () => who,
     dies,
     losesNetwork,
     leave,
     goTo,
     clear,
     take,
+    isTaken,
     joins,
     parts,
     strikeLine,

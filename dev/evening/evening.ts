@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { type Dice, dice } from '../../shared/testing/random-day.ts'
 import type { Fault } from './books.ts'
 import { type Cashier, createCashier } from './cashier.ts'
+import type { Person } from './feature.ts'
 import { shopOf } from './features/index.ts'
 import { openHouse } from './house.ts'
 import { settleList, settleRefusals, settleSlips } from './manager.ts'
@@ -51,15 +52,20 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
   const deeds = features.flatMap((feature) => feature.deeds ?? [])
   const tills: Array<{ cashier: Cashier; paying: Paying; work: Promise<unknown> }> = []
 
+  /** One of all the things that people do here. */
+  async function does(person: Person, draw: Dice): Promise<void> {
+    let at = draw.below(sum(deeds, ({ weight }) => weight))
+    for (const { weight, run } of deeds) {
+      if (at < weight) return void (await run(person, draw))
+      at -= weight
+    }
+  }
+
   async function deed({ cashier, paying }: (typeof tills)[number], draw: Dice): Promise<void> {
     await cashier.awake()
     await paying.finish(draw)
     if (cashier.page().client.state.tickets.length < 2) return cashier.order(draw)
-    let at = draw.below(sum(deeds, ({ weight }) => weight))
-    for (const { weight, run } of deeds) {
-      if (at < weight) return void (await run({ house, cashier, paying }, draw))
-      at -= weight
-    }
+    await does({ house, cashier, paying, does }, draw)
   }
 
   /** In the middle of what its cashier does. */

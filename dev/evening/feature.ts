@@ -22,6 +22,8 @@ export interface Person {
   house: House
   cashier: Cashier
   paying: Paying
+  /** Does any of the things that people do here. */
+  does(person: Person, draw: Dice): Promise<void>
 }
 
 export interface Deed {

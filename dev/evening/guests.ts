@@ -73,6 +73,8 @@ export function createGuests({ note, surprised, met }: Told) {
   return {
     pay,
     paysBy,
+    /** Cash out of a drawer that was no guest's. */
+    buys: (amount: number, shiftId = '') => void flows.push({ table: '', way: 'cash', amount: -amount, shiftId }),
     join,
     partyOf,
     /** Something that this party has paid may go back from now on. */
@@ -88,7 +90,7 @@ export function createGuests({ note, surprised, met }: Told) {
       return sum(own, ({ amount }) => amount)
     },
     spent: (party: string) => sum(flows.filter(isOf(party)), ({ amount }) => amount),
-    parties: () => [...new Set(flows.map(({ table }) => partyOf(table)))],
+    parties: () => [...new Set(flows.flatMap(({ table }) => (table ? partyOf(table) : [])))],
     slips,
     slipsOf: (table: string) => slips.filter(isOf(table)),
     /** Another till may have booked it than the one where its guest had paid. */

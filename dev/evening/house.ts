@@ -4,6 +4,7 @@ import { dice } from '../../shared/testing/random-day.ts'
 import { plainly } from '../plain-shop.ts'
 import { createBooks, type Fault } from './books.ts'
 import { createClock } from './clock.ts'
+import type { Doing } from './doings.ts'
 import { createGuests } from './guests.ts'
 import { createNetwork } from './network.ts'
 import type { Shop } from './shop.ts'
@@ -44,9 +45,11 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
 
   /** The tills as they stand now. */
   const tills: Array<() => TillPage> = []
+  const doings: Doing[] = []
   let parties = 0
   return {
     tills,
+    doings,
     ...createBooks({ isPlain, shop, server, guests, tills, ask }),
     clock,
     weather,

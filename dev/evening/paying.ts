@@ -294,11 +294,11 @@ export function createPaying(house: House, cashier: Cashier) {
   async function changesOrder(draw: Dice): Promise<void> {
     await cashier.leave()
     await cashier.strikeLine(draw)
-    if (draw.chance(0.5)) await tap('[data-action="checkout"]')
+    if (draw.chance(0.5)) await cashier.confirm('[data-action="checkout"]')
   }
 
   async function settles(table: string, draw: Dice, isLast: boolean): Promise<void> {
-    await tap('[data-action="checkout"]')
+    await cashier.confirm('[data-action="checkout"]')
     for (let turn = 0; turn < (isLast ? 6 : 3) && isOpen(); turn++) {
       // What came at a till that has died since pays here.
       if (await tap('[data-action="pay-use-here"]')) house.met.add('used elsewhere')

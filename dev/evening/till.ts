@@ -68,8 +68,12 @@ export function createTill(clock: Clock, line: Line) {
 
   function open() {
     const window = new GlobalWindow({ width: 1280, height: 800, url: 'http://shop/' })
-    Object.assign(window, clock.timers)
+    Object.assign(window, clock.timers, { print: () => undefined })
     window.document.body.innerHTML = BODY
+    // As in browsers, where no button was tapped, none is named.
+    const unnamed = (event: Event) =>
+      event.target === Reflect.get(event, 'submitter') && Reflect.set(event, 'submitter', null)
+    window.document.addEventListener('submit', unnamed as never, true)
     const document = window.document as unknown as Document
     const page = { isAlive: true, window }
     const bridge = createBridge({})

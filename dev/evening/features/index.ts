@@ -2,10 +2,15 @@ import { type Dice, dice } from '../../../shared/testing/random-day.ts'
 import type { Feature } from '../feature.ts'
 import { newShop, type Shop } from '../shop.ts'
 import { cafe } from './cafe.ts'
+import { colleagues } from './colleagues.ts'
+import { favours } from './favours.ts'
+import { kitchen } from './kitchen.ts'
+import { mornings } from './mornings.ts'
 import { shifts } from './shifts.ts'
+import { waiters } from './waiters.ts'
 
 /** Each throws dice of its own, by its name: a new one changes nothing in the shops of the others. */
-const FEATURES: Readonly<Record<string, Feature>> = { cafe, shifts }
+const FEATURES: Readonly<Record<string, Feature>> = { cafe, colleagues, favours, kitchen, mornings, shifts, waiters }
 
 function diceOf(seed: number, name: string): Dice {
   const letters = [...name].reduce((made, letter) => (made * 31 + letter.charCodeAt(0)) % 1e6, 7)
