@@ -5,6 +5,7 @@ import { type PullAnswer, readPull } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
+import { openPage } from '../client/on-screen.ts'
 import { enterWorkspace } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { failure } from '../device/failure.ts'
@@ -103,7 +104,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     })
     enter(state, principal?.kind === 'staff' ? principal.staffId : undefined)
     identity.applyBoundStore()
-    page.view = client.homeView()
+    openPage(page, client.homeView())
     client.render()
     // The weeks that it holds too come while somebody begins to sell.
     void client.sync(false)

@@ -9,6 +9,7 @@ import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
 import { serverSilent } from '../client/network.ts'
+import { openOperatorMenu } from '../client/on-screen.ts'
 import { lockTill, type StaffGrant, signInAs } from '../client/signed-in.ts'
 import { clockFailure } from '../device/clock.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -227,7 +228,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     const { currentGrant } = page
     if (currentGrant && stale(currentGrant.staffId, currentGrant.rightsVersion || undefined)) {
       lockTill(page)
-      page.operatorMenu = false
+      openOperatorMenu(page, false)
       deps.cancelApproval()
       client.closeModal()
       client.toast(t('error.GRANT_REVOKED'))

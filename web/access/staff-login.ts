@@ -1,6 +1,7 @@
 import { roleBase } from '../../shared/access/roles.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
+import { openPage } from '../client/on-screen.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { signInAs } from '../client/signed-in.ts'
 import { failure } from '../device/failure.ts'
@@ -87,7 +88,7 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
     } finally {
       delete form.dataset.busy
     }
-    Object.assign(client.page, { view: client.homeView(), tab: '', search: '' })
+    openPage(client.page, client.homeView())
     client.render()
   }
 

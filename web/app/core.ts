@@ -4,11 +4,12 @@ import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import { isPickup, resetBasket } from '../client/basket.ts'
-import type { Client, PageMemory } from '../client/client.ts'
+import type { Client } from '../client/client.ts'
 import { createErrorText } from '../client/error-text.ts'
 import { createIdentity } from '../client/identity.ts'
 import { serverAnswered, serverSilent, tellSync } from '../client/network.ts'
-import { createPageMemory, enterWorkspace } from '../client/page-memory.ts'
+import { openMenu } from '../client/on-screen.ts'
+import { createPageMemory, enterWorkspace, type PageMemory } from '../client/page-memory.ts'
 import { createSlotRegistry } from '../client/slots.ts'
 import type { Apply } from '../device/engine-rules.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -113,7 +114,7 @@ export function createCore(platform: Platform, late: LateParts) {
   /** The menu of a phone lies over the whole screen: what is opened from it takes its place. */
   const showModal: Client['showModal'] = (...sheet) => {
     if (page.navOpen) {
-      page.navOpen = false
+      openMenu(page, false)
       late.render()
       motion.navOut()
     }

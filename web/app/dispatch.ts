@@ -13,8 +13,10 @@ import { SENDS } from '../../shared/tickets/table-work.ts'
 import { isVersion } from '../../shared/tickets/ticket-guards.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { isOwnCommand } from '../../shared/wire/own-words.ts'
-import type { CommandOptions, PageMemory } from '../client/client.ts'
+import type { CommandOptions } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
+import { keepingSheet } from '../client/on-screen.ts'
+import type { PageMemory } from '../client/page-memory.ts'
 import { clockFailure, isClockWrong } from '../device/clock.ts'
 import { drawerRules } from '../device/drawers.ts'
 import type { Apply } from '../device/engine-rules.ts'
@@ -200,17 +202,14 @@ export function createDispatcher(deps: DispatchDeps) {
   async function command(type: string, data: object, options: CommandOptions = {}): Promise<ClientCommand> {
     if (options.background) return send(type, data, options)
     if (page.busy) refuse('app.busy')
-    page.busy = true
     // An order of another table leaves the basket here, to be stored as before.
     const endsBasket = !options.rehearse && commandIs(type, 'endsBasket') && takesBasket(type, data, page)
     if (endsBasket) deps.freezeCart(true)
     try {
-      return await send(type, data, options)
+      return await keepingSheet(page, () => send(type, data, options))
     } catch (error) {
       if (endsBasket) deps.freezeCart(false)
       throw error
-    } finally {
-      page.busy = false
     }
   }
 

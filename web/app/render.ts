@@ -1,7 +1,8 @@
 import { runsShop } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { PageMemory } from '../client/client.ts'
+import { drawnInHurry, openMenu, openOperatorMenu, openPage } from '../client/on-screen.ts'
+import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { navigationKeys, pageEntry, pluginGone, surfaceAllows } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -128,7 +129,7 @@ export function createRender(core: Core, parts: RenderParts) {
   /** Whoever was on the page of a plugin that the owner switched off must not wonder where it went. */
   function leavePage(): void {
     const gone = pluginGone(client.state, client.page.view, client.page.activeStore)
-    client.page.view = identity.fallbackView()
+    openPage(client.page, identity.fallbackView())
     if (gone) client.toast(t('plugins.offHere', { name: t(`plugin.${gone}.name`) }))
   }
 
@@ -190,7 +191,8 @@ export function createRender(core: Core, parts: RenderParts) {
     }
     identity.applyBoundStore()
     if (identity.locked()) {
-      Object.assign(client.page, { operatorMenu: false, navOpen: false })
+      openMenu(client.page, false)
+      openOperatorMenu(client.page, false)
       // In another window somebody took over: nothing stays open here.
       if (frame) parts.closeAll()
       frame = undefined
@@ -203,9 +205,7 @@ export function createRender(core: Core, parts: RenderParts) {
     const restore = parts.keepScroll()
     const { view } = client.page
     const [key, asks] = [keyOf(client.page), askedFor(client.page)]
-    client.page.hurried = hurried
-    const shown = content()
-    client.page.hurried = false
+    const shown = drawnInHurry(client.page, hurried, content)
     if (frame && hurried) finishLater(key)
     else frame = frameOf(key)
     draw(key, frame.around(shown), asks !== asked)

@@ -8,7 +8,7 @@ import {
   restoreBasket,
   ringUpInstead,
 } from '../client/basket.ts'
-import type { PageMemory } from '../client/client.ts'
+import type { PageMemory } from '../client/page-memory.ts'
 import { workIn } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { cartChanged } from '../device/store/cart.ts'

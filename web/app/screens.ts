@@ -1,6 +1,7 @@
 import type { PluginId } from '../../shared/plugins/index.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
+import { countPress } from '../client/on-screen.ts'
 import type { EnterListener, FieldListener, LateScreen, Screen } from '../client/screen.ts'
 import type { SlotRegistry } from '../client/slots.ts'
 import { watchPresses } from '../client/watch-presses.ts'
@@ -130,7 +131,7 @@ export function createScreens(
 
   /** Does what a button says. Those of a late screen stand on other pages too, which may be open first. */
   async function act(name: string, element: HTMLElement): Promise<void> {
-    client.page.presses += 1
+    countPress(client.page)
     const goneOn = watchPresses(client.page)
     if (!registry.has(name)) {
       const [failure] = await bring(name)

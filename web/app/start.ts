@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
 import { orderAtHand } from '../client/basket.ts'
 import { networkBack, pageKept } from '../client/network.ts'
+import { openPage } from '../client/on-screen.ts'
 import { enterWorkspace } from '../client/page-memory.ts'
 import { workIn } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -49,9 +50,9 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
 
   function chooseFirstPage(): void {
     const [mode, view] = [deps.asked.get('mode'), deps.asked.get('view')]
-    if (mode === 'console') page.view = 'dashboard'
-    else if (view && navigationKeys().includes(view)) page.view = view
-    else if (mode === 'kitchen') page.view = 'kitchen'
+    if (mode === 'console') openPage(page, 'dashboard')
+    else if (view && navigationKeys().includes(view)) openPage(page, view)
+    else if (mode === 'kitchen') openPage(page, 'kitchen')
   }
 
   /** Selling without a store for the sales would lose them. */

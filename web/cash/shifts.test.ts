@@ -4,6 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, deepFreeze, item, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../client/client.ts'
+import { countPress } from '../client/on-screen.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { formatMoney, setLanguage } from '../i18n.ts'
 import { type Content, html } from '../ui/html.ts'
@@ -244,7 +245,7 @@ test('an old shift that the server sends late opens over nothing that was begun 
     return sheets.length
   }
   const payment = () => {
-    client.page.presses += 1
+    countPress(client.page)
   }
   expect(await open(payment)).toBe(0)
   expect(await open(() => {})).toBe(1)

@@ -7,14 +7,14 @@ import { saleTipTotal } from '../../shared/sale/tips.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import { orderAtHand } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
-import { hearOthers, keepingSheet } from '../client/hear-others.ts'
+import { hearOthers } from '../client/hear-others.ts'
 import { lacksShift } from '../client/money-shift.ts'
+import { chooseCategory, keepingSheet, searchFor } from '../client/on-screen.ts'
 import { t } from '../i18n.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import type { Basket } from '../till/basket.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { goneText } from '../ui/order-state.ts'
-import { PAGE_SIZE } from '../ui/states.ts'
 import { createDrawer, type DrawerDeps } from './drawer.ts'
 import { givenBack, onTopOf, ownChange, payDue, setHeld } from './pay-amounts.ts'
 import type { PayRows } from './pay-rows.ts'
@@ -257,7 +257,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function leaveSheet(): void {
     sheet.end()
     deps.resetBasket()
-    Object.assign(page, { search: '', category: 'all', listLimit: PAGE_SIZE })
+    searchFor(page, '')
+    chooseCategory(page, 'all')
     client.closeModal()
   }
 

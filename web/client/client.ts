@@ -8,42 +8,14 @@ import type { NextEnvelope } from '../device/store/writes.ts'
 import type { ServerRequest } from '../device/transport.ts'
 import type { TextKey, TextParams } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
-import type { BasketMemory } from './basket.ts'
-import type { NetworkMemory } from './network.ts'
+import type { PageMemory } from './page-memory.ts'
 import type { FieldNames } from './refusal-words.ts'
-import type { SignedInMemory } from './signed-in.ts'
 
 /**
  * What the client hands to its screens and services. Each names the members it needs:
  * `Pick<Client, 'state' | 'command' | 't'>`. Live members (`state`, `envelope`, everything in
  * `page`) are read through the client each time they are needed, never kept.
  */
-
-/** What this page shows and is ringing up. It ends with the page, but for what the envelope's cart saves. */
-export interface PageMemory extends BasketMemory, SignedInMemory, NetworkMemory {
-  /** Key of the page on screen. */
-  view: string
-  tab: string
-  search: string
-  category: string
-  listLimit: number
-  /** The days that an overview is about: a stretch that ends today, by its name, or dates that somebody typed. */
-  filters: string | { from: string; to: string }
-
-  /** What a tap changed is drawn: all else stays as it was, and is drawn again once that is seen. */
-  hurried: boolean
-
-  /** A command runs; nothing else may start. */
-  busy: boolean
-
-  navOpen: boolean
-  summaryOpen: boolean
-  operatorMenu: boolean
-  kitchenStation: string
-  kitchenHistory: boolean
-  /** Buttons pressed since the page was opened. */
-  presses: number
-}
 
 export interface CommandOptions {
   entity?: string

@@ -16,7 +16,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { type NoteStore, notesOf } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import { storeAllowed as accountSees, accountSession } from './account-session.ts'
-import type { PageMemory } from './client.ts'
+import type { PageMemory } from './page-memory.ts'
 import { workIn } from './signed-in.ts'
 
 /** Who acts on this device, with which role, in which shop, and which pages that opens. */

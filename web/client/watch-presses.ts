@@ -1,4 +1,4 @@
-import type { PageMemory } from './client.ts'
+import type { PageMemory } from './page-memory.ts'
 
 /**
  * Tells, once a slow answer is there, whether whoever asked has pressed something else since: what it brings must not

@@ -22,6 +22,8 @@ export interface KitchenPageDeps extends KitchenDeps {
 
 export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now'>, deps: KitchenPageDeps) {
   const { page } = client
+  let station = 'all'
+  let history = false
   const columns = createColumnCount(deps.viewport, () => {
     if (page.view === 'kitchen') client.render()
   })
@@ -68,11 +70,11 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
 
   const actions: ActionTable = {
     'kitchen-filter': ({ dataset }) => {
-      page.kitchenStation = dataset.id || 'all'
+      station = dataset.id || 'all'
       client.render()
     },
     'kitchen-history': () => {
-      page.kitchenHistory = !page.kitchenHistory
+      history = !history
       client.render()
     },
     'kitchen-clear': async ({ dataset: { id: stationId = 'all' } }) => {
@@ -89,8 +91,8 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
     kitchen: () =>
       renderKitchen(client.state, {
         storeId: page.activeStore,
-        station: page.kitchenStation,
-        history: page.kitchenHistory,
+        station,
+        history,
         now: client.now(),
         columns: columns(),
         deviceId: client.envelope?.deviceId,

@@ -5,6 +5,7 @@ import { depositsHeldReport, type HeldRow } from '../../shared/orders/reports.ts
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { engagementHeld, isClosed, openEngagements } from '../../shared/value/orders.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { searchFor } from '../client/on-screen.ts'
 import { dayOf } from '../client/page-memory.ts'
 import { formatDate, getLanguage, t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
@@ -207,7 +208,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   function choose(next: Filter, day = ''): void {
     filter = next
     pickedDay = day
-    client.page.search = ''
+    searchFor(client.page, '')
     // What was looked for is no part of the markup.
     const field = deps.document.querySelector<HTMLInputElement>('[data-page-search] input')
     if (field) field.value = ''

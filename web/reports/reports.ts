@@ -8,6 +8,7 @@ import { type StockReport, stockReport } from '../../shared/reports/stock-report
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { openTab } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatDate, formatNumber, type TextKey, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
@@ -307,7 +308,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const typedStore = () => deps.document.querySelector<HTMLSelectElement>('#field-reports-store')?.value ?? store
 
   function show(tab: string): void {
-    client.page.tab = tab
+    openTab(client.page, tab)
     client.render()
   }
 

@@ -3,6 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { findSales, type SaleQuery } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { showRows } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { t } from '../i18n.ts'
@@ -73,7 +74,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     const answer = await deps.history.loadOlder({ storeId: page.activeStore, q: search })
     // Whoever went on meanwhile has another list before them.
     if (page.view !== view || page.search !== search) return
-    page.listLimit = Math.max(page.listLimit, client.state.sales.length)
+    showRows(page, client.state.sales.length)
     if (!answer.count) client.toast(t('history.noOlder'))
     client.render()
   }

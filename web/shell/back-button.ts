@@ -1,4 +1,4 @@
-import type { PageMemory } from '../client/client.ts'
+import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { fill, html } from '../ui/html.ts'
 import { isCovered } from './covered.ts'

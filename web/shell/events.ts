@@ -1,11 +1,6 @@
-import type {
-  Client,
-  PageMemory,
-  SheetEnterListener,
-  SheetListener,
-  SheetListeners,
-  SubmitHandler,
-} from '../client/client.ts'
+import type { Client, SheetEnterListener, SheetListener, SheetListeners, SubmitHandler } from '../client/client.ts'
+import { openOperatorMenu } from '../client/on-screen.ts'
+import type { PageMemory } from '../client/page-memory.ts'
 import type { EnterListener, FieldListener, Place } from '../client/screen.ts'
 import { enterGoesOn } from '../ui/next-field.ts'
 import { isCovered } from './covered.ts'
@@ -74,7 +69,7 @@ export function installEvents(deps: EventDeps): void {
 
   function closeOperatorMenu(): void {
     if (!memory.operatorMenu) return
-    memory.operatorMenu = false
+    openOperatorMenu(memory, false)
     const menu = page.querySelector<HTMLElement>('.operator-menu')
     if (menu) menu.hidden = true
     page.querySelector('[data-action="operator-menu"]')?.setAttribute('aria-expanded', 'false')

@@ -1,4 +1,5 @@
 import type { ActionTable, Client } from '../client/client.ts'
+import { openMenu, openOperatorMenu, openPage, openTab, searchFor, showRows } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
@@ -29,7 +30,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
   function navigate(view: string, tab = ''): void {
     if (!client.canView(view)) throw new Error(t(isTill() ? 'action.roleDenied' : 'error.DEVICE_PROFILE_FORBIDDEN'))
     const before = { ...memory }
-    Object.assign(memory, { view, tab, search: '', listLimit: PAGE_SIZE, navOpen: false })
+    openPage(memory, view, tab)
     client.render()
     // First what the till knows is seen.
     if (SHARED_PAGES.includes(view)) onceSeen(() => client.sync(false), ON_GLASS)
@@ -46,13 +47,13 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
 
   function toggleNav(open = !memory.navOpen): void {
     const before = memory.navOpen
-    memory.navOpen = open
+    openMenu(memory, open)
     client.render()
     if (open !== before) motion[open ? 'navIn' : 'navOut']()
   }
 
   function operatorMenu(button: HTMLElement): void {
-    memory.operatorMenu = !memory.operatorMenu
+    openOperatorMenu(memory, !memory.operatorMenu)
     const menu = button.parentElement?.querySelector<HTMLElement>('.operator-menu')
     if (menu) menu.hidden = !memory.operatorMenu
     button.setAttribute('aria-expanded', String(memory.operatorMenu))
@@ -85,7 +86,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     }
     const leave = () => {
       const moves = tab !== memory.tab && tabMotion(button)
-      Object.assign(memory, { tab, search: '', listLimit: PAGE_SIZE })
+      openTab(memory, tab)
       client.render()
       if (moves) moves()
     }
@@ -94,7 +95,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
 
   function search({ value }: HTMLInputElement): void {
     if (value === memory.search) return
-    Object.assign(memory, { search: value, listLimit: PAGE_SIZE })
+    searchFor(memory, value)
     client.render()
   }
 
@@ -118,7 +119,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     'new-sale': newSale,
     reload: () => page.defaultView?.location.reload(),
     'show-more': () => {
-      memory.listLimit += PAGE_SIZE
+      showRows(memory, memory.listLimit + PAGE_SIZE)
       client.render()
     },
   }

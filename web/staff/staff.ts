@@ -1,3 +1,4 @@
+import { openTab } from '../client/on-screen.ts'
 import '../ui/styles/staff.css'
 import '../ui/styles/staff-count.css'
 import { staffActor } from '../../shared/access/owner-key.ts'
@@ -29,7 +30,7 @@ export function createStaffUI(client: Client, deps: Omit<LineSheetDeps, 'actorId
     [
       'review-queue',
       () => {
-        client.page.tab = client.page.tab === REVIEW ? '' : REVIEW
+        openTab(client.page, client.page.tab === REVIEW ? '' : REVIEW)
         client.render()
       },
     ],

@@ -1,3 +1,4 @@
+import { searchFor } from '../client/on-screen.ts'
 import '../ui/styles/restock.css'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../client/client.ts'
@@ -122,7 +123,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     'rp-tab': ({ dataset }) => {
       view.tab = REPLENISH_TABS.find((id) => id === dataset.id) ?? view.tab
       forgetTyped()
-      client.page.search = ''
+      searchFor(client.page, '')
       client.render()
     },
     'rp-store': ({ dataset }) => {

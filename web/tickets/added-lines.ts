@@ -4,7 +4,7 @@ import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { AddedLines } from '../../shared/tickets/ticket-lines.ts'
-import type { PageMemory } from '../client/client.ts'
+import type { PageMemory } from '../client/page-memory.ts'
 
 /**
  * Where tables are shared, a save that only adds lines goes as such: two tills that add to one table both keep their

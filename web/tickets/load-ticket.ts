@@ -1,7 +1,9 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { leavePlace, openTicket, reloadLines, ringUpInstead, type SeatAt, startOrderAt } from '../client/basket.ts'
-import type { ActionTable, Client, PageMemory } from '../client/client.ts'
+import type { ActionTable, Client } from '../client/client.ts'
+import { goToTill } from '../client/on-screen.ts'
+import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { ticketById } from './ticket-words.ts'
 
@@ -46,7 +48,7 @@ export function createLoadTicket(
     }
     if (page.basket.length) throw new Error(t('ticket.busy'))
     openTicket(page, ticketById(client.state, id))
-    page.view = 'pos'
+    goToTill(page)
     deps.freezeCatalog()
     client.render()
   }
@@ -70,7 +72,7 @@ export function createLoadTicket(
   function startPlace(name: string, table?: SeatAt): void {
     assertFree()
     startOrderAt(page, name, table)
-    page.view = 'pos'
+    goToTill(page)
     client.render()
     client.toast(t('tickets.placeStarted', { name }))
   }

@@ -5,6 +5,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import { attachCustomer, noteOnOrder, payWithPoints, resetBasket, ringUpInstead, serveAs } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { goToTill } from '../client/on-screen.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
@@ -100,7 +101,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     resetBasket(page)
     ringUpInstead(page, [...lines])
     attachCustomer(page, customerId)
-    page.view = 'pos'
+    goToTill(page)
     deps.basket.freezeCatalog()
     client.render()
   }

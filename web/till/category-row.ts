@@ -1,9 +1,9 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { chooseCategory } from '../client/on-screen.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { dataAttr, iconButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { PAGE_SIZE } from '../ui/states.ts'
 import { ALL_ITEMS, FAVORITES } from './tile-catalogue.ts'
 
 /** Pixels by which a row may miss its end without anybody seeing it. */
@@ -28,7 +28,7 @@ export function createCategoryRow(
   function categoryRow(favorites?: Markup | false): Markup {
     const { categories } = client.state
     // Deleted in the office while it was shown: its tiles stand elsewhere now.
-    if (page.category !== FAVORITES && !findById(categories, page.category)) page.category = ALL_ITEMS
+    if (page.category !== FAVORITES && !findById(categories, page.category)) chooseCategory(page, ALL_ITEMS)
     const chip = (id: string, name: string) => {
       const on = id === page.category
       return html`<button type="button" class="chip${on && ' active'}" aria-pressed="${String(on)}" ${dataAttr('category', id)}>${name}</button>`
@@ -73,8 +73,7 @@ export function createCategoryRow(
   const actions: ActionTable = {
     category: ({ dataset }) => {
       const before = page.category
-      page.category = dataset.id || ALL_ITEMS
-      page.listLimit = PAGE_SIZE
+      chooseCategory(page, dataset.id || ALL_ITEMS)
       client.render()
       if (page.category !== before) tilesIn()
     },

@@ -3,6 +3,7 @@ import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { isSeededReason, REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
+import { searchFor } from '../client/on-screen.ts'
 import type { FieldListener } from '../client/screen.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -188,7 +189,7 @@ export function createReasons(client: ReasonsClient) {
       client.showModal(t('reasons.title'), reasonsPanel(), null, { wide: true, footer: false })
       return
     }
-    client.page.search = ''
+    searchFor(client.page, '')
     client.navigate('settings', 'reasons')
   }
 

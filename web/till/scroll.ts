@@ -1,5 +1,5 @@
 import { pointAt } from '../client/basket.ts'
-import type { PageMemory } from '../client/client.ts'
+import type { PageMemory } from '../client/page-memory.ts'
 
 /** The till keeps its place when a tap redraws it, and shows the line that the tap changed. */
 

@@ -8,7 +8,7 @@ import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { engagementHeld } from '../../shared/value/orders.ts'
 import { isPickup, pickedUp } from '../client/basket.ts'
-import type { Client } from '../client/client.ts'
+import type { ActionTable, Client } from '../client/client.ts'
 import { formatNumber } from '../i18n.ts'
 import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -24,7 +24,7 @@ import type { TileGrid } from './tile-grid.ts'
 
 /** The ticket beside the tiles: what was rung up, what it comes to, and the way to the payment. */
 
-export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'hidden'>
+export type PaneClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'can' | 'hidden' | 'render'>
 
 export interface PaneDeps {
   basket: Pick<
@@ -45,6 +45,8 @@ const toPay = (sale: TillSale, paid: number): number => Math.max(0, toCollect(sa
 export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   const { t, page, money } = client
   const { basket, tiles } = deps
+  /** What the total is made of, on a phone. */
+  let summaryOpen = false
 
   function stockWords(line: BasketLine): string {
     if (basket.stockMinus(line)) return t('till.stockMinus')
@@ -193,7 +195,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const tooLarge =
       isTooLarge &&
       notice(t('error.DISCOUNT_EXCEEDS_AMOUNT'), 'warn', { actions: textButton(t('pos.discount'), 'ticket-discount') })
-    const open = page.summaryOpen
+    const open = summaryOpen
     const toggle =
       between &&
       html`<button type="button" class="summary-toggle" ${dataAttr('toggle-summary')} aria-expanded="${String(open)}">${t('pos.summaryDetails')} ${open ? '▴' : '▾'}</button>`
@@ -269,7 +271,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return !!offer && html`<li class="basket-offer">${offer}</li>`
   }
 
-  return function renderBasket(): Markup {
+  function renderBasket(): Markup {
     const lines = page.basket
     const sale = basket.safeSale()
     const count = roundQuantity(lines.reduce((total, line) => total + line.quantity, 0))
@@ -292,4 +294,12 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       bar(sale, paid, count),
     )
   }
+
+  const actions: ActionTable = {
+    'toggle-summary': () => {
+      summaryOpen = !summaryOpen
+      client.render()
+    },
+  }
+  return { renderBasket, actions }
 }

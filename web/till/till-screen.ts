@@ -2,12 +2,13 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { expandBasket } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { searchFor } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
 import { live, longList, type Size } from '../ui/live.ts'
-import { empty, PAGE_SIZE, showMore } from '../ui/states.ts'
+import { empty, showMore } from '../ui/states.ts'
 import type { Availability } from './availability.ts'
 import type { Basket } from './basket.ts'
 import { createCategoryRow } from './category-row.ts'
@@ -65,7 +66,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   const tiles = createTileGrid(client, { basket, preferences })
   const tools = createTillTools(client, { ...availability, preferences, moreTools: deps.moreTools, countText })
   const categories = createCategoryRow(client, deps.tilesIn, document)
-  const renderBasket = createBasketPane(client, { ...deps, tiles })
+  const pane = createBasketPane(client, { ...deps, tiles })
   let listens = false
   let preparing = false
   let searching: ReturnType<typeof setTimeout> | undefined
@@ -168,7 +169,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
       catalogue = drawCatalogue()
       queueMicrotask(afterRender)
     }
-    return live('main', { class: 'main till', 'data-live': true }, catalogue, renderBasket())
+    return live('main', { class: 'main till', 'data-live': true }, catalogue, pane.renderBasket())
   }
 
   // ---------- the search field ----------
@@ -180,8 +181,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   }
 
   function onSearch(field: HTMLInputElement): void {
-    page.search = field.value
-    page.listLimit = PAGE_SIZE
+    searchFor(page, field.value)
     clearTimeout(searching)
     searching = setTimeout(client.render, SEARCH_PAUSE)
   }
@@ -190,9 +190,9 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   function onSearchEnter(field: HTMLInputElement): boolean {
     if (deps.needsShift()) return false
     const typed = field.value
-    page.search = ''
+    searchFor(page, '')
     if (!basket.addByCode(typed)) {
-      page.search = typed
+      searchFor(page, typed)
       // The next code scanned replaces the one that nothing has.
       field.select()
       return false
@@ -212,10 +212,6 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
       expandBasket(page, false)
       client.render()
     },
-    'toggle-summary': () => {
-      page.summaryOpen = !page.summaryOpen
-      client.render()
-    },
   }
 
   return {
@@ -228,7 +224,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     tilePriceHtml: tiles.tilePriceHtml,
     markCategoryOverflow: categories.markCategoryOverflow,
     actions,
-    parts: [tools, categories],
+    parts: [tools, categories, pane],
     input: [{ in: 'page:pos', on: '#search', run: onSearch }],
     enter: [{ in: 'page:pos', on: '#search', run: onSearchEnter }],
   } satisfies Screen & Record<string, unknown>

@@ -1,4 +1,5 @@
 import type { ActionTable, Client } from '../client/client.ts'
+import { openMenu } from '../client/on-screen.ts'
 import { colon } from '../i18n.ts'
 import { type Content, html, type Markup, raw } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
@@ -89,7 +90,7 @@ export function createTillTools(client: ToolsClient, deps: ToolsDeps) {
     },
     'till-focus': () => {
       preferences.saveTillFocus(!preferences.tillFocus())
-      client.page.navOpen = false
+      openMenu(client.page, false)
       show()
     },
   }

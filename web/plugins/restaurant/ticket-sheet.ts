@@ -8,6 +8,7 @@ import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { coversOf, tableOf } from '../../../shared/tickets/seats.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
+import { goToTill } from '../../client/on-screen.ts'
 import { formatDate, t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { dishWords, ticketById } from '../../tickets/ticket-words.ts'
@@ -148,7 +149,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
     }
     // It is open at the till already.
     client.closeModal()
-    client.page.view = 'pos'
+    goToTill(client.page)
     client.render()
   }
 

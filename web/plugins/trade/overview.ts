@@ -6,6 +6,7 @@ import type { ReceiptRow } from '../../../shared/sale/receipt-rows.ts'
 import { pluginActive } from '../../../shared/state/hooks.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
 import type { Identity } from '../../client/identity.ts'
+import { lookAtDays } from '../../client/on-screen.ts'
 import { dayOf } from '../../client/page-memory.ts'
 import type { Screen } from '../../client/screen.ts'
 import { formatDate, formatNumber, shortNumber, TIME_ZONE, t } from '../../i18n.ts'
@@ -306,7 +307,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       return
     }
     custom = false
-    client.page.filters = range
+    lookAtDays(client.page, range)
     client.render()
     moveIn()
   }
