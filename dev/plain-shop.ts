@@ -2,14 +2,14 @@ import { createServer, type IncomingHttpHeaders, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { isPlainObject, type PlainObject } from '../shared/core/validate.ts'
-import { PLAIN_WORDS, words } from './plain-words.ts'
+import { PLAIN_WORDS, wordsIn } from './plain-words.ts'
 
 /**
  * A shop server that somebody else wrote: ours, behind a door that refuses what only ours knows, and lets out what any of them
  * tells.
  */
 
-const RECORD = words('id type entity data actor deviceId at approval grant catalogVersion')
+const RECORD = wordsIn('id type entity data actor deviceId at approval grant catalogVersion')
 const ATTEMPT = `id kind methodId amount storeId shiftId ticketId ticketRevision saleId refundOf terminalId staffId grant deviceId`
 /** What is said in a request itself. */
 const BODIES = new Map(
@@ -29,26 +29,26 @@ const BODIES = new Map(
     '/api/session/account': 'account password deviceId',
     '/api/staff/grant': 'staffId pin deviceId',
     '/api/staff/transfer-review': 'id staffId deviceId grant',
-  }).map(([path, text]) => [path, words(text)]),
+  }).map(([path, text]) => [path, wordsIn(text)]),
 )
 /** Kept by ids, or by the names that a plugin gives. */
-const MAPS = words(`ext stockByStore reorder storeRoles permissions limits selfie plannedStart stockOpsReasons config
+const MAPS = wordsIn(`ext stockByStore reorder storeRoles permissions limits selfie plannedStart stockOpsReasons config
   expectedRevisions`)
 const PATHS = new RegExp(
-  `^/api/(${words(`accounts/.+ app/(enroll|latest|signin) bootstrap commands config/export devices/enroll(-code)? digest display/.+
+  `^/api/(${wordsIn(`accounts/.+ app/(enroll|latest|signin) bootstrap commands config/export devices/enroll(-code)? digest display/.+
     export fleet(/report)? import/menu.* media/.+ notices p/(l10n_id|psp).* payments/(attempts|exceptions).* rejections
     relay/(designate|known|register|roster) reports sales session.* staff/(grant|transfer-review) stock/elsewhere
     value/lookup`).join('|')})$`,
 )
 const REPORTS =
-  words(`summary breakdown sales-rows receivables prepaid commissions service-pool demand movements valuation replenish
+  wordsIn(`summary breakdown sales-rows receivables prepaid commissions service-pool demand movements valuation replenish
   to-order dormant`)
 const TICKET =
-  words(`id name lines customerId discount storeId note diningOption createdAt updatedAt shiftId ticketId redeemedPoints
+  wordsIn(`id name lines customerId discount storeId note diningOption createdAt updatedAt shiftId ticketId redeemedPoints
   ext customerGroupId orderTypeId externalRef revision updatedBy updatedDeviceId createdBy lineAuthors claim`)
-const AUDIT = words('id type entity actor deviceId at refId approval')
+const AUDIT = wordsIn('id type entity actor deviceId at refId approval')
 /** Of the receipts that a till doesn't hold. */
-const HISTORY = words(
+const HISTORY = wordsIn(
   `from days partial totalSales accountCarry valueCarry ingredients units receiptNumbers cards prepaidCarry`,
 )
 

@@ -202,8 +202,8 @@ type Unlisted = {
 /** An error here names the members that stand in neither list, or in both. */
 const unlisted: { [Type in keyof Unlisted as [Unlisted[Type]] extends [never] ? never : Type]: Unlisted[Type] } = {}
 
-export const words = (text: string): readonly string[] => text.split(/\s+/)
+export const wordsIn = (text: string): readonly string[] => text.split(/\s+/)
 /** By the type of a command. */
 export const PLAIN_WORDS: ReadonlyMap<string, readonly string[]> = new Map(
-  Object.entries({ ...COMMANDS, ...unlisted }).map(([type, text]) => [type, words(text)]),
+  Object.entries({ ...COMMANDS, ...unlisted }).map(([type, text]) => [type, wordsIn(text)]),
 )

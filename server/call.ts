@@ -42,12 +42,12 @@ export interface Answer {
  * A `device` is a till. One that is for something else asks only where it is named, by what it is for; `paired` is a display
  * with the token that a till gave it.
  */
-export type Who = Principal['kind'] | Exclude<DeviceProfile, 'till'> | 'anyone' | 'paired'
+export type Asker = Principal['kind'] | Exclude<DeviceProfile, 'till'> | 'anyone' | 'paired'
 /** Those on which people work, whose PIN opens them. */
-export const WORKED_ON = ['device', 'waiter', 'kitchen'] as const satisfies readonly Who[]
-export const EVERY_DEVICE = [...WORKED_ON, 'display'] as const satisfies readonly Who[]
+export const WORKED_ON = ['device', 'waiter', 'kitchen'] as const satisfies readonly Asker[]
+export const EVERY_DEVICE = [...WORKED_ON, 'display'] as const satisfies readonly Asker[]
 type Route = (call: Call) => unknown
-export type Routes = Readonly<Record<string, readonly [who: readonly Who[], route: Route]>>
+export type Routes = Readonly<Record<string, readonly [who: readonly Asker[], route: Route]>>
 
 /** What people read has a text in `shared/errors`. A till answers the last one by itself. */
 export type RefusalCode = ErrorCode | 'SERVER_PUT_BACK'

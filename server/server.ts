@@ -3,7 +3,7 @@ import { rightsVersion } from '../shared/access/roles.ts'
 import { EngineError } from '../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../shared/core/validate.ts'
 import type { Principal } from '../shared/wire/principal.ts'
-import { type Answer, answer, isAnswer, type RefusalCode, Refused, refuse, type Who } from './call.ts'
+import { type Answer, type Asker, answer, isAnswer, type RefusalCode, Refused, refuse } from './call.ts'
 import { isDamage, LEAVE_OUT, NotWritten, Replaced } from './file/file-fault.ts'
 import type { FileStore } from './file/store.ts'
 import type { Secret } from './records.ts'
@@ -77,12 +77,12 @@ function serverOf(shop: Shop, store?: FileStore) {
     return endOf(secret) ? null : principal
   }
 
-  function askersOf({ kind, deviceId = '' }: Principal): readonly Who[] {
+  function askersOf({ kind, deviceId = '' }: Principal): readonly Asker[] {
     const device = kind === 'device' && shop.devices.get(deviceId)
     return device ? profilesNow(shop, device).map((profile) => (profile === 'till' ? kind : profile)) : [kind]
   }
 
-  function admitted(who: readonly Who[], token: string): Principal {
+  function admitted(who: readonly Asker[], token: string): Principal {
     const secret = open(shop, token)
     if (who.includes('paired')) {
       return secret?.kind === 'display' ? NOBODY : refuse(401, 'UNAUTHORIZED', 'This display is not paired')

@@ -17,7 +17,7 @@ export const PERMISSION_GROUPS = [
   'catalog',
   'reports',
 ] as const
-export type PermissionGroup = (typeof PERMISSION_GROUPS)[number]
+type PermissionGroup = (typeof PERMISSION_GROUPS)[number]
 
 interface Permission {
   readonly id: string

@@ -39,7 +39,7 @@ export type ImportFault =
 /** `category` is a name. `stock` is another till's: one figure an item. */
 export type ImportColumn = ItemColumn | 'category' | 'stock'
 
-export const refuse = (key: ImportFault, values: Record<string, string | number> = {}): never => {
+export const refuseImport = (key: ImportFault, values: Record<string, string | number> = {}): never => {
   throw new Fault(key, values)
 }
 
@@ -54,12 +54,12 @@ export class CellFault extends Fault<ImportFault> {
 }
 
 function refuseCell(fault: ImportFault, key: string, typed: string, write: string | undefined): never {
-  if (write === undefined) return refuse(fault, { key })
+  if (write === undefined) return refuseImport(fault, { key })
   throw new CellFault(fault, key, typed, write)
 }
 
 /** What a cell is read with, besides its own text. */
-export interface Reading {
+export interface CellReading {
   /** The whole row, as it was typed. */
   cells: Partial<Record<ImportColumn, string>>
   /** What the columns before it ask for. */
@@ -79,10 +79,10 @@ export interface Reading {
 }
 
 /** Gives what the cell asks for, and `undefined` where it asks for nothing. */
-type Reader = (cell: string, reading: Reading, column: string) => unknown
+type Reader = (cell: string, reading: CellReading, column: string) => unknown
 
 /** Digits alone: 1.000 is a thousand to some and one to others. */
-function readAmount(cell: string, { corrected }: Reading, key: string): number {
+function readAmount(cell: string, { corrected }: CellReading, key: string): number {
   const hint = /^\d*$/.test(cell) ? cell : amountHint(cell)
   return hint === cell || (corrected && hint) ? Number(hint) : refuseCell('csv.amount', key, cell, hint)
 }
@@ -97,68 +97,68 @@ export function truthy(cell: string, key: string, corrected = false): boolean {
 const SHORTENED = /^\d([.,]\d+)?E\+\d+$/i
 
 function readCode(cell: string): string {
-  return SHORTENED.test(cell) ? refuse('csv.codeShortened', { value: cell }) : cell
+  return SHORTENED.test(cell) ? refuseImport('csv.codeShortened', { value: cell }) : cell
 }
 
 const readSwitch: Reader = (cell, { corrected }, key) => (cell ? truthy(cell, key, corrected) : undefined)
 
 function readCategory(
   _cell: string,
-  { cells: { category, categoryId }, state, categoryNamed }: Reading,
+  { cells: { category, categoryId }, state, categoryNamed }: CellReading,
 ): string | null {
-  if (category && categoryId) refuse('csv.categoryBoth')
+  if (category && categoryId) refuseImport('csv.categoryBoth')
   if (category) return categoryNamed(category)
   if (!categoryId) return null
-  return findById(state.categories, categoryId) ? categoryId : refuse('csv.unknownCategory', { id: categoryId })
+  return findById(state.categories, categoryId) ? categoryId : refuseImport('csv.unknownCategory', { id: categoryId })
 }
 
 function readJson(cell: string, fault: ImportFault): unknown {
   try {
     return JSON.parse(cell)
   } catch {
-    return refuse(fault)
+    return refuseImport(fault)
   }
 }
 
 const isAmount = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 0
 const isQuantity = (value: unknown) => typeof value === 'number' && value >= 0
 
-function readVariants(cell: string, { row, stored, uid }: Reading): unknown[] {
+function readVariants(cell: string, { row, stored, uid }: CellReading): unknown[] {
   if (!cell) return []
   const variants = readJson(cell, 'csv.variantsJson')
-  if (!Array.isArray(variants)) return refuse('csv.variantsArray')
+  if (!Array.isArray(variants)) return refuseImport('csv.variantsArray')
   return variants.map((variant: unknown) => {
-    if (!isPlainObject(variant)) return refuse('csv.variantObject')
+    if (!isPlainObject(variant)) return refuseImport('csv.variantObject')
     const settled = { ...variant, price: variant.price ?? row.price ?? stored?.price ?? 0 }
-    if (!isAmount(settled.price)) refuse('csv.variantPrice', { name: String(variant.name ?? '?') })
+    if (!isAmount(settled.price)) refuseImport('csv.variantPrice', { name: String(variant.name ?? '?') })
     const known = stored?.variants?.find(({ name }) => name === variant.name)
     return { ...settled, id: variant.id ?? known?.id ?? uid() }
   })
 }
 
 /** The shop went on selling while the file was edited: what an item has is adjusted, never imported. */
-function readStock(cell: string, { row, stored, state, keepStock }: Reading): unknown {
+function readStock(cell: string, { row, stored, state, keepStock }: CellReading): unknown {
   if (!cell) return undefined
   if (stored) return keepStock()
   const stock = readJson(cell, 'csv.stockJson')
-  if (!isPlainObject(stock)) return refuse('csv.stockObject')
+  if (!isPlainObject(stock)) return refuseImport('csv.stockObject')
   for (const [storeId, entry] of Object.entries(stock)) {
-    if (!findById(state.stores, storeId)) refuse('csv.unknownStore', { id: storeId })
+    if (!findById(state.stores, storeId)) refuseImport('csv.unknownStore', { id: storeId })
     if (!isPlainObject(entry)) {
-      if (!isQuantity(entry)) refuse('csv.stock')
+      if (!isQuantity(entry)) refuseImport('csv.stock')
       continue
     }
     for (const [variantId, quantity] of Object.entries(entry)) {
-      if (!findById((row.variants ?? []) as Variant[], variantId)) refuse('csv.unknownVariant', { id: variantId })
-      if (!isQuantity(quantity)) refuse('csv.variantStock')
+      if (!findById((row.variants ?? []) as Variant[], variantId)) refuseImport('csv.unknownVariant', { id: variantId })
+      if (!isQuantity(quantity)) refuseImport('csv.variantStock')
     }
   }
   return stock
 }
 
-function readFigure(cell: string, { stored, storeId, keepStock }: Reading): unknown {
+function readFigure(cell: string, { stored, storeId, keepStock }: CellReading): unknown {
   if (!cell) return undefined
-  const quantity = quantityHint(cell) ?? refuse('csv.quantity', { value: cell })
+  const quantity = quantityHint(cell) ?? refuseImport('csv.quantity', { value: cell })
   return stored ? keepStock() : { [storeId]: quantity }
 }
 

@@ -11,7 +11,7 @@ import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { guessColumns, headingHints } from './import-hints.ts'
-import { CellFault, type ImportColumn, READERS, type Reading, refuse } from './item-cells.ts'
+import { CellFault, type CellReading, type ImportColumn, READERS, refuseImport } from './item-cells.ts'
 import { normalizeEntityUpsert } from './upsert.ts'
 
 /**
@@ -65,12 +65,12 @@ function readHeader(header: readonly string[], corrected: boolean): ImportColumn
   const typed = header.map((name) => name.trim())
   const names = corrected ? guessColumns(typed, COLUMNS).map((name) => name ?? SKIPPED) : typed
   const columns = names.filter((name) => !corrected || name !== SKIPPED)
-  if (new Set(columns).size < columns.length) refuse('csv.duplicateHeaders')
+  if (new Set(columns).size < columns.length) refuseImport('csv.duplicateHeaders')
   if (!names.includes('name') || !names.includes('price')) {
-    refuse('csv.requiredColumns', { columns: headingHints(names, COLUMNS) })
+    refuseImport('csv.requiredColumns', { columns: headingHints(names, COLUMNS) })
   }
   const unknown = corrected ? [] : columns.filter((name) => !COLUMNS.includes(name))
-  if (unknown.length) refuse('csv.unknownColumns', { columns: headingHints(names, COLUMNS) })
+  if (unknown.length) refuseImport('csv.unknownColumns', { columns: headingHints(names, COLUMNS) })
   return names as ImportColumn[]
 }
 
@@ -111,8 +111,8 @@ function createCodes(items: State['items']) {
     for (const { key, code } of codes) {
       if (own.includes(code)) continue
       const line = usedAt.get(code)
-      if (line !== undefined) refuse('csv.codeUsedAt', { key, value: code, line })
-      if ((holders.get(code) ?? item.id) !== item.id) refuse('csv.codeUsedOther', { key, value: code })
+      if (line !== undefined) refuseImport('csv.codeUsedAt', { key, value: code, line })
+      if ((holders.get(code) ?? item.id) !== item.id) refuseImport('csv.codeUsedOther', { key, value: code })
     }
     return codes
   }
@@ -127,7 +127,7 @@ export function itemImport(
   { uid, at, corrected = false, storeId = MAIN_STORE }: ImportOptions,
 ): ItemImport {
   const [header = [], ...records] = parseCSV(text)
-  if (!records.length) refuse('csv.needRows')
+  if (!records.length) refuseImport('csv.needRows')
   const columns = readHeader(header, corrected)
   const { shop, made, categoryNamed } = withCategories(state, uid)
   const codes = createCodes(state.items)
@@ -154,10 +154,12 @@ export function itemImport(
   /** What the row asks for. A cell that still reads as the export wrote it asks for nothing. */
   function readRow(record: readonly string[]): PlainObject & { id: string } {
     if (record.length !== columns.length) {
-      refuse('csv.columnCount', { count: record.length, expected: columns.length })
+      refuseImport('csv.columnCount', { count: record.length, expected: columns.length })
     }
     const texts = record.map(unguarded)
-    const cells: Reading['cells'] = Object.fromEntries(columns.map((column, index) => [column, texts[index]?.trim()]))
+    const cells: CellReading['cells'] = Object.fromEntries(
+      columns.map((column, index) => [column, texts[index]?.trim()]),
+    )
     const stored = rowById(state.items, cells.id)
     const isTouched = (column: ImportColumn): boolean => {
       const place = columns.indexOf(column)
@@ -165,9 +167,9 @@ export function itemImport(
       if (column === 'stock') return !(cells.stockByStore && isTouched('stockByStore'))
       return !stored || column === 'category' || String(itemCell(stored, column)) !== texts[place]
     }
-    if (!cells.name) refuse('csv.nameRequired')
+    if (!cells.name) refuseImport('csv.nameRequired')
     const id = cells.id || uid()
-    if (id.length > MAX_ID) refuse('csv.idTooLong')
+    if (id.length > MAX_ID) refuseImport('csv.idTooLong')
 
     const row: PlainObject & { id: string } = { id }
     const reading = { cells, row, stored, state: shop, storeId, corrected, uid, categoryNamed, keepStock }
@@ -185,7 +187,7 @@ export function itemImport(
     const row = readRow(record)
     const stored = rowById(state.items, row.id)
     const usedAt = usedIds.get(row.id)
-    if (usedAt !== undefined) refuse('csv.idUsed', { id: row.id, line: usedAt })
+    if (usedAt !== undefined) refuseImport('csv.idUsed', { id: row.id, line: usedAt })
     const own = codes.freeCodes({ ...stored, ...row } as Item, stored)
     const item = normalizeEntityUpsert(shop, 'items', row, { at }, rowById) as unknown as Item
     usedIds.set(row.id, line)
@@ -206,6 +208,6 @@ export function itemImport(
     }
   }
   const [batch = [], ...more] = importBatches(result.rows)
-  if (more.length && !result.errors.length) refuse('csv.tooMany', { count: batch.length })
+  if (more.length && !result.errors.length) refuseImport('csv.tooMany', { count: batch.length })
   return result
 }

@@ -19,7 +19,7 @@ import { folioId } from './folio-id.ts'
 const MAX_CUSTOMERS = 12
 const RECENT_RECEIPTS = 40
 
-export interface Picked {
+interface Picked {
   accountId: string
   customerId: string | null
   label: string

@@ -18,7 +18,7 @@ import type { PageKey } from '../shell/page-list.ts'
 import type { Content, Markup } from '../ui/html.ts'
 
 /** A page of the core as a shop that works in another way sees it. */
-export interface OtherPage {
+interface OtherPage {
   key: PageKey
   draw(normal: () => Markup): Markup
   /** The core's own page is out of sight now, and must take nothing in. */

@@ -8,7 +8,7 @@ export type TextKey = KeysIn<typeof refusals> | KeysIn<typeof plugins> | KeysIn<
 /** The files of rows, a subject each. */
 export const SUBJECTS = [refusals, plugins, screens].flatMap((files) => Object.values<TextRows>(files))
 
-export const TEXTS = Object.assign({}, ...SUBJECTS) as Readonly<Record<TextKey, TextRow>>
+const TEXTS = Object.assign({}, ...SUBJECTS) as Readonly<Record<TextKey, TextRow>>
 
 /** One language's texts by key. It has no prototype, so that no key but a text's own answers. */
 type Dictionary = Record<string, Text>
