@@ -80,6 +80,7 @@ function breakdownOf(state: State, filters: ReportFilters) {
   const classes = new Map<string, TaxClassRow>()
   const types = new Map<string, OrderTypeRow>()
   const discounts = new Map<string, DiscountRow>()
+  const given = new Map<string, DiscountRow>()
   const refunds: RefundReportRow[] = []
   const lines = createLineLists(state)
 
@@ -91,12 +92,13 @@ function breakdownOf(state: State, filters: ReportFilters) {
     }))
   }
 
-  /** The sale counts for the keeper of its drawer. What was taken off its price is told of whoever did that. */
+  /** What was taken off the price counts for the keeper of the drawer, as the sale does, and is told of whoever gave it. */
   function grant(sale: EffectiveSale, employee: EmployeeRow): void {
-    for (const given of grantsOf(state, sale)) {
-      addGrant(state, discounts, given)
-      if (given.kind === 'comp') totals.comps = plus(totals.comps, given.amount)
-      else for (const row of [totals, employee]) row.discounts = plus(row.discounts, given.amount)
+    for (const own of grantsOf(state, sale)) {
+      addGrant(state, discounts, { ...own, staffId: employee.staffId })
+      addGrant(state, given, own)
+      if (own.kind === 'comp') totals.comps = plus(totals.comps, own.amount)
+      else for (const row of [totals, employee]) row.discounts = plus(row.discounts, own.amount)
     }
   }
 
@@ -137,6 +139,8 @@ function breakdownOf(state: State, filters: ReportFilters) {
   const { storeId = null, from = null, to = null } = filters
   const labor = laborReport(state, { storeId, from, to, revenue: totals.netSales })
   const staffLabel = ({ staffName, staffId }: DiscountRow) => staffName ?? staffId
+  const largestFirst = (rows: ReadonlyMap<string, DiscountRow>) =>
+    [...rows.values()].sort((one, other) => other.amount - one.amount || labelOrder(staffLabel(one), staffLabel(other)))
   return {
     ...reportHead(state, scope, filters),
     totals,
@@ -150,9 +154,9 @@ function breakdownOf(state: State, filters: ReportFilters) {
     categories: lines.categories(),
     refunds: newestFirst(refunds),
     sharesBack: sharesGivenBack(state, selection),
-    discounts: [...discounts.values()].sort(
-      (one, other) => other.amount - one.amount || labelOrder(staffLabel(one), staffLabel(other)),
-    ),
+    discounts: largestFirst(discounts),
+    /** The same by who gave them. */
+    given: largestFirst(given),
     options: lines.options(),
     voids: controlSummary(state, controlRows(state, selection, scope.voided), scope.dayOf),
     cashOut: cashOutSummary(state, selection),

@@ -290,7 +290,7 @@ describe('who did it, who let them, and whose shift it was', () => {
       command('sale.complete', fetched, { actor: 'budi', at }),
     )
     expect(textOf(state)).toMatch(/— Ana \(authorised by Mia\)$/m)
-    expect(salesBreakdown(state).discounts).toMatchObject([{ kind: 'comp', staffId: 'ana' }])
+    expect(salesBreakdown(state).given).toMatchObject([{ kind: 'comp', staffId: 'ana' }])
   })
 
   it('the week and the reports tell of them, and not of the keeper of the drawer', () => {
@@ -300,8 +300,8 @@ describe('who did it, who let them, and whose shift it was', () => {
     }
     const by = { actor: 'mia', at }
     const state = run(start, command('sale.complete', less, by), command('sale.refund', { ...undone, void: false }, by))
-    const { discounts, refunds } = salesBreakdown(state)
-    expect([...discounts, ...refunds].map((row) => row.staffId)).toEqual(['mia', 'mia'])
+    const { discounts, given, refunds } = salesBreakdown(state)
+    expect([...discounts, ...given, ...refunds].map((row) => row.staffId)).toEqual(['ana', 'mia', 'mia'])
     const { controls, week } = digestOf(run(start, command('sale.refund', undone, by)))
     expect(controls).toMatchObject([{ staff: { id: 'ana' }, by: { id: 'mia' } }])
     expect(week.rows).toMatchObject([{ staff: { id: 'mia' }, voids: 1, voidAmount: 25_000 }])

@@ -255,7 +255,8 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     ],
   },
   discounts: {
-    rows: ({ breakdown }) => breakdown.discounts,
+    // Another shop's server counts them for the keeper of the drawer alone.
+    rows: ({ breakdown }) => breakdown.given ?? breakdown.discounts,
     bar: (row) => row.amount,
     columns: ({ staff, reason }) => [
       text('reports.col.employee', (row) => staff(row.staffId, row.staffName)),
