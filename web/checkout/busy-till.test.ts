@@ -157,6 +157,7 @@ function till(start: State) {
     extras: () => extras,
     resetBasket: () => resetBasket(page),
     requireBill: () => false,
+    needPrice: () => false,
     needVoidReason: () => false,
     settleConflict: () => false,
     more: () => '',

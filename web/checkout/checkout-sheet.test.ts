@@ -175,6 +175,7 @@ function till(
       askReason: (_type, _options, run) => void run({ reason: 'Cold' }),
       giveBack: async () => {},
     }),
+    needPrice: () => false,
     needVoidReason: () => false,
     settleConflict: (error) => (error as EngineError).code === 'TICKET_REVISION_CONFLICT' && log.push('conflict') > 0,
     openShift: () => log.push('shift'),

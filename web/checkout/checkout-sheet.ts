@@ -31,6 +31,8 @@ export type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'role
 export interface CheckoutDeps extends CompletionDeps, InputDeps {
   /** What plugins add to the ways to pay. */
   more(): Content
+  /** Asks for a price that nobody has named, then runs `then`; true when it asked. */
+  needPrice(then: () => unknown): boolean
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
   needVoidReason(then: () => unknown): boolean
   /** Stops the payment of a ticket whose bill is not given yet, or whose dishes wait for a word; true when it did. */
@@ -137,6 +139,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   /** Opens the payment of the basket, or first what has to be settled before it. */
   function checkout(): void {
     if (!page.basket.length || !client.can('sale.complete')) return
+    if (deps.needPrice(checkout)) return
     if (page.currentTicket && deps.requireBill(page.currentTicket)) return
     if (deps.needVoidReason(checkout)) return
     if (lacksShift(client)) {

@@ -1,6 +1,4 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { Item } from '../../shared/schemas/items.ts'
-import { pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
@@ -9,7 +7,7 @@ import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { OpenSheet, PayExtra } from './pay-session.ts'
 
-/** What an order still lacks is asked for on the payment: what its type needs to know of its guests, and prices. */
+/** What an order type needs to know of its guests is asked for on the payment, and not refused at its end. */
 
 export interface NeedsDeps {
   sheet: Pick<OpenSheet, 'paint'>
@@ -44,14 +42,6 @@ export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra
 
   return {
     name: 'needs',
-    // A waiter orders a dish with an open price without one: whoever takes the money names it.
-    missing(_row, { basket, priced }) {
-      const { items } = priced.state
-      const isOpen = (item: Item | undefined) => item?.variablePrice && !item.price && !item.variants?.length
-      const line = basket.find(({ itemId, price }) => price === undefined && isOpen(findById(items, itemId)))
-      if (!line || pickedUp({ basket }) || !client.can('price.override')) return null
-      return t('form.required', { field: `${findById(items, line.itemId)?.name} · ${t('line.freePrice')}` })
-    },
     whole({ orderType }) {
       const needs = orderType?.requires ?? []
       const asked = [needs.includes('phone') && phone(), needs.includes('ticketName') && ticketName()]

@@ -169,6 +169,11 @@ export const till = {
     fr: 'La quantité doit être supérieure à zéro.',
   },
   'line.freePrice': { en: 'Custom unit price', id: 'Harga satuan khusus', fr: 'Prix unitaire libre' },
+  'line.priceUnnamed': {
+    en: '“{item}” has no price yet. Someone who may enter prices opens this order, types it and saves.',
+    id: '“{item}” belum ada harganya. Orang yang boleh mengisi harga membuka pesanan ini, mengetiknya, lalu menyimpan.',
+    fr: '« {item} » n’a pas encore de prix. Une personne autorisée ouvre cette commande, le saisit et l’enregistre.',
+  },
   'line.inStock': { en: '{count} in stock', id: 'Stok {count}', fr: '{count} en stock' },
   'line.modifiers': { en: 'Add-ons', id: 'Tambahan', fr: 'Suppléments' },
   'line.note': { en: 'Note for this item', id: 'Catatan untuk produk ini', fr: 'Note pour cet article' },

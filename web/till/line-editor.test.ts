@@ -138,6 +138,24 @@ test('an open price is typed by who may set prices, and kept for who may not', a
   expect(page.basket[0]).toMatchObject({ quantity: 2, price: 75_000 })
 })
 
+test('an open price that a waiter ordered without is asked for before the payment', async () => {
+  const { page, lines, submit, allowed } = till({
+    items: [item('buffet', 0, { variablePrice: true }), item('tea', 5_000)],
+  })
+  page.basket = ['tea', 'buffet', 'buffet'].map((itemId, at) => ({ id: `${at}`, itemId, quantity: 1 }))
+  const asked: boolean[] = []
+  const pay = () => asked.push(lines.needPrice(pay))
+  pay()
+  for (const price of ['0', '35000']) await submit({ ...PLAIN, price })
+  expect([asked.sort(), page.basket.map(({ price }) => price)]).toEqual([
+    [false, true, true],
+    [undefined, 0, 35_000],
+  ])
+  page.basket = [{ id: 'a', itemId: 'buffet', quantity: 1 }]
+  allowed.pricing = false
+  expect(pay).toThrow('“buffet” has no price yet')
+})
+
 test('a required option, a reason, and a discount within the price are asked for', async () => {
   const options = [{ id: 'oat', name: 'Oat', price: 0 }]
   const { page, lines, submit } = till({

@@ -3,6 +3,7 @@ import { MAX_MONEY, MAX_QUANTITY } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
+import { unnamedPrice } from '../../shared/sale/open-price.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { itemHasVariants } from '../../shared/stock/ledger.ts'
@@ -280,7 +281,13 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     }
   }
 
-  function editLine(place: Place, itemId?: string | null, preset: Partial<BasketLine> = {}): void {
+  /** `then` goes on with the basket, once the line is in it. */
+  function editLine(
+    place: Place,
+    itemId?: string | null,
+    preset: Partial<BasketLine> = {},
+    then: () => unknown = () => undefined,
+  ): void {
     const { page } = client
     if (place === null) deps.freezeCatalog()
     const line: Partial<BasketLine> = place === null ? { ...preset } : (page.basket[place] ?? {})
@@ -307,9 +314,12 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       deps.putLine(edited, at)
       client.closeModal()
       client.render()
+      then()
     }
     const choosing = item.variants?.length || item.menu || deps.optionGroups(item).length
-    const typed = place !== null || item.soldByWeight ? 'quantity' : freePrice(item) && 'price'
+    // What a waiter ordered may lack its price, and nothing else.
+    const isPriced = place !== null && !unnamedPrice(deps.catalogState(), [line as BasketLine])
+    const typed = isPriced || (place === null && item.soldByWeight) ? 'quantity' : freePrice(item) && 'price'
     const options: SheetOptions = {
       kind: 'sheet',
       cta: true,
@@ -324,5 +334,15 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     if (form) mount(form, item, line, place)
   }
 
-  return { editLine, variantChoices }
+  /** Asks for a price that a waiter couldn't name, and then goes on. True when it asked. */
+  function needPrice(then: () => unknown): boolean {
+    const { basket } = client.page
+    const line = unnamedPrice(deps.catalogState(), basket)
+    if (!line) return false
+    if (!deps.canPrice()) throw new Error(t('line.priceUnnamed', { item: deps.lineName(line) }))
+    editLine(basket.indexOf(line), null, {}, then)
+    return true
+  }
+
+  return { editLine, variantChoices, needPrice }
 }

@@ -68,7 +68,7 @@ export function createSelling(core: Core, deps: SellingDeps) {
     store,
   })
   const parts = [pos, basket, discounts, orderTypes, sets, availability, scan]
-  return { preferences, basket, orderTypes, availability, pos, scan, parts }
+  return { preferences, basket, orderTypes, availability, pos, scan, parts, needPrice: editor.needPrice }
 }
 
 export type Selling = ReturnType<typeof createSelling>
