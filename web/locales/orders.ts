@@ -56,6 +56,11 @@ export const orders = {
     id: 'Pesanan #{number} dicatat',
     fr: 'Commande #{number} enregistrée',
   },
+  'orders.openPrice': {
+    en: '“{item}” has an open price, which an order doesn’t keep. A saved ticket keeps it, and can be paid in part.',
+    id: 'Harga “{item}” diketik sendiri, dan tidak ikut ke pesanan. Dengan “Simpan” harganya tetap, dan bisa dibayar sebagian dulu.',
+    fr: '« {item} » a un prix libre, qu’une commande ne garde pas. Un ticket enregistré le garde, et peut être payé en partie.',
+  },
   'orders.totalDiffers': {
     en: 'The till shows {amount}, the order will be {total}: delivery and packaging fees, set choices, typed prices, prices of a pack and what is off the whole bill don’t go into an order. A saved ticket keeps them, and can be paid in part.',
     id: 'Kasir menunjukkan {amount}, pesanan menjadi {total}: biaya antar atau kemasan, pilihan paket, harga yang diketik, harga per kemasan, dan diskon struk tidak ikut ke pesanan. Dengan “Simpan” semuanya tetap, dan bisa dibayar sebagian dulu.',

@@ -1,10 +1,21 @@
 import { expect, test } from 'vitest'
 import { item, shop } from '../../shared/testing/shop.ts'
-import { orderedLine } from './take-order.ts'
+import type { Client } from '../client/client.ts'
+import { basketLines, orderedLine } from './take-order.ts'
 
 test('two cartons are ordered as the bottles in them', () => {
   const carton = { id: 'carton', name: 'Carton', factor: 24, active: true, purchasable: true, sellable: true }
   const state = shop({ items: [item('water', 5_000, { units: [carton] })] })
   const line = { id: 'web-1', itemId: 'water', quantity: 2, unitId: 'carton', modifierIds: [], negotiatedPrice: 1 }
   expect(orderedLine(state, line)).toEqual({ itemId: 'water', quantity: 48 })
+})
+
+test('a dish with an open price is not ordered for nothing', () => {
+  const state = shop({ items: [item('bouquet', 0, { variablePrice: true })] })
+  const ordered = (more: object) => {
+    const basket = [{ itemId: 'bouquet', quantity: 1, ...more }]
+    return basketLines({ page: { basket } as unknown as Client['page'] }, state)
+  }
+  expect(() => ordered({ price: 500_000 })).toThrow('“bouquet” has an open price')
+  expect(ordered({ engagementLineId: 1 })).toHaveLength(1)
 })

@@ -7,6 +7,7 @@ import { orderTotal } from '../../shared/orders/save.ts'
 import { orderSettings } from '../../shared/orders/settings.ts'
 import { storeServiceRate } from '../../shared/sale/charges.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import { unnamedPrice } from '../../shared/sale/open-price.ts'
 import type { BasketLine, SalePreview } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { sentDishes } from '../../shared/tickets/station-picture.ts'
@@ -59,9 +60,15 @@ export function orderedLine({ items }: State, line: BasketLine): SentLine {
   }
 }
 
-/** What the basket holds, as an order keeps it. */
-export const basketLines = ({ page }: Pick<Client, 'page'>, catalog: State): SentLine[] =>
-  page.basket.map((line) => orderedLine(catalog, line))
+/** What the basket holds, as an order keeps it. A dish with an open price would lose the one that was typed. */
+export function basketLines({ page }: Pick<Client, 'page'>, catalog: State): SentLine[] {
+  const open = unnamedPrice(
+    catalog,
+    page.basket.map(({ price: _, ...line }) => line),
+  )
+  if (open) throw new Error(t('orders.openPrice', { item: rowById(catalog.items, open.itemId)?.name ?? '' }))
+  return page.basket.map((line) => orderedLine(catalog, line))
+}
 
 /** A ticket that becomes an order is open no more: nobody pays it twice. What is paid or cooked already is no order. */
 function orderOfTicket({ state, page }: Pick<Client, 'state' | 'page'>) {
