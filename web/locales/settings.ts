@@ -522,9 +522,9 @@ export const settings = {
   },
   'orderTypes.f.settlement': { en: 'Settlement customer', id: 'Pelanggan penagihan', fr: 'Client de règlement' },
   'orderTypes.f.settlementHelp': {
-    en: 'Required to turn the platform on. Under Customers & loyalty, add one named after it.',
-    id: 'Wajib untuk mengaktifkan platform. Tambahkan pelanggan dengan namanya di Pelanggan & loyalitas.',
-    fr: 'Obligatoire pour activer la plateforme. Dans Clients et fidélité, ajoutez-en un à son nom.',
+    en: 'Required to turn the platform on.',
+    id: 'Wajib untuk mengaktifkan platform.',
+    fr: 'Obligatoire pour activer la plateforme.',
   },
   'orderTypes.settlementNone': { en: '— choose —', id: '— pilih —', fr: '— choisir —' },
   'orderTypes.f.commissionPercent': { en: 'Commission (%)', id: 'Komisi (%)', fr: 'Commission (%)' },

@@ -26,7 +26,12 @@ export type OrderTypeClient = Pick<
   'state' | 'page' | 'command' | 'roleId' | 'errorText' | 'money' | 'uid' | OpensSheets
 >
 
-export function createOrderTypeForm(client: OrderTypeClient) {
+export interface OrderTypeDeps {
+  /** Opens the form of a new customer, and tells who was saved. */
+  newCustomer(prefill: object, saved: (id: string) => unknown): unknown
+}
+
+export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps) {
   /** What the open form is about: a stored type, or a new one. */
   let opened: OrderType | null = null
   const isNew = (type: OrderType) => !findById(orderTypeList(client.state), type.id)
@@ -106,6 +111,7 @@ export function createOrderTypeForm(client: OrderTypeClient) {
           full: true,
           help: t('orderTypes.f.settlementHelp'),
         }),
+        !settlementCustomerId && textButton(t('customer.create'), 'order-type-customer', { icon: 'plus' }),
         field('commissionPercent', t('orderTypes.f.commissionPercent'), commission?.percent, 'number', {
           min: 0,
           max: 100,
@@ -162,7 +168,8 @@ export function createOrderTypeForm(client: OrderTypeClient) {
   const ownName = ({ id, key, name = '' }: OrderType) =>
     key && isSeededOrderType(id) && name === orderTypeLabel({ id, key }, t) ? '' : name
 
-  function openForm(type: OrderType): void {
+  /** With `shown` in its fields, where somebody goes on with what they had typed. */
+  function openForm(type: OrderType, shown = type): void {
     opened = type
     const fresh = isNew(type)
     const save = async (form: HTMLFormElement) => {
@@ -174,7 +181,7 @@ export function createOrderTypeForm(client: OrderTypeClient) {
       sheetDone(client, t('settings.applied'))
     }
     const title = fresh ? t('orderTypes.new') : orderTypeLabel(type, t, t('orderTypes.unnamed'))
-    client.showModal(title, body(type, fresh), save, {
+    client.showModal(title, body(shown, fresh), save, {
       name: 'order-type',
       input: [{ on: 'input[name]', run: follow }],
       change: [{ on: 'select[name]', run: follow }],
@@ -200,5 +207,15 @@ export function createOrderTypeForm(client: OrderTypeClient) {
     if (place) fill(place, html`${preview(draft)}`)
   }
 
-  return { openForm, openNew }
+  /** A new shop has no reason to know a platform as its customer yet. */
+  function addCustomer(button: HTMLElement): void {
+    const form = button.closest('form')
+    if (!form || !opened) return
+    const type = opened
+    const draft = readForm(form, type)
+    const goOn = (settlementCustomerId: string) => openForm(type, { ...draft, settlementCustomerId })
+    void deps.newCustomer({ name: draft.name }, goOn)
+  }
+
+  return { openForm, openNew, addCustomer }
 }

@@ -12,16 +12,20 @@ import { uiIcon } from '../ui/icons.ts'
 import { dataAttr, iconButton, listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { applyAtOnce, inTurn } from './at-once.ts'
-import { createOrderTypeForm, type OrderTypeClient } from './order-type-form.ts'
+import { createOrderTypeForm, type OrderTypeClient, type OrderTypeDeps } from './order-type-form.ts'
 import type { SettingsPage } from './settings-page.ts'
 
 /** How an order may be served, in the order in which the till offers it. */
 
 const STEP = 10
 
-/** Until the till can charge accounts, nobody can pay a platform's order: a notice says so. */
-export function createOrderTypeSettings(client: OrderTypeClient, chargingNotice: () => Markup | false) {
-  const form = createOrderTypeForm(client)
+interface PageDeps extends OrderTypeDeps {
+  /** Until the till can charge accounts, nobody can pay a platform's order. */
+  chargingNotice(): Markup | false
+}
+
+export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps) {
+  const form = createOrderTypeForm(client, deps)
   const nameOf = (type: OrderType) => orderTypeLabel(type, t, t('orderTypes.unnamed'))
   const textOf = ({ name, key, id }: OrderType) => name || key || id
 
@@ -70,7 +74,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, chargingNotice:
       listRow({ leading: uiIcon('plus'), title, subtitle, action, id, chevron: false })
     return [
       notice(t(client.state.orderTypes?.length ? 'orderTypes.help' : 'orderTypes.helpSeed')),
-      types.some((type) => type.kind === 'platform' && isActive(type)) && chargingNotice(),
+      types.some((type) => type.kind === 'platform' && isActive(type)) && deps.chargingNotice(),
       fieldGroup(
         t('orderTypes.group.types'),
         listGroup([types.map(typeRow), plus(t('orderTypes.add'), 'order-type-new')]),
@@ -156,6 +160,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, chargingNotice:
     'order-type-preset': addPreset,
     'order-type-move': move,
     'order-type-delete': deleteType,
+    'order-type-customer': form.addCustomer,
   }
   const change: readonly FieldListener[] = [{ in: 'page:settings', on: '[data-order-type]', run: switchType }]
   return { page, subtitle, actions, change } satisfies Screen & Record<string, unknown>

@@ -33,6 +33,7 @@ import { createProfileSheet } from '../../setup/profile-sheet.ts'
 import { createRejectionsPanel } from '../../shell/rejections-panel.ts'
 import { createReplenishSettings } from '../../stock/replenish-settings.ts'
 import type { Core } from '../core.ts'
+import { newPerson } from './new-person.ts'
 import type { Till } from './till.ts'
 
 /** The owner's settings, put together: their pages, and what other screens bring to the list of them. */
@@ -45,7 +46,10 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
   const { stores } = createStoreForm(client)
   const { proofGroups, ...proofs } = createProofSettings(client)
   const rules = createStoreRules(client)
-  const orderTypes = createOrderTypeSettings(client, () => chargingNotice(client))
+  const orderTypes = createOrderTypeSettings(client, {
+    chargingNotice: () => chargingNotice(client),
+    newCustomer: (prefill, saved) => newPerson(client, 'customers', prefill, saved),
+  })
   const plugins = createPluginsUI(client)
   const custom = createCustomizationUI(client, {
     document: platform.page,
