@@ -3,7 +3,6 @@ import type { KeptAttempt } from '../../server/subjects/attempts.ts'
 import type { opened } from '../../server/testing.ts'
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { CashMovement, Shift } from '../../shared/cash/rows.ts'
-import { groupBy } from '../../shared/core/groups.ts'
 import { sum, sumsBy } from '../../shared/core/money.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Came, PaymentException } from '../../shared/payments/rows.ts'
@@ -211,16 +210,15 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
 
   /**
    * Each drawer, and the slips of each way to pay. Where somebody counted theirs while a till had no network, what that till
-   * sold goes into its next shift; or into none, where nobody needs one.
+   * sold stands in a later shift, perhaps a colleague's; or in none, where nobody needs one.
    */
   function* ofShifts(state: State): Generator<[kind: string, came: number, expected: number, whose: string]> {
     const isCounted = !isCalm && state.shifts.some(({ status }) => status === 'closed')
     if (isCounted && !state.settings.requireShift) return
-    const tillOf = ({ id, deviceId }: Shift) => (isCounted ? deviceId : id)
-    const drawers = [...groupBy(state.shifts, tillOf).values()]
+    const drawers = isCounted ? [state.shifts] : state.shifts.map((shift) => [shift])
     for (const shifts of drawers) {
       const cash = sum(shifts, (shift) => shiftExpected(state, shift) - shift.startingCash)
-      yield ['drawer', sum(shifts, ({ id }) => guests.cameBy('cash', id)), cash, shifts[0].staffId]
+      yield ['drawer', sum(shifts, ({ id }) => guests.cameBy('cash', id)), cash, shifts[0]?.staffId ?? '']
     }
     for (const way of ['card', 'qris', 'terminal']) {
       const expected = (shift: Shift) => shiftMethodExpected(state, shift, way)
@@ -235,7 +233,7 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
           `slips of ${way}`,
           sum(shifts, ({ id }) => guests.cameBy(way, id)),
           sum(shifts, expected),
-          shifts[0].staffId,
+          shifts[0]?.staffId ?? '',
         ]
     }
   }

@@ -2,6 +2,7 @@ import { type Dice, dice } from '../../../shared/testing/random-day.ts'
 import type { Feature } from '../feature.ts'
 import { newShop, type Shop } from '../shop.ts'
 import { cafe } from './cafe.ts'
+import { charges } from './charges.ts'
 import { colleagues } from './colleagues.ts'
 import { favours } from './favours.ts'
 import { kitchen } from './kitchen.ts'
@@ -10,7 +11,16 @@ import { shifts } from './shifts.ts'
 import { waiters } from './waiters.ts'
 
 /** Each throws dice of its own, by its name: a new one changes nothing in the shops of the others. */
-const FEATURES: Readonly<Record<string, Feature>> = { cafe, colleagues, favours, kitchen, mornings, shifts, waiters }
+const FEATURES: Readonly<Record<string, Feature>> = {
+  cafe,
+  charges,
+  colleagues,
+  favours,
+  kitchen,
+  mornings,
+  shifts,
+  waiters,
+}
 
 function diceOf(seed: number, name: string): Dice {
   const letters = [...name].reduce((made, letter) => (made * 31 + letter.charCodeAt(0)) % 1e6, 7)

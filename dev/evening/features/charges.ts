@@ -1,0 +1,52 @@
+import { sum } from '../../../shared/core/money.ts'
+import type { Fault } from '../books.ts'
+import type { Feature } from '../feature.ts'
+
+/** Service, taxes and small coins: the receipt asks for them once, and for no more. */
+
+const SERVICE = 5
+const PB1 = 10
+const PPN = 11
+
+export const charges: Feature = {
+  odds: 50,
+  opens({ state }, draw) {
+    const [main] = state.stores
+    Object.assign(main!, {
+      serviceChargeRate: draw.pick([0, SERVICE]),
+      pricesInclude: draw.pick(['none', 'all']),
+      cashRounding: draw.pick([0, 100, 500]),
+      cashRoundingMode: draw.pick(['nearest', 'up', 'down']),
+    })
+    const tax = draw.pick([
+      { id: 'pb1', name: 'PB1', rate: PB1, kind: 'pb1' as const },
+      { id: 'ppn', name: 'PPN', rate: PPN, included: true },
+      { id: 'ppn', name: 'PPN', rate: PPN, included: false },
+    ])
+    state.taxes.push(tax)
+    state.items = state.items.map((item) => ({ ...item, taxIds: [tax.id] }))
+  },
+  /** What the menu says, less what the guests were let off, and what comes on top. */
+  *reads({ state, shop }): Generator<Fault> {
+    const [main] = state().stores
+    const [tax] = state().taxes
+    const isInside = main?.pricesInclude === 'all'
+    const service = isInside ? 0 : (main?.serviceChargeRate ?? 0) / 100
+    const rate = (tax?.rate ?? 0) / 100
+    const isTaxInside = tax?.included === true || (isInside && tax?.kind !== undefined)
+    // Service is asked of the price without its tax, and a restaurant's tax of the service too.
+    const onTop = isTaxInside ? service / (isInside ? 1 : 1 + rate) : service + rate + (tax?.kind ? service * rate : 0)
+    for (const sale of state().sales) {
+      if (sale.type !== 'SALE' || !sale.lines.length) continue
+      const told = sum(
+        sale.lines,
+        (line) => shop.menu.find(({ id }) => id === line.itemId)?.costs(line) ?? line.subtotal,
+      )
+      const goods = told - sale.discount
+      const total = goods * (1 + onTop)
+      // Each line may be rounded by itself, once for each charge.
+      if (Math.abs(total - sale.total) > 2 * sale.lines.length)
+        yield { kind: 'a wrong total', detail: `${sale.number}: ${sale.total}, and not ${Math.round(total)}` }
+    }
+  },
+}
