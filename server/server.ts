@@ -215,7 +215,7 @@ function serverOf(shop: Shop, store?: FileStore) {
   }
 }
 
-export interface ServerOptions extends Omit<ShopOptions, 'store'> {
+interface ServerOptions extends Omit<ShopOptions, 'store'> {
   /** Opens the database of a shop that stays. */
   open?: () => FileStore
 }

@@ -124,7 +124,7 @@ export function hasKey(key: string, language: string = active): key is TextKey {
 
 type Amount = Parameters<typeof words.formatNumber>[0]
 
-export interface MoneyOptions {
+interface MoneyOptions {
   currency?: string | null | undefined
   lang?: string | undefined
 }

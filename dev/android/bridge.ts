@@ -5,7 +5,7 @@ import { createUpdates, newUpdateMemory } from './updates.ts'
 
 /** Stands in for the Android app: the object that it gives the page, with what it prints and asks written down. */
 
-export interface AndroidDeps {
+interface AndroidDeps {
   /** Where the page listens for the app's events. */
   events: Pick<EventTarget, 'dispatchEvent'>
   /** The app's own way to the server; without one it is offline. */
@@ -41,7 +41,7 @@ export const newMemory = (apiUrl = 'http://shop', portalUrl = '', deviceId = 'an
   ],
   counter: newCounter(),
 })
-export type AndroidMemory = ReturnType<typeof newMemory>
+type AndroidMemory = ReturnType<typeof newMemory>
 
 export function createAndroid({ events, fetch, memory = newMemory(), now = Date.now, room, restart }: AndroidDeps) {
   const { settings, profiles, counter } = memory

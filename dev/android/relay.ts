@@ -13,7 +13,7 @@ export const newRelayMemory = () => ({
   roster: null as object | null,
   log: { epoch: '', lseq: 0, entries: [] as Array<{ lseq: number }> },
 })
-export type RelayMemory = ReturnType<typeof newRelayMemory>
+type RelayMemory = ReturnType<typeof newRelayMemory>
 
 interface Told {
   type: 'find' | 'found' | 'line' | 'here' | 'gone'

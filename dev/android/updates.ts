@@ -19,7 +19,7 @@ export const newUpdateMemory = () => ({
   refused: [] as number[],
   patience: PATIENCE_MS,
 })
-export type UpdateMemory = ReturnType<typeof newUpdateMemory>
+type UpdateMemory = ReturnType<typeof newUpdateMemory>
 
 export function createUpdates(memory: UpdateMemory, tell: (detail: object) => void, restart: () => void) {
   const startedAt = Date.now()

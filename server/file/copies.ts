@@ -10,7 +10,7 @@ import type { Database } from './shop-file.ts'
  */
 
 /** A row as it was written; one without a text is no more. */
-export type Copy = readonly [table: string, key: string | number, row: string | null]
+type Copy = readonly [table: string, key: string | number, row: string | null]
 type InOne = (work: () => void) => void
 
 /** So many are worth being put together, where they shrink to a tenth. */

@@ -125,7 +125,7 @@ export const keepCountOf = (db: Database, list: string): void => db.exec(trigger
 
 // ---------- comparing ----------
 
-export interface Count {
+interface Count {
   rows: number
   sum: number
 }

@@ -12,14 +12,14 @@ import { DASHBOARD_BASES, roleProfile, runsShop } from './roles.ts'
 /** @public */
 export const APPROVER_BASES = DASHBOARD_BASES
 
-export interface ApprovalRequest extends NeedsRequest {
+interface ApprovalRequest extends NeedsRequest {
   /** As the command's shop sees it: every member with the role they have there. */
   state: State
   actorId: string
   approval?: Approval | null | undefined
 }
 
-export type ApprovalVerdict = { ok: true; needs: ApprovedNeed[] } | (Denial & { needs: ApprovedNeed[] })
+type ApprovalVerdict = { ok: true; needs: ApprovedNeed[] } | (Denial & { needs: ApprovedNeed[] })
 
 /** Whether the approver may approve this command for this operator at all. */
 export function approverVerdict(state: State, request: ApprovalRequest & { approval: Approval }) {

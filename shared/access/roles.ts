@@ -34,7 +34,7 @@ export const DEFAULT_ROLES: readonly Role[] = Object.freeze([
 ])
 export const SEEDED_ROLES: readonly string[] = DEFAULT_ROLES.map((role) => role.id)
 
-export interface RoleProfile {
+interface RoleProfile {
   id: string
   base: RoleBase
   permissions: ReadonlySet<PermissionId>

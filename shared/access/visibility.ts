@@ -11,7 +11,7 @@ import { roleBase, roleCan } from './roles.ts'
 
 /** What a role sees in the lists of the till. */
 
-export interface Viewer {
+interface Viewer {
   role: string
   actorId?: string | null
 }

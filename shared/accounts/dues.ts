@@ -31,7 +31,7 @@ export interface DueRow {
   overdueDays: number
 }
 
-export interface Dues {
+interface Dues {
   /** Oldest first, those that are paid included. */
   rows: DueRow[]
   /** Paid beyond every charge. */
@@ -88,7 +88,7 @@ function chargesOf(moves: readonly ReceivableMove[]): Map<string, DueRow> {
 }
 
 /** Learns which payment, transfer or write-off settled how much of a charge. */
-export type SettledBy = (row: DueRow, credit: ReceivableMove, amount: number) => void
+type SettledBy = (row: DueRow, credit: ReceivableMove, amount: number) => void
 
 /**
  * Pays the charges: first those that a payment names, then the oldest. What it named and was given back since pays the

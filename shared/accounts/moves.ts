@@ -76,7 +76,7 @@ function transferPair(state: State, transfer: Transfer, command: Command): [Acco
 const REASON = ['reason', 'reasonId'] as const
 const TRANSFER = ['id', 'fromAccountId', 'toAccountId', 'amount', 'saleId', 'dueAt', 'storeId', ...REASON] as const
 
-export interface BalanceTransfer extends GivenReason {
+interface BalanceTransfer extends GivenReason {
   id?: string
   fromAccountId: string
   toAccountId: string
@@ -133,7 +133,7 @@ function assertSettled(account: Account, pockets: Pockets): void {
   fail('ACCOUNT_NOT_SETTLED', `account "${account.label}" still holds ${held.join(', ')}`)
 }
 
-export interface AccountClosing extends Partial<GivenReason> {
+interface AccountClosing extends Partial<GivenReason> {
   id: string
   carryTo?: { accountId: string; dueAt?: string | null } | null
   storeId?: string
@@ -158,7 +158,7 @@ export function storeReopened(state: State, account: Account, reopenReason: stri
   storeAccount(state, account, { status: 'open', closedAt: null, closedBy: null, ...again }, command)
 }
 
-export interface AccountReopening extends GivenReason {
+interface AccountReopening extends GivenReason {
   id: string
 }
 
@@ -170,7 +170,7 @@ export function reopenAccount(state: State, command: Command<AccountReopening>):
   storeReopened(state, account, reasonGiven(data).reason, command)
 }
 
-export interface BalanceWriteOff extends GivenReason {
+interface BalanceWriteOff extends GivenReason {
   id?: string
   accountId: string
   amount?: number | null

@@ -44,7 +44,7 @@ const parentOf = (data: PlainObject) => (data.parentId == null ? null : assertId
 /** What was agreed on an account, as a command gives it. */
 type AccountTerms = AccountFields & { parentId?: string | null; routes?: AccountRoute[] | null }
 
-export type AccountOpening = AccountTerms & { id?: string; kind: OpenedKind; label: string }
+type AccountOpening = AccountTerms & { id?: string; kind: OpenedKind; label: string }
 
 /** `account.open` */
 export function openAccount(state: State, command: Command<AccountOpening>): AccountRow {
@@ -113,7 +113,7 @@ function updateCustomer(state: State, account: Account, fields: AccountFields, d
   )
 }
 
-export type AccountChange = AccountTerms & { id: string }
+type AccountChange = AccountTerms & { id: string }
 
 /** `account.update` */
 export function updateAccount(state: State, command: Command<AccountChange>): void {

@@ -8,7 +8,7 @@ import { receivableBalances } from './ledger.ts'
 import { accountCustomerId, servesStore } from './model.ts'
 
 /** Whether a row belongs to the shops that somebody reads. */
-export type IsOwn = (row: { storeId?: string | null }) => boolean
+type IsOwn = (row: { storeId?: string | null }) => boolean
 
 /** Money held for one of their orders is theirs, wherever it was taken, and so is what was given back of their deposits. */
 function isOwnValue(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolean {

@@ -66,7 +66,7 @@ function payerOf(state: State, requested: Account, categoryId: string | null): A
   return route ? accountNamed(state, route.accountId, 'data.routes.accountId') : requested
 }
 
-export interface AccountCharge {
+interface AccountCharge {
   id?: string
   accountId: string
   amount: number

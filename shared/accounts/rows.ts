@@ -53,7 +53,7 @@ export interface OpenedAccount extends Closing {
 }
 
 /** Every customer has an account without opening one; a row keeps what was changed of it. Its terms are the customer's. */
-export interface CustomerAccount extends Closing {
+interface CustomerAccount extends Closing {
   id: string
   kind: 'customer'
   customerId: string

@@ -111,7 +111,7 @@ interface Settling extends MoneyTaking {
   allocations?: Allocation[] | null
 }
 
-export interface CustomerSettling extends Settling {
+interface CustomerSettling extends Settling {
   customerId: string
 }
 
@@ -322,7 +322,7 @@ export function settleAccount(
   })
 }
 
-export interface AccountSettling extends Settling {
+interface AccountSettling extends Settling {
   accountId: string
   reference?: string | null
 }

@@ -38,7 +38,7 @@ function ownShift(state: State, { shiftId }: Settlement): Shift | null {
   return shift?.status === 'open' ? shift : null
 }
 
-export interface SettlementReturn extends GivenReason {
+interface SettlementReturn extends GivenReason {
   id?: string
   /** The payment. */
   saleId: string

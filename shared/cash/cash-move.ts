@@ -67,8 +67,7 @@ function cashOut(state: State, data: PlainObject, movement: CashMovement): Parti
   }
 }
 
-export type CashMove = Pick<CashMovement, 'shiftId' | 'type' | 'amount'> &
-  Partial<Omit<CashMovement, 'storeId' | keyof Trace>>
+type CashMove = Pick<CashMovement, 'shiftId' | 'type' | 'amount'> & Partial<Omit<CashMovement, 'storeId' | keyof Trace>>
 
 /** Puts cash into the drawer of an open shift, or takes it out. */
 export function cashMove(state: State, command: Command<CashMove>): CashMovement {

@@ -67,7 +67,7 @@ function reasonOf(state: State, storeId: string, value: unknown): string {
 }
 
 /** It names the receipt or the movement that opened it; an opening without sale names its shop instead. */
-export type DrawerOpened = Pick<DrawerOpening, 'origin'> & Partial<Omit<DrawerOpening, keyof Trace>>
+type DrawerOpened = Pick<DrawerOpening, 'origin'> & Partial<Omit<DrawerOpening, keyof Trace>>
 
 /** The sale that opened the drawer was refused: nobody can do anything about the opening alone, which follows it. */
 export const lacksSource = ({ type }: Pick<Command, 'type'>, code: unknown): boolean =>

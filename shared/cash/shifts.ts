@@ -23,7 +23,7 @@ function assertNoneOpen(state: State, storeId: string, staffId: string, deviceId
   )
 }
 
-export type ShiftOpening = Partial<Pick<Shift, 'id' | 'storeId' | 'staffId' | 'startingCash' | 'note'>>
+type ShiftOpening = Partial<Pick<Shift, 'id' | 'storeId' | 'staffId' | 'startingCash' | 'note'>>
 
 export function openShift(state: State, command: Command<ShiftOpening>): Shift {
   const data = allowKeys(command.data, ['id', 'storeId', 'staffId', 'startingCash', 'note'], 'data')

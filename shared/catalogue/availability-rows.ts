@@ -66,7 +66,7 @@ export function countedIn(row: Pick<Target, 'itemId' | 'variantId'>, units: read
   }, 0)
 }
 
-export interface AvailabilityChange extends Target {
+interface AvailabilityChange extends Target {
   id: string
   /** The row as it now stands; null when it was removed. */
   row: AvailabilityRow | null

@@ -31,7 +31,7 @@ const INSTANT = /^\d{4}-\d{2}-\d{2}T.*(Z|[+-]\d{2}:?\d{2})$/
 const TARGET_KEYS = ['storeId', 'itemId', 'variantId'] as const
 
 /** What is sold, and where. */
-export interface SoldAt {
+interface SoldAt {
   storeId?: string
   itemId: string
   variantId?: string | null

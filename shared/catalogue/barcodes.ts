@@ -104,7 +104,7 @@ export function planBarcodes(
   })
 }
 
-export type BarcodeAssignment = ReturnType<typeof planBarcodes>[number]
+type BarcodeAssignment = ReturnType<typeof planBarcodes>[number]
 
 function assignBarcode(state: State, entry: unknown, path: string, seen: Set<string>, taken: Set<string>): void {
   const data = allowKeys(entry, ['itemId', 'variantId', 'barcode'], path)
@@ -130,7 +130,7 @@ function assignBarcode(state: State, entry: unknown, path: string, seen: Set<str
   target.barcode = barcode
 }
 
-export interface BarcodeAssigning {
+interface BarcodeAssigning {
   assignments: BarcodeAssignment[]
 }
 

@@ -97,7 +97,7 @@ function readRow<Row extends PricedRow>(
   return cost == null ? row : { ...row, cost }
 }
 
-export interface ReadRows<Row> {
+interface ReadRows<Row> {
   rows: Row[]
   errors: RowError[]
 }
@@ -127,7 +127,7 @@ function assertStock(stock: readonly StockCell[], whole: boolean, refuse: Refuse
   if (wrong) refuse(whole ? 'item.row.stockWhole' : 'item.row.stockInvalid', 'stock')
 }
 
-export interface VariantOptions {
+interface VariantOptions {
   /** Who has each code: other items, their variants, and the item itself. */
   taken: ReadonlyMap<string, string>
   /** Nobody sells half a shirt. */
@@ -173,7 +173,7 @@ export interface StockPlan {
   adjustments: Array<{ storeId: string; variantId: string; quantity: number }>
 }
 
-export interface StockOptions {
+interface StockOptions {
   isNew: boolean
   activeStore: string
   /** Parts that a piece can be sold in. */

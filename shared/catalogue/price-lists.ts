@@ -18,13 +18,13 @@ export interface PriceContext {
   diningOption?: string | null
 }
 
-export interface ListQuantity {
+interface ListQuantity {
   quantity?: number
   /** The item's total over the whole sale, for lists that count it so. */
   itemQuantity?: number
 }
 
-export type ListPrice = { price: number; minQuantity?: number; hidden?: undefined } | { hidden: true }
+type ListPrice = { price: number; minQuantity?: number; hidden?: undefined } | { hidden: true }
 
 /** An empty condition is none; a sale without the value never meets one. */
 function meets(allowed: readonly string[] | undefined, value: string | null | undefined): boolean {

@@ -8,7 +8,7 @@ import { offsetOf, promotionActive } from './promotions.ts'
 /** The week as screens show it, Monday first. */
 export const WEEK: readonly number[] = [1, 2, 3, 4, 5, 6, 0]
 
-export type PromotionStatus = 'off' | 'live' | 'scheduled'
+type PromotionStatus = 'off' | 'live' | 'scheduled'
 
 export function promotionStatus(state: State, promotion: Promotion, at: string, storeId: string): PromotionStatus {
   if (promotion.active === false) return 'off'

@@ -11,7 +11,7 @@ const DEFAULT_OFFSET_MINUTES = 480
 const MINUTE_MS = 60_000
 
 /** The fixed clock of the business: no daylight saving, whatever the device says. */
-export interface LocalClock {
+interface LocalClock {
   readonly date: string
   readonly day: number
   readonly minutes: number
@@ -84,7 +84,7 @@ export function promotionActive(
   return now.minutes < end && inSeason(record, localClock(epochMs(at) - DAY_MS, offsetMinutes))
 }
 
-export interface Targets {
+interface Targets {
   itemIds?: readonly string[]
   categoryIds?: readonly string[]
   tags?: readonly string[]

@@ -33,7 +33,7 @@ export interface StepCells {
   choices: readonly ChoiceCells[]
 }
 
-export interface MenuCells {
+interface MenuCells {
   allocation: string
   steps: readonly StepCells[]
 }

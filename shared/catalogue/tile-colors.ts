@@ -2,7 +2,7 @@ import type { Category } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 
 /** The two colours of a tile without a photo. */
-export interface TileColors {
+interface TileColors {
   bg: string
   fg: string
 }

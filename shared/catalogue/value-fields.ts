@@ -44,7 +44,7 @@ function targetsOf(target: string, stored: ValueConfig | undefined): Pick<ValueC
   return target ? { targets: { itemIds: [], categoryIds: [target], tags: [] } } : {}
 }
 
-export type ValueItemFields = Required<Pick<Item, 'kind' | 'trackStock' | 'variablePrice' | 'price' | 'value'>>
+type ValueItemFields = Required<Pick<Item, 'kind' | 'trackStock' | 'variablePrice' | 'price' | 'value'>>
 
 export function valueFields(cells: ValueCells, stored: Item | undefined): ValueItemFields {
   const { type } = cells

@@ -109,7 +109,7 @@ export function findCustomers<Row extends Known>(customers: readonly Row[], quer
   return asked.length ? matching(searchedIn(customers), asked).map(({ row }) => row) : customers
 }
 
-export interface SearchOptions {
+interface SearchOptions {
   /** The latest first. */
   recent?: readonly string[]
   limit?: number

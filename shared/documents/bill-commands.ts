@@ -8,7 +8,7 @@ import { billNumber, billRelease, latestBill, ticketBills } from './bills.ts'
 
 const MAX_REVISION = 1_000_000_000
 
-export interface BillData {
+interface BillData {
   ticketId: string
   revision: number
   total: number
@@ -35,7 +35,7 @@ export function billTicket(state: State, command: Command<BillData>): void {
 
 const MAX_REASON = 200
 
-export interface ReleaseData {
+interface ReleaseData {
   ticketId: string
   reason?: string
 }

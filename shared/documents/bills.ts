@@ -7,7 +7,7 @@ import type { BillRelease, BillRow } from './rows.ts'
 
 /** The bills of a ticket: each version belongs to the revision of the ticket that it was printed from. */
 
-export type Billed = Pick<State, 'tickets' | 'bills' | 'billReleases'>
+type Billed = Pick<State, 'tickets' | 'bills' | 'billReleases'>
 
 export const ticketBills = (state: Pick<State, 'bills'>, ticketId: string): BillRow[] =>
   rowsWith(state.bills, 'ticketId', ticketId)
@@ -24,7 +24,7 @@ export function billHeld(state: Pick<State, 'bills' | 'billReleases'>, ticketId:
   return bill !== null && !billRelease(state, bill.id)
 }
 
-export interface BillStatus extends BillRow {
+interface BillStatus extends BillRow {
   /** The ticket has changed since, or is gone. */
   stale: boolean
   /** How often this revision was printed. */
@@ -41,7 +41,7 @@ export function billStatus(state: Billed, ticketId: string): BillStatus | null {
   return { ...bill, stale, copies, released: billRelease(state, bill.id) !== null }
 }
 
-export type BillNumber = Pick<BillRow, 'version' | 'copyIndex'>
+type BillNumber = Pick<BillRow, 'version' | 'copyIndex'>
 
 /** A revision keeps the version it got first, and counts its prints; a new one gets the next version. */
 export function billNumber(bills: readonly BillRow[], revision: number): BillNumber {

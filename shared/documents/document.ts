@@ -31,7 +31,7 @@ export interface CopyMark {
   at: string | null
 }
 
-export interface BillMark {
+interface BillMark {
   ticketId: string
   revision: number
   version: number
@@ -40,13 +40,13 @@ export interface BillMark {
 }
 
 /** What guests of the ticket have paid already. */
-export interface BillHeld {
+interface BillHeld {
   amount: number
   /** How much of each line, by its place in the sale. */
   dishes?: ReadonlyMap<number, number>
 }
 
-export interface DocumentOptions {
+interface DocumentOptions {
   /** The live state, whose plugins add their sections. */
   state?: State | null
   settings?: Partial<Settings>
@@ -59,7 +59,7 @@ export interface DocumentOptions {
   taxState?: State | null
 }
 
-export interface BillShare {
+interface BillShare {
   n: number
   amount: number
 }
@@ -92,7 +92,7 @@ export interface SaleDocument extends DocumentFrame, Omit<SaleBody, 'refs' | 'li
 
 type PlainBody = ReturnType<typeof kitchenBody> | ReturnType<typeof zreportBody> | ReturnType<typeof labelBody>
 
-export type PlainDocument = DocumentFrame &
+type PlainDocument = DocumentFrame &
   PlainBody & { type: 'kitchen' | 'zreport' | 'label'; header: DocumentHeader | null }
 
 export const BILL_SPLITS = [2, 3] as const

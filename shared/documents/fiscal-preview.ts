@@ -6,7 +6,7 @@ import type { Item } from '../schemas/items.ts'
 import { PRICES_INCLUDE } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 
-export interface FiscalPreview {
+interface FiscalPreview {
   amount: number
   /** Charges added to the price. */
   none: FiscalSplit | null
@@ -40,7 +40,7 @@ function priceSample(state: State, storeId: string, mode: 'none' | 'all', amount
 }
 
 /** What a customer pays, and what of it goes where. */
-export type FiscalSplit = NonNullable<ReturnType<typeof priceSample>>
+type FiscalSplit = NonNullable<ReturnType<typeof priceSample>>
 
 /** Shows an owner both ways of pricing on one item, worked out by the rules that price real sales. */
 export function fiscalPreview(state: State, storeId: string, amount: number = SAMPLE_PRICE): FiscalPreview | null {

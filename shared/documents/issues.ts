@@ -47,7 +47,7 @@ function presentationOf(value: unknown): Presentation {
   return Object.fromEntries(entries) as Presentation
 }
 
-export interface IssueData {
+interface IssueData {
   saleId: string
   presentation: Presentation | PlainObject
 }
@@ -68,7 +68,7 @@ export function issueReceipt(state: State, command: Command<IssueData>): void {
   state.receiptDocuments.push({ id: command.id, saleId, kind: 'original', ...paper, ...traceOf(command) })
 }
 
-export interface ReprintData {
+interface ReprintData {
   saleId: string
   copyIndex: number
 }

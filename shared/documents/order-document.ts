@@ -20,7 +20,7 @@ export type OrderVariant = 'voucher' | 'deposit'
 /** An order, a layaway or a special order. */
 export type Order = Pick<Engagement, 'id' | 'kind' | 'dueAt' | 'lines'> & Partial<Engagement>
 
-export interface OrderOptions {
+interface OrderOptions {
   /** When it is handed out; else with the order. */
   at?: string
   variant?: OrderVariant

@@ -25,7 +25,7 @@ export interface Section {
 }
 
 /** A section that brings its own words, ready to print. */
-export interface PrintableSection {
+interface PrintableSection {
   kind: string
   title?: string
   lines: string[]
@@ -46,7 +46,7 @@ export const TIP_TEXT: Readonly<Record<UiLanguage, string>> = {
 const PRINTABLE_KIND = /^[A-Za-z][A-Za-z0-9_]*\.[A-Za-z0-9_.-]+$/
 
 /** What the core sections are read from, whichever document it is. */
-export interface SectionSource {
+interface SectionSource {
   id?: string | null
   type?: string
   ticketId?: string | null
@@ -79,7 +79,7 @@ function tipLine(state: State, type: PrintedType, source: SectionSource, languag
   return inLanguage(TIP_TEXT, state, language).replace('{amount}', amount)
 }
 
-export interface SectionOptions {
+interface SectionOptions {
   storeId?: string | null | undefined
   language?: string | undefined
   /** The document being built, for plugins that read it. */

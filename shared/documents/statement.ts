@@ -14,7 +14,7 @@ import type { PaperWords } from './words.ts'
 
 /** What somebody owes, line by line: read by them, on paper and in messages. */
 
-export interface StatementOptions {
+interface StatementOptions {
   /** Nobody chose: it starts where nothing was owed. */
   from?: string | null
   to?: string | null

@@ -103,7 +103,7 @@ export function valueBlock(
   return issued.length || used.length ? { issued, used } : null
 }
 
-export interface ValueWords extends Pick<PaperWords, 't' | 'money'> {
+interface ValueWords extends Pick<PaperWords, 't' | 'money'> {
   /** A day as the reader writes it; without it, as files do. */
   day?: (instant: string) => string
 }

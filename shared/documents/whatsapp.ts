@@ -51,7 +51,7 @@ export function fittingMessage(rows: number, write: (shown: number) => string): 
   return write(shown)
 }
 
-export interface ShareData {
+interface ShareData {
   saleId: string
   phone: string
 }

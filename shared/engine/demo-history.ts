@@ -51,7 +51,7 @@ const CASHLESS_TYPES: Readonly<Record<string, number>> = { qris: 4, card: 2, ewa
 const SELLERS = ['owner', 'manager', 'cashier']
 
 /** The texts that discounts and refunds carry, in the device's language. */
-export interface HistoryLabels {
+interface HistoryLabels {
   ticketDiscounts?: readonly string[]
   lineDiscount?: string
   refunds?: readonly string[]
@@ -186,7 +186,7 @@ function giveBack(scratch: State, { at, sale, reason }: Return): void {
   unlessRefused(() => refundSale(scratch, record('sale.refund', data, sale.actor, at)))
 }
 
-export interface HistoryOptions {
+interface HistoryOptions {
   /** The present, in milliseconds: nothing is dated after it. */
   now?: number
   days?: number

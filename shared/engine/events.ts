@@ -32,11 +32,11 @@ export const EVENT_SCOPES = Object.freeze({
   'shift.closed': 'shifts:read',
 } as const)
 
-export type EventType = keyof typeof EVENT_SCOPES
+type EventType = keyof typeof EVENT_SCOPES
 /** @public */
 export const EVENT_TYPES = Object.freeze(Object.keys(EVENT_SCOPES) as EventType[])
 
-export interface IntegrationEvent {
+interface IntegrationEvent {
   type: EventType
   storeId: string | null
   resourceId: string | null

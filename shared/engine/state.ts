@@ -8,7 +8,7 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { type DemoLabels, demoWorkspace } from './demo.ts'
 
-export interface CreateStateOptions {
+interface CreateStateOptions {
   demo?: boolean
   /** Names in the device's language; the shop server has none. */
   labels?: DemoLabels

@@ -174,7 +174,7 @@ export function endEngagement(
   return closeEngagement(state, engagement, { status: 'cancelled', cancellation }, event)
 }
 
-export interface OrderCancelling {
+interface OrderCancelling {
   id: string
   outcome: Outcome
   reason: string

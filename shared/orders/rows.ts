@@ -5,7 +5,7 @@ import type { CancellationPolicy, Outcome } from '../schemas/features.ts'
 
 export type EngagementKind = 'order' | 'layaway' | 'special_order'
 export type OpenStatus = 'to_make' | 'ready' | 'no_show'
-export type ClosedStatus = 'picked_up' | 'cancelled'
+type ClosedStatus = 'picked_up' | 'cancelled'
 
 /** One line, priced as it was ordered; what is empty is absent. */
 export interface EngagementLine {

@@ -219,7 +219,7 @@ function depositDue(
   return new Date(Math.min(Date.parse(at) + unpaidCancelHours * HOUR, Date.parse(dueAt))).toISOString()
 }
 
-export interface OrderSaving extends Partial<Pick<Engagement, 'kind' | 'pickupBy' | 'mode' | 'address' | 'note'>> {
+interface OrderSaving extends Partial<Pick<Engagement, 'kind' | 'pickupBy' | 'mode' | 'address' | 'note'>> {
   id?: string
   customerId: string
   storeId?: string

@@ -9,7 +9,7 @@ import { byCommand } from './record.ts'
 import type { Engagement, OpenStatus } from './rows.ts'
 import { assertOrdersOn } from './settings.ts'
 
-export interface OrderMark {
+interface OrderMark {
   id: string
   status: OpenStatus
   reason?: string | null

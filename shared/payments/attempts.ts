@@ -37,7 +37,7 @@ export interface Evidence {
   status: ProviderStatus | 'cancel_requested' | 'outcome_unknown'
 }
 
-export interface Transition {
+interface Transition {
   state: AttemptState
   outcome: 'applied' | 'ignored' | 'exception'
   exception?: string
@@ -85,7 +85,7 @@ export function nextState(state: AttemptState, { source, status }: Evidence): Tr
   return { state: next, outcome: next === state ? 'ignored' : 'applied' }
 }
 
-export interface ProviderProof {
+interface ProviderProof {
   reference?: unknown
   provider?: string | null
   amount?: number | null
@@ -208,7 +208,7 @@ export function nextActions({ state, exception, allocatedTo }: Partial<PaymentAt
   }
 }
 
-export type Confirmation = 'provider' | 'manual' | 'declared'
+type Confirmation = 'provider' | 'manual' | 'declared'
 type Confirmed = Partial<Pick<PaymentRow, 'attemptId' | 'verified' | 'amount'>>
 
 /** Who says that the money came: the provider, a cashier who looked, or nobody. */

@@ -34,7 +34,7 @@ export interface EffectiveProof {
 }
 
 /** What a proof is read of: a sale, or money received for what a customer owed. */
-export type ProvenReceipt = { id: string; payments?: readonly PaymentRow[] }
+type ProvenReceipt = { id: string; payments?: readonly PaymentRow[] }
 
 type ProofState = Pick<State, 'paymentProofs'>
 
@@ -160,7 +160,7 @@ function isSame(known: PaymentProofRow, row: PaymentProofRow): boolean {
   return what(known) === what(row) && known.photos.every((photo, at) => photo === row.photos[at] || MEDIA.test(photo))
 }
 
-export type ProofChange = Pick<PaymentProofRow, 'saleId' | 'payment' | 'action'> &
+type ProofChange = Pick<PaymentProofRow, 'saleId' | 'payment' | 'action'> &
   Partial<Omit<PaymentProofRow, 'storeId' | 'at' | 'by'>>
 
 /** `sale.paymentProof`: a photo added or taken away, or other words for it. */

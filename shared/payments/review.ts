@@ -9,7 +9,7 @@ import { saleCustomerOf } from './sale-customer.ts'
 
 /** Every payment with its proof, as its receipt froze it: a row each, the newest first. */
 
-export type ReviewStatus = 'ok' | 'refunded' | 'voided'
+type ReviewStatus = 'ok' | 'refunded' | 'voided'
 
 export interface ReviewRow extends Pick<EffectiveProof, 'label' | 'tags' | 'required' | 'missing'> {
   key: string

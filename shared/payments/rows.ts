@@ -114,7 +114,7 @@ export interface PaymentIntent {
 }
 
 /** What a till knows of an attempt before the server's first answer. */
-export interface LocalAttempt extends Pick<PaymentAttempt, 'id' | 'state' | 'amount' | 'methodId' | 'code'> {
+interface LocalAttempt extends Pick<PaymentAttempt, 'id' | 'state' | 'amount' | 'methodId' | 'code'> {
   local: true
   /** A cashier's word for money that no provider tells of: the server never hears of it as an attempt. */
   seen?: true

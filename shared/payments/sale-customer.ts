@@ -80,7 +80,7 @@ export function countSale(state: State, known: Customer, by: 1 | -1, points: num
   return customer
 }
 
-export interface SaleCustomerChange {
+interface SaleCustomerChange {
   id?: string
   saleId: string
   customerId: string | null

@@ -47,7 +47,7 @@ export interface RouteRate {
 }
 
 /** What the plugin's part on the shop server serves; routes are keyed "METHOD /path". */
-export interface ServerDeclaration {
+interface ServerDeclaration {
   routes?: Readonly<Record<string, { scopes: readonly RouteScope[]; rate?: RouteRate }>>
   afterCommit?: boolean
   worker?: { everyMs?: number; maxAttempts?: number; idempotent?: boolean }

@@ -240,7 +240,7 @@ function rewriteEntry(state: State, data: PlainObject, change: (change: Change) 
 
 const byOwner = { needs: null, only: 'owner', shops: anyShop } as const
 
-export interface PluginSwitch {
+interface PluginSwitch {
   id: string
   /** In all of them, where no store is named. */
   storeId?: string | null

@@ -57,7 +57,7 @@ function lotNamed(lots: readonly PrepaidLot[], account: string, lotId: string): 
   return lots.find((lot) => lot.lotId === lotId) ?? (isShort ? credits[0] : undefined)
 }
 
-export interface LotChange {
+interface LotChange {
   id?: string
   /** `accountId` and `units` are for `value.adjust`. */
   accountId?: string | null

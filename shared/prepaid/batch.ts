@@ -79,7 +79,7 @@ function batchShift(state: State, data: PlainObject, { deviceId, actor }: Comman
   return [open, here, own].find((shifts) => shifts.length === 1)?.[0]?.id
 }
 
-export interface CardBatch {
+interface CardBatch {
   id?: string
   itemId: string
   accountId: string

@@ -9,7 +9,7 @@ import { accountLabel, endingLots, type UpcomingLot } from './report.ts'
 
 /** What a shift and a day sold ahead, and what was spent of it. */
 
-export interface PrepaidShiftSummary {
+interface PrepaidShiftSummary {
   sold: { count: number; amount: number; cash: number; methods: Record<string, { name: string; amount: number }> }
   /** Given back in money for value that was sold. */
   refunded: number

@@ -16,7 +16,7 @@ import type { Deposit, DepositRefund } from '../value/rows.ts'
 const TAKE_KEYS = [...TAKING_KEYS, 'customerId', 'reference', 'engagementId'] as const
 const REFUND_KEYS = ['id', 'depositId', 'amount', 'payments', 'storeId', 'shiftId', 'reason', 'note'] as const
 
-export interface DepositTaking extends MoneyTaking {
+interface DepositTaking extends MoneyTaking {
   customerId: string
   reference?: string | null
   engagementId?: string | null
@@ -47,7 +47,7 @@ export function takeDeposit(state: State, command: Command<DepositTaking>): Depo
   })
 }
 
-export interface DepositReturn {
+interface DepositReturn {
   id?: string
   depositId: string
   /** All that is left of it, where none is named. */

@@ -51,7 +51,7 @@ function endOf(value: unknown, at: string): string | null {
   return end
 }
 
-export interface PrepaidIssuing extends MoneyTaking {
+interface PrepaidIssuing extends MoneyTaking {
   /** Either of the two. */
   customerId?: string | null
   code?: string | null

@@ -60,7 +60,7 @@ export function lotRow(lot: PrepaidLot) {
   }
 }
 
-export type LotRow = ReturnType<typeof lotRow>
+type LotRow = ReturnType<typeof lotRow>
 
 /** The figure that a movement counts in; every one of them is told as a positive amount, but for corrections. */
 const FLOW_OF: Readonly<Record<LotMove['kind'], readonly [(typeof FLOWS)[number], 1 | -1]>> = {

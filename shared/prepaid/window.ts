@@ -10,7 +10,7 @@ import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/ro
  * Old cards come as one short row each, those that are used up as a mark, and of the others what older rows had changed.
  */
 
-export interface WindowOptions {
+interface WindowOptions {
   from: string
   /** For a till, which needs no more of old cards than what they hold. */
   compact?: boolean

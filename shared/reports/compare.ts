@@ -4,7 +4,7 @@ import { isPlainObject } from '../core/validate.ts'
 import { assertFilters, type ReportFilters } from './filters.ts'
 
 /** One figure beside the same figure a week earlier. */
-export interface Compared {
+interface Compared {
   current: number
   previous: number
   delta: number
@@ -12,7 +12,7 @@ export interface Compared {
   percent: number | null
 }
 
-export type Comparison = Record<string, Compared>
+type Comparison = Record<string, Compared>
 
 export interface WithComparison<Report> {
   comparison?: Comparison

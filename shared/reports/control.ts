@@ -11,7 +11,7 @@ import { writtenAt } from './written.ts'
 
 /** What left the till without being sold: voided sales, dishes taken off after the kitchen had them, and comps. */
 
-export type ControlKind = 'sale' | 'comp' | 'line' | 'ticket'
+type ControlKind = 'sale' | 'comp' | 'line' | 'ticket'
 export type ControlType = 'void' | 'comp'
 
 /** One line voided or given away. */

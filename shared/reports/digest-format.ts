@@ -6,7 +6,7 @@ import type { digestTexts } from './digest-texts.ts'
 
 /** How the daily summary writes words, amounts and times: the same in a mail, on screen and in a message. */
 
-export type DigestKey = keyof typeof digestTexts | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS]
+type DigestKey = keyof typeof digestTexts | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS]
 
 type Params = Readonly<Record<string, string | number>>
 export type DigestTranslate = (language: Language, key: DigestKey, params?: Params) => string

@@ -20,7 +20,7 @@ interface RejectedRow {
   settled?: RefusalRow['settled']
 }
 
-export interface DigestIntegrations {
+interface DigestIntegrations {
   webhooksDisabled: Array<{ id: string; url: string; disabledAt: string }>
   keysExpired: Array<{ id: string; name: string; prefix: string; expiresAt: string }>
 }

@@ -34,7 +34,7 @@ import { report } from './summary.ts'
 import { approverOf, inShift, personOf, whoDid } from './who.ts'
 import { writtenAt } from './written.ts'
 
-export interface DigestOptions extends ServerFacts {
+interface DigestOptions extends ServerFacts {
   /** A store, or "all". */
   storeId: string
   day: string

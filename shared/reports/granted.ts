@@ -7,7 +7,7 @@ import { doerOf, promisedBy, staffNameOf } from './who.ts'
 
 /** What a sale took off its prices, and why. A refund grants nothing. */
 
-export type GrantKind = 'ticket' | 'points' | 'promotion' | 'line' | 'comp'
+type GrantKind = 'ticket' | 'points' | 'promotion' | 'line' | 'comp'
 
 export interface Grant {
   /** Who gave it. */

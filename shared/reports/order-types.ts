@@ -26,7 +26,7 @@ export interface OrderTypeRow extends Sums<typeof OF_TYPE> {
   kind: string
 }
 
-export type OrderTypeRows = Map<string, OrderTypeRow>
+type OrderTypeRows = Map<string, OrderTypeRow>
 
 /** Adds a receipt to the row of its order type; what is gone is named by what its last sale froze. */
 export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: ReceiptFigures): void {

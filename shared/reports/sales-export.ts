@@ -96,7 +96,7 @@ export function salesInRange(
   })
 }
 
-export interface SalesExportOptions {
+interface SalesExportOptions {
   /** Every receipt known, for what was refunded since. */
   allSales?: readonly ReceiptRow[]
   store?: NameOf
@@ -259,7 +259,7 @@ export function shopExportRows(state: State, sales: readonly ReceiptRow[], allSa
   return salesExportRows(sales, { allSales, corrections: state.paymentCorrections ?? [], state, ...names })
 }
 
-export interface LinesExportOptions {
+interface LinesExportOptions {
   allSales?: readonly ReceiptRow[]
   store?: NameOf
   category?: NameOf

@@ -29,7 +29,7 @@ export const UNCLASSIFIED = 'unclassified'
 
 const emptyClass = (taxClass: string): TaxClassRow => ({ taxClass, base: 0, service: 0, tax: 0, orderTax: 0 })
 
-export type TaxClasses = Map<string, TaxClassRow>
+type TaxClasses = Map<string, TaxClassRow>
 
 export function addTax(
   taxes: Map<string, TaxRow>,

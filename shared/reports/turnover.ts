@@ -4,7 +4,7 @@ import { labelOrder } from './order-types.ts'
 /** Receipt totals, taxes and service included: what was sold, given back, and what remains. */
 export const TURNOVER = ['sales', 'refunds', 'net'] as const
 export const COUNTED = ['transactions', ...TURNOVER] as const
-export type Turnover = Sums<typeof TURNOVER>
+type Turnover = Sums<typeof TURNOVER>
 export type CountedTurnover = Sums<typeof COUNTED>
 
 export function addTurnover(row: Turnover, total: number, sign: number): void {

@@ -74,7 +74,7 @@ export const SALE_KEYS = [
 
 const validateSaleExt = validateExt('sale')
 
-export interface BasketOptions {
+interface BasketOptions {
   path?: string
   allowedKeys?: readonly string[]
   /** The caller's clock; without it, and without `pricedAt`, the present instant of a screen's preview. */

@@ -83,7 +83,7 @@ function settleAgain(state: State, sale: SaleRow, value: unknown): SaleSettlemen
   return settlement
 }
 
-export interface PaymentChange {
+interface PaymentChange {
   id?: string
   saleId: string
   payments: PaymentInput[]

@@ -95,7 +95,7 @@ export function applyOrderCharges(
   })
 }
 
-export interface TaxBaseOptions {
+interface TaxBaseOptions {
   rate?: number
   orderType?: OrderType | null
 }

@@ -8,7 +8,7 @@ import type { PaymentInput, PaymentRow } from './rows.ts'
 /** A tip is money in hand: never a debt, and never value that was paid for earlier. */
 export const NO_TIP_TYPES: readonly string[] = ['account', 'deposit', 'prepaid']
 
-export interface TipOptions {
+interface TipOptions {
   storeId: string | null
   /** Whether the caller takes tips: only a sale and its preview do. */
   tips?: boolean

@@ -49,7 +49,7 @@ export function refundsBySale(sales: readonly ReceiptRow[]): ReadonlyMap<string,
 }
 
 const PAYMENT_KINDS = ['cash', 'card', 'qris', 'transfer', 'ewallet', 'account'] as const
-export type PaymentKind = (typeof PAYMENT_KINDS)[number] | 'refund' | 'other'
+type PaymentKind = (typeof PAYMENT_KINDS)[number] | 'refund' | 'other'
 
 /** The picture of how it was paid, as last put right. */
 export function paymentKind(

@@ -8,7 +8,7 @@ import type { ReceiptRow, TipRow } from './receipt-rows.ts'
 
 /** One list of signed movements out of every place where a tip is frozen; all tip figures are read from it. */
 
-export interface TipMovement extends Omit<TipRow, 'number' | 'actor' | 'deviceId'> {
+interface TipMovement extends Omit<TipRow, 'number' | 'actor' | 'deviceId'> {
   kind: 'sale' | 'later' | 'refund'
   number: string | null
   actor?: string
@@ -16,7 +16,7 @@ export interface TipMovement extends Omit<TipRow, 'number' | 'actor' | 'deviceId
   held?: true
 }
 
-export interface TipScope {
+interface TipScope {
   storeId?: string | null
   shiftId?: string | null
   from?: string | null

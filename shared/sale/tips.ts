@@ -214,7 +214,7 @@ function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command):
   return unlessRefused(findShift)
 }
 
-export interface TipTaking
+interface TipTaking
   extends Pick<TipRow, 'saleId' | 'methodId' | 'amount'>,
     Partial<Pick<TipRow, 'id' | 'note' | 'shiftId'>> {
   /** Without amounts it is shared equally. */

@@ -21,7 +21,7 @@ export const ALLERGENS = [
 export type Allergen = (typeof ALLERGENS)[number]
 
 export const DIETS = ['vegetarian', 'vegan', 'no_pork', 'spicy_1', 'spicy_2', 'spicy_3'] as const
-export type Diet = (typeof DIETS)[number]
+type Diet = (typeof DIETS)[number]
 
 export const MAX_ALLERGY_NOTE = 200
 

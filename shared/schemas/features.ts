@@ -21,7 +21,7 @@ import { integerIn } from './validators.ts'
 export const OUTCOMES = ['refund', 'credit', 'keep'] as const
 export type Outcome = (typeof OUTCOMES)[number]
 
-export interface OutcomeRule {
+interface OutcomeRule {
   outcome: Outcome
   percent: number
 }

@@ -120,7 +120,7 @@ export function validateVariantUnits(value: unknown, path: string): VariantUnit[
   return units
 }
 
-export type UnitUsage = 'sale' | 'purchase' | 'recipe' | 'count'
+type UnitUsage = 'sale' | 'purchase' | 'recipe' | 'count'
 
 export function findUnit(
   item: { readonly name: string; readonly units?: readonly ItemUnit[] },

@@ -48,7 +48,7 @@ function reach<T extends Reaching>(row: T, current: Reaching | undefined, stores
   return (held.length ? { ...row, storeIds: [...new Set([...held, ...storeIds])] } : rest) as T
 }
 
-export interface Incoming {
+interface Incoming {
   rows: Record<RowArea, ConfigRow[]>
   ignored: IgnoredEntry[]
 }

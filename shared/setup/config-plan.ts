@@ -44,7 +44,7 @@ export interface ConfigDiff {
   ignored: DiffEntry[]
 }
 
-export interface WalkOptions {
+interface WalkOptions {
   /** Confirms every local change, or those of these keys, `<area>:<ref>`. */
   overwrite?: true | readonly string[]
   /** The language of a starting profile's texts. */

@@ -6,7 +6,7 @@ import { isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
  */
 
 type Named = readonly [collection: string, id: string]
-export type Exists = (collection: string, id: string) => boolean
+type Exists = (collection: string, id: string) => boolean
 
 interface Reference {
   names(value: unknown): Named[]

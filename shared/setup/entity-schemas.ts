@@ -20,7 +20,7 @@ import { STORE_FIELDS, type Store } from '../schemas/stores.ts'
 import type { WritableCollection } from '../state/collections.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
 
-export interface EntitySchema {
+interface EntitySchema {
   fields: FieldTable
   /** Judges the row as a whole, once every field has passed, and returns the row to keep. */
   // biome-ignore lint/suspicious/noExplicitAny: each rule reads the row of its own collection

@@ -11,7 +11,7 @@ export function isSecretKey(key: string): boolean {
   return SECRET.test(key) || SECRET_AS_WRITTEN.test(key)
 }
 
-export type GuardedKind = 'secret' | 'price, plan or offer'
+type GuardedKind = 'secret' | 'price, plan or offer'
 
 function guardedKind(key: string): GuardedKind | null {
   if (isSecretKey(key)) return 'secret'

@@ -26,7 +26,7 @@ const READ_COLUMNS = Object.keys(READERS) as ReadonlyArray<keyof typeof READERS>
 /** The members that columns of other names fill. */
 const FIELDS: Partial<Record<ImportColumn, string>> = { category: 'categoryId', stock: 'stockByStore' }
 
-export interface ImportError {
+interface ImportError {
   row: number
   /** A `Fault`, or the engine's refusal. */
   error: Error
@@ -48,7 +48,7 @@ export interface ItemImport {
   namesakes: string[]
 }
 
-export interface ImportOptions {
+interface ImportOptions {
   /** Draws the ids of new items, variants and categories. */
   uid(): string
   at: string

@@ -77,7 +77,7 @@ function memberId(state: State, value: unknown, path: string, missing: string): 
   return findById(state.staff, assertId(value, path))?.id ?? fail('UNKNOWN_STAFF', missing)
 }
 
-export interface CountOpening {
+interface CountOpening {
   id?: string
   storeId: string
   title: string
@@ -166,7 +166,7 @@ function sessionFor(state: State, { sessionId }: PlainObject, storeId: string, a
   return session
 }
 
-export interface CountReport {
+interface CountReport {
   id?: string
   storeId: string
   lines: LineInput[]

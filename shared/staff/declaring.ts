@@ -15,7 +15,7 @@ import type { Author, StaffDocument, Task } from './rows.ts'
 const MAX_PHOTOS = 20
 const MAX_TEXT = 1000
 
-export type Flag = { [Key in keyof StaffConfig]: StaffConfig[Key] extends boolean ? Key : never }[keyof StaffConfig]
+type Flag = { [Key in keyof StaffConfig]: StaffConfig[Key] extends boolean ? Key : never }[keyof StaffConfig]
 
 export function authorOf(state: State, { actor }: Command): Author {
   if (actor === DEPLOYMENT_OWNER) return { id: actor, name: 'Administrator', role: 'owner' }

@@ -66,7 +66,7 @@ function expectedDelivery(state: State, value: unknown, storeId: string): Expect
     : fail('DELIVERY_UNAVAILABLE', 'Expected delivery is closed or belongs to another store')
 }
 
-export interface DeliveryReport {
+interface DeliveryReport {
   id?: string
   storeId: string
   source?: 'free' | 'expected'
@@ -157,7 +157,7 @@ function announcedOrder(state: State, value: unknown, storeId: string): Purchase
   return order
 }
 
-export interface DeliveryNotice {
+interface DeliveryNotice {
   id?: string
   storeId: string
   supplierId?: string | null

@@ -35,7 +35,7 @@ export interface LineInput {
 
 const MAX_ENTRIES = 5
 
-export interface LineRules {
+interface LineRules {
   /** Nothing may be there, and is said so. */
   zero?: boolean
   /** A paper may have no line at all. */

@@ -59,7 +59,7 @@ function applyReception(state: State, command: Command, document: Reception): vo
   moveGoods(state, command, document, ordered ? receiveOrder(state, command, document, ordered) : document.lines)
 }
 
-export interface Reviewing {
+interface Reviewing {
   id: string
   decision: StaffReview['decision']
   note?: string | null

@@ -112,7 +112,7 @@ export interface DeliveryData {
   purchaseReceiptId?: string
 }
 
-export interface TransferDeliveryData {
+interface TransferDeliveryData {
   source: 'transfer'
   transferId: string
   anomalies: DeliveryProblem[]
@@ -199,7 +199,7 @@ export interface CountSession {
 }
 
 /** Staff count blind: a line needs no quantity. */
-export type ExpectedLine = Omit<StaffLine, 'quantity' | 'countedAt'> & { quantity?: number }
+type ExpectedLine = Omit<StaffLine, 'quantity' | 'countedAt'> & { quantity?: number }
 
 export interface ExpectedDelivery {
   id: string

@@ -59,7 +59,7 @@ function routes(state: State, value: unknown) {
   })
 }
 
-export interface StaffRules {
+interface StaffRules {
   settings: Partial<StaffConfig>
 }
 

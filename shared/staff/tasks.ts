@@ -57,7 +57,7 @@ function assertDueDate(value: unknown): void {
   if (typeof value !== 'string' || !DAY.test(value)) fail('INVALID_DATE', 'dueDate must be YYYY-MM-DD')
 }
 
-export interface TaskSaving
+interface TaskSaving
   extends Pick<
     Task,
     'title' | 'description' | 'assignedTo' | 'assigneeId' | 'dueAt' | 'dueDate' | 'photo' | 'storeId' | 'note'
@@ -94,7 +94,7 @@ export function saveTask(state: State, command: Command<TaskSaving>): void {
   else state.tasks.push(task)
 }
 
-export interface TaskDone {
+interface TaskDone {
   id: string
   note?: string | null
   photo?: string | null
@@ -111,7 +111,7 @@ export function completeTask(state: State, command: Command<TaskDone>): void {
   finishTask(state, command, task.id)
 }
 
-export interface TaskReport {
+interface TaskReport {
   id: string
   storeId: string
   note?: string | null

@@ -56,7 +56,7 @@ function managesStore(state: State, actor: string, storeId: string): boolean {
   return runsShop(roleBase(state, staffRole(state, member, storeId))) && staffInStore(state, member, storeId)
 }
 
-export interface TransferRequest {
+interface TransferRequest {
   id?: string
   storeId: string
   sourceStoreId: string
@@ -127,7 +127,7 @@ export function requestTransfer(state: State, command: Command<TransferRequest>)
   })
 }
 
-export interface TransferApproval {
+interface TransferApproval {
   id: string
   lines?: LineInput[] | null
   note?: string | null
@@ -200,7 +200,7 @@ function documentId({ staffDocuments }: State, { id }: Command, what: string): s
   return findById(staffDocuments, id) ? fail('STAFF_DOCUMENT_EXISTS', `${what} document already exists`) : id
 }
 
-export interface Shipping {
+interface Shipping {
   id: string
   storeId: string
   lines: LineInput[]
@@ -258,7 +258,7 @@ function varianceOf(transfer: StaffTransfer, received: readonly StaffLine[]): Tr
   })
 }
 
-export interface Receiving extends Omit<Shipping, 'lines'> {
+interface Receiving extends Omit<Shipping, 'lines'> {
   lines?: LineInput[]
   anomalies?: ProblemInput[]
 }
@@ -306,7 +306,7 @@ export function receiveTransfer(state: State, command: Command<Receiving>): void
   })
 }
 
-export interface TransferEnd {
+interface TransferEnd {
   id: string
   note?: string | null
 }

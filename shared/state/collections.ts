@@ -2,7 +2,7 @@ import type { CommandPermissionId } from '../access/permissions.ts'
 import type { State } from './model.ts'
 import { type OpenWork, REMOVAL_RULES, type RemovalRule } from './removal.ts'
 
-export interface CollectionRow {
+interface CollectionRow {
   readonly name: string
   /** The entity commands accept it. */
   readonly writable?: boolean
@@ -18,8 +18,7 @@ export interface CollectionRow {
   readonly caps?: readonly string[]
 }
 
-export type CollectionEntry = CollectionRow &
-  Required<Pick<CollectionRow, 'writable' | 'catalog' | 'history' | 'remove'>>
+type CollectionEntry = CollectionRow & Required<Pick<CollectionRow, 'writable' | 'catalog' | 'history' | 'remove'>>
 
 export function defineCollections(...tables: ReadonlyArray<readonly CollectionRow[]>): readonly CollectionEntry[] {
   const names = new Set<string>()

@@ -83,7 +83,7 @@ interface Senders {
 }
 
 /** What a command is, for those who handle all commands alike. */
-export interface CommandTraits {
+interface CommandTraits {
   /** Somebody who practises may send it. */
   practised?: true
   /** It says which paper exists. It carries no money and no stock, and is issued again from its sale. */
@@ -94,7 +94,7 @@ export interface CommandTraits {
   relayed?: Relayed
 }
 
-export interface Relayed {
+interface Relayed {
   /** Any till may bring it to the server. Money comes from its own till alone. */
   carried?: true
   /** Its table goes on as before, but for what is still to pay there. */
@@ -118,7 +118,7 @@ export type CommandTable = Readonly<Record<string, CommandSpec>>
 
 export type CommandEntry = Readonly<CommandSpec> & { readonly type: string; readonly plugin: string | null }
 
-export type CommandRegistry = ReadonlyMap<string, CommandEntry>
+type CommandRegistry = ReadonlyMap<string, CommandEntry>
 
 export interface PluginCommands {
   plugin: string

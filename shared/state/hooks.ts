@@ -39,7 +39,7 @@ export interface HookContext extends PlainObject {
 
 /** Each hook fixes its own value and context; the registry only passes them through. */
 // biome-ignore lint/suspicious/noExplicitAny: see above
-export type HookFunction = (value: any, context: any) => unknown
+type HookFunction = (value: any, context: any) => unknown
 
 /** The records on which a plugin may keep data of its own. */
 export const EXT_TARGETS = [
@@ -73,7 +73,7 @@ export interface PluginInput {
   enabledByDefault?: boolean
 }
 
-export type PluginRegistration = Readonly<Required<PluginInput>>
+type PluginRegistration = Readonly<Required<PluginInput>>
 
 /** A bad registration stops the load: a plugin is never half installed. */
 function register(plugin: PluginInput, taken: ReadonlySet<string>): PluginRegistration {

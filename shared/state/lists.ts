@@ -4,7 +4,7 @@ import type { OpaqueRow, State } from './model.ts'
 
 type Member<Row> = keyof Row & string
 /** By which member a row names another one, or how to read it. */
-export type Naming<Row> = ReadonlyArray<Member<Row> | Names<Row>>
+type Naming<Row> = ReadonlyArray<Member<Row> | Names<Row>>
 
 /**
  * How long a till holds the rows of a list, so that what it downloads doesn't grow with the years. What it then lacks it

@@ -29,7 +29,7 @@ export interface OpenWork {
   at: string
 }
 
-export interface Removal<R = { id: string }> {
+interface Removal<R = { id: string }> {
   state: State
   id: string
   record: R

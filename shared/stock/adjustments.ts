@@ -35,7 +35,7 @@ function variantOf(value: unknown, path: string): string | null {
   return value ? assertId(value, path) : null
 }
 
-export interface StockAdjusting {
+interface StockAdjusting {
   itemId: string
   storeId?: string
   variantId?: string | null
@@ -64,7 +64,7 @@ export function adjustStock(state: State, command: Command<StockAdjusting>): voi
   if (movement && frozen?.reasonId) movement.reasonId = frozen.reasonId
 }
 
-export interface StockTransfer {
+interface StockTransfer {
   fromStoreId: string
   toStoreId: string
   lines: Array<{ itemId: string; quantity: number; variantId?: string | null }>

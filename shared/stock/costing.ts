@@ -19,7 +19,7 @@ import { knownVariant, pooledAt, slotVariant, stockOf } from './ledger.ts'
 import type { StockChange, StockMovement } from './rows.ts'
 
 /** The members that make a stock change enter at a cost of its own. */
-export type ValuedEntry = { unitCost?: number; valued?: true }
+type ValuedEntry = { unitCost?: number; valued?: true }
 
 /** A refund line taken per base unit, with the ingredients it gives back. */
 export interface RefundedCost {
@@ -85,7 +85,7 @@ export function receptionLineCost(state: State, type: string, line: { cost?: unk
 
 const CORRECTION_KEYS = ['itemId', 'variantId', 'storeId', 'unitCost', 'reason', 'documentId'] as const
 
-export interface CostCorrection {
+interface CostCorrection {
   itemId: string
   variantId?: string | null
   storeId?: string

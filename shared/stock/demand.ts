@@ -175,7 +175,7 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
   }
 }
 
-export interface DemandOptions {
+interface DemandOptions {
   storeId: string
   days?: number
   at: string | number

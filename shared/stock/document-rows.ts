@@ -102,7 +102,7 @@ export interface OrderLine {
   note?: string
 }
 
-export interface LineProgress {
+interface LineProgress {
   received: number
   damaged: number
 }
@@ -172,7 +172,7 @@ export interface SupplierInvoice extends DocumentRow<'supplier_invoice', 'draft'
 
 /** Money never taken from a drawer: that is a cash movement. */
 export const SUPPLIER_PAYMENT_METHODS = ['bank', 'card', 'cash_external', 'other'] as const
-export type SupplierPaymentMethod = (typeof SUPPLIER_PAYMENT_METHODS)[number]
+type SupplierPaymentMethod = (typeof SUPPLIER_PAYMENT_METHODS)[number]
 
 export interface SupplierPayment extends DocumentRow<'supplier_payment', 'applied'> {
   supplierId: string

@@ -17,9 +17,9 @@ export const POOLED = '_'
 
 /** By slot, then by store. */
 export type ElsewhereStores = Record<string, Record<string, number>>
-export type ElsewhereMap = Record<string, ElsewhereStores>
+type ElsewhereMap = Record<string, ElsewhereStores>
 
-export interface ElsewhereOptions {
+interface ElsewhereOptions {
   /** The till's own store. */
   exceptStoreId?: string | null
 }

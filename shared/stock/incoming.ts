@@ -32,7 +32,7 @@ export interface Transfer {
 const OPEN_LEGACY_PURCHASE: readonly string[] = ['submitted', 'ordered', 'sent', 'approved']
 
 /** Units of a slot; one that is pooled takes the lines of every variant. */
-export type SlotQuantity = (itemId: string, variantId: string | null) => number
+type SlotQuantity = (itemId: string, variantId: string | null) => number
 
 function bySlot(lines: readonly ArrivingLine[]): SlotQuantity {
   const byItem = groupBy(lines, ({ itemId }) => itemId)

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 
-export interface LandedLine {
+interface LandedLine {
   value: number
   quantity: number
 }

@@ -33,7 +33,7 @@ interface MissingLine extends SlotName {
   supplierId: string | null
 }
 
-export interface RefillOptions {
+interface RefillOptions {
   storeId: string
   sourceId?: string | null
   method?: string | null

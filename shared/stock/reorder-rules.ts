@@ -85,7 +85,7 @@ function withEntry(map: unknown, key: string, value: unknown): PlainObject | und
   return Object.keys(next).length ? next : undefined
 }
 
-export interface RuleSetting {
+interface RuleSetting {
   storeId?: string
   /** One without a bound takes the rule away. */
   rules: Array<{ itemId: string; variantId?: string | null; min?: number | null; max?: number | null }>

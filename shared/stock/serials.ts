@@ -63,7 +63,7 @@ export function lineSerials(state: State, item: Item, value: unknown, quantity: 
   return serials
 }
 
-export interface SerialEntry {
+interface SerialEntry {
   item: Item
   variantId: string | null
   storeId: string

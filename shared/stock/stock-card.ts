@@ -11,7 +11,7 @@ import { variantLabel } from './thresholds.ts'
 
 /** The movements of a slot, an item or a store over a period, with what it held at both ends. */
 
-export interface StockCardFilter extends SlotFilter {
+interface StockCardFilter extends SlotFilter {
   from?: string | null
   to?: string | null
   /** Kinds of movement, as a list or with commas between them. */

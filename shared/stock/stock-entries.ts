@@ -12,7 +12,7 @@ export interface StockEntry {
   label: string
 }
 
-export interface CodeMatch {
+interface CodeMatch {
   item: Item
   itemId: string
   variantId?: string

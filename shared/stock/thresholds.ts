@@ -10,9 +10,9 @@ import { itemHasVariants, stockOf } from './ledger.ts'
 export const LOW_STOCK_DEFAULT = 5
 
 export type StockStatus = 'ok' | 'low' | 'out'
-export type ThresholdSource = 'item' | 'shop' | 'default'
+type ThresholdSource = 'item' | 'shop' | 'default'
 
-export interface StockThreshold {
+interface StockThreshold {
   threshold: number
   source: ThresholdSource
 }

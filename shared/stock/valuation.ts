@@ -58,7 +58,7 @@ export interface PastValuationRow extends ValuedSlot {
   retailValue: number
 }
 
-export interface ValuationFilter {
+interface ValuationFilter {
   storeId?: string | null
   /** A day, counted to its end, or an instant; now when absent. */
   asOf?: string | null

@@ -28,7 +28,7 @@ export function fromEarlierDay(state: State, storeId: string, at: string): (slip
     Date.parse(slip.createdAt) < before
 }
 
-export interface SlipsClearing {
+interface SlipsClearing {
   storeId: string
   /** All stations where it is left out. */
   stationId?: string

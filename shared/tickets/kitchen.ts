@@ -31,7 +31,7 @@ const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
   cancelled: [],
 }
 
-export interface KitchenSending {
+interface KitchenSending {
   ticketId: string
   stationId?: string
 }
@@ -76,7 +76,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   return slip
 }
 
-export interface SlipStep {
+interface SlipStep {
   id: string
   status: SlipStatus
 }

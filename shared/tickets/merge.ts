@@ -45,7 +45,7 @@ function assertMergeable(state: State, tickets: readonly Ticket[], target: Ticke
   if (tickets.some(discounted)) fail('DISCOUNTED_TICKET_MERGE', 'Remove ticket discounts before merging')
 }
 
-export interface TicketMerge {
+interface TicketMerge {
   ids: string[]
   targetId: string
 }

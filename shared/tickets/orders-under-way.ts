@@ -15,7 +15,7 @@ import { ancestors, firstId, leaveTrace, mayBeOf } from './ticket-record.ts'
 
 type Dish = Pick<BasketLine, 'id' | 'quantity'>
 
-export interface OrderUnderWay {
+interface OrderUnderWay {
   id: string
   lines: Dish[]
 }

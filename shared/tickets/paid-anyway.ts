@@ -11,7 +11,7 @@ import { changesOf, linesOf } from './table-work.ts'
 
 type Dish = Pick<BasketLine, 'itemId' | 'variantId' | 'quantity' | 'note'>
 
-export interface PaidAnyway {
+interface PaidAnyway {
   sale: SaleRow
   dishes: Dish[]
   amount: number

@@ -249,7 +249,7 @@ function returningMethod(state: State, value: unknown): PaymentMethod {
   return method
 }
 
-export interface PartReturn {
+interface PartReturn {
   id?: string
   paymentId: string
   methodId?: string | null
@@ -259,7 +259,7 @@ export interface PartReturn {
   storeId?: string
 }
 
-export type PartUndoing = Pick<PartReturn, 'paymentId' | 'reason' | 'shiftId' | 'storeId'>
+type PartUndoing = Pick<PartReturn, 'paymentId' | 'reason' | 'shiftId' | 'storeId'>
 
 /**
  * `ticket.unseePayment`: a cashier had ticked money that never came, or that counts at another table or on a receipt already. The

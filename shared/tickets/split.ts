@@ -134,7 +134,7 @@ export function splitLines(state: State, ticket: Ticket, data: PlainObject): Spl
     : wholeLines(ticket, data.lineIds)
 }
 
-export interface TicketSplit {
+interface TicketSplit {
   id: string
   newId: string
   name?: string

@@ -34,7 +34,7 @@ function nextSlip(state: State, command: Command, slip: KitchenOrder, lines: Sli
   }
 }
 
-export interface DishesCancelled {
+interface DishesCancelled {
   /** The slip on which they stand. */
   id: string
   /** Their keys there. */

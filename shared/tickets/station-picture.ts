@@ -29,7 +29,7 @@ function arrivals(state: State, ticketId: string, stationId: string): Arrival[] 
   })
 }
 
-export interface StationPicture {
+interface StationPicture {
   lines: SlipLine[]
   /** The ticket from which some of them came since the station's last slip. */
   from: string | null

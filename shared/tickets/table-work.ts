@@ -56,7 +56,7 @@ export function undivided(state: State, billId: unknown, dishes: readonly Basket
   return dishes.map((dish) => (dish.id?.startsWith(own) ? { ...dish, id: dish.id.slice(own.length) } : dish))
 }
 
-export interface Changes {
+interface Changes {
   added: BasketLine[]
   removed: BasketLine[]
   /** Dishes that were taken off, or changed, say to one without peanuts. */

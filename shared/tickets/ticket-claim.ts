@@ -26,7 +26,7 @@ export function assertNotClaimed(ticket: Ticket, command: Command): void {
   }
 }
 
-export interface Claiming {
+interface Claiming {
   id: string
   minutes?: number
   /** Lets it go. */

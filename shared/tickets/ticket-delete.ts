@@ -24,7 +24,7 @@ function closeTicket(state: State, ticket: Ticket, stays: BasketLine[], command:
   storeTicket(state, { ...ticket, lines: stays, ...marks })
 }
 
-export interface TicketDeletion {
+interface TicketDeletion {
   id: string
   voidReason?: ReasonSpec | null
   expectedRevision?: number | null

@@ -76,7 +76,7 @@ function assertSavable(state: State, id: string, ticket: Ticket | undefined, mar
   }
 }
 
-export interface TicketSaving extends Omit<TicketData, 'id' | 'lines'> {
+interface TicketSaving extends Omit<TicketData, 'id' | 'lines'> {
   id?: string
   lines: BasketLine[]
   voidReason?: ReasonSpec | null

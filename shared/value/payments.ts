@@ -3,7 +3,7 @@
 export const DEPOSIT_METHOD_ID = 'value:deposit'
 export const PREPAID_METHOD_ID = 'value:prepaid'
 
-export interface ValueMethod {
+interface ValueMethod {
   id: string
   name: string
   type: 'deposit' | 'prepaid'

@@ -59,7 +59,7 @@ export function pieceMethodAmount(state: State, shiftId: string, methodId: strin
 }
 
 /** What came in and went out by one method, less than nothing where more went out. */
-export interface OutsideMethod {
+interface OutsideMethod {
   methodId: string
   name: string
   amount: number
@@ -80,7 +80,7 @@ export function outsideMethods(state: State, shift: { id: string }): OutsideMeth
   return [...methods.values()].filter(({ amount, surcharge }) => amount !== 0 || surcharge !== 0)
 }
 
-export interface OutsideRevenue {
+interface OutsideRevenue {
   cash: number
   types: Partial<Record<DrawerType, { count: number; amount: number }>>
 }

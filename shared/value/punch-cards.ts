@@ -20,7 +20,7 @@ const PRICED_OTHERWISE = ['discount', 'price', 'negotiatedPrice', 'choices', 'en
 /** What the lines of a basket take of each card. */
 export type TakenUses = Map<string, Required<LotShare>>
 
-export interface RedeemOptions {
+interface RedeemOptions {
   at: string
   path: string
   customerId: string | null

@@ -105,7 +105,7 @@ export interface ValueSale {
 }
 
 /** Marks a new card that a refund put store credit on; the lot stands on the refund. */
-export interface CardCredit {
+interface CardCredit {
   id: string
   type: 'CARD_CREDIT'
   refundId: string
@@ -117,7 +117,7 @@ export interface CardCredit {
 }
 
 /** Guarantees and payouts. No till records them; where they are recorded, drawers count them. */
-export interface OtherHolding {
+interface OtherHolding {
   id: string
   type: 'GUARANTEE_IN' | 'GUARANTEE_OUT' | 'PAYOUT' | 'CASH_OUT_VALUE'
   amount: number

@@ -14,7 +14,7 @@ import { isBearerValue } from './value-items.ts'
 
 /** Balances, punch cards and gift cards sold in a basket: money taken, and no revenue until it is spent. */
 
-export interface ValueLineOptions {
+interface ValueLineOptions {
   at: string
   path: string
   customerId: string | null

@@ -19,7 +19,7 @@ import { MAIN_STORE } from '../state/shops.ts'
 /** What a refused command had moved of the shop's money. Till and server list refusals with it, so both work it out alike. */
 
 /** What a refused sale had taken, or a refund given back: that is below zero. */
-export interface SaleFacts {
+interface SaleFacts {
   total: number
   cash: number
   storeId: string | null
@@ -29,7 +29,7 @@ export interface SaleFacts {
 }
 
 /** What a refused payment on an open ticket had taken. */
-export interface PartFacts {
+interface PartFacts {
   ticketId: string | null
   amount: number
   cash: number

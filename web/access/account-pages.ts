@@ -44,7 +44,7 @@ function failText(error: unknown): string {
 
 const isDead = (error: unknown) => codeOf(error) === 'TOKEN_INVALID'
 
-export interface AccountPageDeps {
+interface AccountPageDeps {
   root: HTMLElement
   /** Of the link in the mail. */
   token: string

@@ -29,7 +29,7 @@ export const SESSION_ENDED: readonly string[] = ['SESSION_EXPIRED', 'SESSION_REV
 
 type AccountClient = Pick<Client, 'envelope' | 'request' | 'persist' | 'sync' | 'showError' | 'uid' | OpensSheets>
 
-export interface AccountDeps {
+interface AccountDeps {
   connect: Session['connect']
   /** Where the shop's server is. */
   home: string

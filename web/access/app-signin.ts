@@ -44,7 +44,7 @@ const DEAD: readonly unknown[] = [
 
 type SigninClient = Pick<Client, 'envelope' | 'state' | 'request' | 'showError' | 'errorText' | 'uid' | OpensSheets>
 
-export interface AppSigninDeps {
+interface AppSigninDeps {
   page: Document
   bridge: Pick<Bridge, 'config' | 'offers'>
   access: Pick<ServerAccess, 'configure' | 'current'>

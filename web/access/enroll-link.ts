@@ -1,7 +1,7 @@
 import { codeInFragment, ENROLL_CODE, enrollCode } from '../../shared/wire/enroll-code.ts'
 
 /** What a new till's camera read, or somebody typed. */
-export interface EnrollLink {
+interface EnrollLink {
   /** None for a bare code: the device asks its own server. */
   apiUrl: string | null
   code: string

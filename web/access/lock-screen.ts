@@ -14,7 +14,7 @@ import { redraw } from './redraw.ts'
 
 export const LOCK_FORM = 'staff-login-form'
 
-export interface LockView {
+interface LockView {
   /** The rows that it shows. */
   state: Pick<State, 'stores' | 'staff' | 'roles'>
   storeId: string

@@ -7,7 +7,7 @@ import { createDeviceLock, type LockDeps } from './lock.ts'
 
 type LoginClient = Parameters<typeof createEnrolment>[0] & Pick<Client, 'page' | 'networkDown' | 'serverHeard'>
 
-export type LoginDeps = EnrolmentDeps & Omit<LaunchDeps, 'enrolment' | 'notKept'> & Omit<LockDeps, 'enrolment'>
+type LoginDeps = EnrolmentDeps & Omit<LaunchDeps, 'enrolment' | 'notKept'> & Omit<LockDeps, 'enrolment'>
 
 export function createLoginUI(client: LoginClient, deps: LoginDeps) {
   const enrolment = createEnrolment(client, deps)

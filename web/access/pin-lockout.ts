@@ -32,7 +32,7 @@ interface PinLock extends LockoutRecord {
 type Operation = 'check' | 'failure' | 'success'
 const IN_APP = { check: 'pinState', failure: 'pinFailure', success: 'pinSuccess' } as const
 
-export interface LockoutDeps {
+interface LockoutDeps {
   now(): number
   storage: Pick<Storage, 'getItem' | 'setItem'> | undefined
   bridge: Pick<Bridge, 'native' | 'offers' | 'bridgeCall'>

@@ -12,13 +12,13 @@ export const PIN_PATTERN = /^[0-9]{4,8}$/
 const FEWEST_DOTS = 4
 const DIGIT_KEYS = ['1', '2', '3', '4', '5', '6', '7', '8', '9']
 
-export interface PadPerson {
+interface PadPerson {
   id: string
   name: string
   role?: string | undefined
 }
 
-export interface PinPadOptions {
+interface PinPadOptions {
   staff?: readonly PadPerson[]
   selected?: string | undefined
   staffField?: string

@@ -29,7 +29,7 @@ export function hostedServer(address: string, portal: string): boolean {
 }
 
 /** Whom this device was last set up for. No password, ticket or key is in it. */
-export interface LastSignIn {
+interface LastSignIn {
   email?: string
   apiUrl?: string
   workspace?: string

@@ -34,7 +34,7 @@ import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
 type GrantClient = Pick<Client, 'envelope' | 'state' | 'page' | 'request' | 'persist' | 'closeModal' | 'toast'>
 
-export interface StaffGrantDeps {
+interface StaffGrantDeps {
   lockout: PinLockout
   identity: Pick<Identity, 'boundStore'>
   online(): boolean

@@ -17,7 +17,7 @@ import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
 type SetupClient = Pick<Client, 'envelope' | 'state' | 'page' | 'request' | 'persist' | OpensSheets>
 
-export interface TillSetupDeps {
+interface TillSetupDeps {
   access: ServerAccess
   identity: Pick<Identity, 'applyBoundStore' | 'boundStore' | 'openStores' | 'chooseStore'>
   watchers(): readonly SessionWatcher[]

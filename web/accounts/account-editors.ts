@@ -24,7 +24,7 @@ import { accountId } from './folio-id.ts'
 
 type EditorClient = Pick<Client, 'state' | 'page' | 'command' | 'uid' | 'role' | OpensSheets>
 
-export interface EditorDeps {
+interface EditorDeps {
   openSheet(id: string): unknown
   wrote(): void
 }

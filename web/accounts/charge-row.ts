@@ -30,7 +30,7 @@ const chargeOf = wayNoteOf('account', (): { accountId: string | null } => ({ acc
 
 type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'now' | 'toast'>
 
-export interface ChargeDeps {
+interface ChargeDeps {
   sheet: OpenSheet
   picker: Pick<AccountPicker, 'choose' | 'closePicker'>
   limitGate: LimitGate

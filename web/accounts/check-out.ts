@@ -31,7 +31,7 @@ import { noonOf } from './stay-fields.ts'
 type CheckOutClient = HearingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'can' | OpensSheets>
 
-export interface CheckOutDeps {
+interface CheckOutDeps {
   statements: Pick<Statements, 'modelFrom' | 'textOf'>
   settleAccount: SettleSheet['settleAccount']
   latest: Latest

@@ -30,7 +30,7 @@ const LATEST = 5
 
 type FolioClient = SettleClient & ServedClient & Pick<Client, 'canView' | 'role'>
 
-export interface FolioDeps extends Omit<StatementDeps, 'statementOf'> {
+interface FolioDeps extends Omit<StatementDeps, 'statementOf'> {
   document: Document
   store: Storage | undefined
   showReceipt(id: string): unknown

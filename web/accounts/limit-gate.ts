@@ -14,7 +14,7 @@ import { limitLine } from './account-words.ts'
 
 type GateAnswer = { proceed: true; approval?: Approval } | { part: number } | { cancel: true }
 
-export interface GateDeps {
+interface GateDeps {
   document: Document
   askApproval(needs: readonly object[]): Promise<Approval>
 }

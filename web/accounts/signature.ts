@@ -38,7 +38,7 @@ export function createSignatures(store: Storage | undefined) {
   return { imageOf: (key: string): string | undefined => read()[key]?.image, keep }
 }
 
-export type Signatures = ReturnType<typeof createSignatures>
+type Signatures = ReturnType<typeof createSignatures>
 
 interface Signing {
   accountId: string

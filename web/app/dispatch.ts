@@ -39,7 +39,7 @@ class Refusal extends Error {
   }
 }
 
-export interface DispatchDeps {
+interface DispatchDeps {
   page: PageMemory
   envelope(): Envelope | null
   identity: Identity

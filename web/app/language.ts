@@ -5,7 +5,7 @@ import { deviceLanguage, isLanguage, type Language, saveDeviceLanguage, setLangu
 
 /** The page speaks the language of who has proved their PIN, else the device's own. */
 
-export interface LanguageDeps {
+interface LanguageDeps {
   page: Document
   locked(): boolean
 }

@@ -16,7 +16,7 @@ import type { Screens } from './screens.ts'
 
 /** The one call that draws the whole page again from what is in memory. */
 
-export interface RenderParts {
+interface RenderParts {
   screens: Pick<Screens, 'draw'>
   /** Draws the frame around a page, and gives what puts one in it; the link leads to the other side, office or till. */
   chrome(link: Piece): (page: Markup) => LiveMarkup

@@ -26,7 +26,7 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   if (state.stores.some((store) => store.id === cart.activeStore)) workIn(page, cart.activeStore)
 }
 
-export interface CartSaverDeps {
+interface CartSaverDeps {
   page: PageMemory
   envelope(): Envelope | null
   persist(change: (envelope: Envelope) => Envelope): Promise<void>

@@ -12,7 +12,7 @@ import { staffName } from '../ui/staff-name.ts'
 
 type CashOutClient = Pick<Client, 'state' | 'money' | 'mediaSrc'>
 
-export interface CashOutDeps {
+interface CashOutDeps {
   reasonLabel(id: string | null | undefined, text: string | undefined): string
 }
 

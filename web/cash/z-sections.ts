@@ -35,7 +35,7 @@ export interface ZWords {
   reasonName(id: string | null, text: string): string
 }
 
-export type ZLook = 'z-diff' | 'z-even' | 'z-rejected'
+type ZLook = 'z-diff' | 'z-even' | 'z-rejected'
 
 export interface ZRow {
   label: string

@@ -25,7 +25,7 @@ import { createStoreForm } from './store-form.ts'
 const TABS = ['items', 'categories', 'taxes', 'discounts', 'promotions', 'paymentMethods'] as const
 type Tab = (typeof TABS)[number]
 
-export interface CatalogueDeps extends ItemListDeps, ItemFormDeps, PaymentMethodsDeps, PeopleDeps {
+interface CatalogueDeps extends ItemListDeps, ItemFormDeps, PaymentMethodsDeps, PeopleDeps {
   labels: LabelTicks
 }
 

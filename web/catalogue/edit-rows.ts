@@ -25,7 +25,7 @@ export function textCell(cell: Cell): Markup {
   return labelled(cell, html`<input type="text" ${attributes(own)} ${attributes(cell.attrs)}>`)
 }
 
-export interface NumberCell extends Cell {
+interface NumberCell extends Cell {
   money?: boolean
   step?: number
   min?: number
@@ -57,7 +57,7 @@ export const cellOn = (row: Element, col: string): boolean =>
 
 // ---------- rows ----------
 
-export interface RowOptions {
+interface RowOptions {
   id: string
   /** A card has rows of its own. */
   className?: string
@@ -67,7 +67,7 @@ export interface RowOptions {
 export const rowOfFields = ({ id, className = 'edit-row', attrs }: RowOptions, cells: Content): Markup =>
   html`<div class="${className}" data-row="${id}" ${attributes(attrs)}>${cells}<p class="row-error" role="alert" hidden></p></div>`
 
-export interface RowTools {
+interface RowTools {
   remove?: string
   moves?: boolean
   /** Stands before the buttons. */
@@ -102,7 +102,7 @@ export function rowsIn(root: Element, kind: string): HTMLElement[] {
 
 // ---------- what was wrong ----------
 
-export interface RowFaults {
+interface RowFaults {
   id: string
   /** Cells that are wrong. */
   columns?: readonly string[]

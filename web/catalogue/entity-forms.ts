@@ -50,7 +50,7 @@ interface EditOptions {
   saved?(id: string): unknown
 }
 
-export type EntityClient = Pick<Client, 'state' | 'command' | 'roleId' | 'uid' | OpensSheets>
+type EntityClient = Pick<Client, 'state' | 'command' | 'roleId' | 'uid' | OpensSheets>
 
 const STARTS: Partial<Record<string, FieldValue>> = { checkbox: true, number: 0 }
 

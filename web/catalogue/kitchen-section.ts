@@ -6,7 +6,7 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 
 type Choice = Readonly<{ id: string; name: string }>
 
-export interface StationSection {
+interface StationSection {
   title: string
   help: string
   /** Names the stations of the category. */
@@ -45,7 +45,7 @@ export function readStationSection(root: Element): string[] | null | undefined {
   return section.querySelector('[data-station-follow]:checked') ? null : ticked(section, 'station')
 }
 
-export interface AllergenSection {
+interface AllergenSection {
   title: string
   help: string
   dietTitle: string
@@ -68,7 +68,7 @@ export function allergenSectionHtml(section: AllergenSection): Markup {
   )
 }
 
-export interface ItemTags {
+interface ItemTags {
   allergens: string[]
   diet: string[]
 }

@@ -26,7 +26,7 @@ import { createQris } from './qris-screen.ts'
 import { checkoutBody, headlines } from './sheet-body.ts'
 import { paintedParts } from './sheet-markup.ts'
 
-export type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'role' | 'mediaSrc' | 'uid'>
+type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'role' | 'mediaSrc' | 'uid'>
 
 export interface CheckoutDeps extends CompletionDeps, InputDeps {
   /** What plugins add to the ways to pay. */

@@ -35,7 +35,7 @@ export interface ShownBill extends PrintedBill {
   at: number
 }
 
-export interface FeedDeps {
+interface FeedDeps {
   basket: Pick<Basket, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName'>
   /** The open payment sheet. */
   payment(): PaySession | null

@@ -47,7 +47,7 @@ function checkoutType(live: State, catalog: State, { orderTypeId }: SalePayload)
   return findById(orderTypeList(catalog), orderTypeId) ?? findById(orderTypeList(live), orderTypeId) ?? null
 }
 
-export interface Opening {
+interface Opening {
   payload: SalePayload
   /** The live state with the catalogue that the basket is priced on. */
   catalog: State

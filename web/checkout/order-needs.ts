@@ -9,7 +9,7 @@ import type { OpenSheet, PayExtra } from './pay-session.ts'
 
 /** What an order type needs to know of its guests is asked for on the payment, and not refused at its end. */
 
-export interface NeedsDeps {
+interface NeedsDeps {
   sheet: Pick<OpenSheet, 'paint'>
   /** Both leave the payment, and come back to it. */
   chooseCustomer(then: () => unknown): void

@@ -24,7 +24,7 @@ function paymentInputs(session: PaySession, row: SettlingRow): PaymentInput[] {
   return payments.map(({ part, ...payment }, at) => (part && !at ? { ...payment, part } : payment))
 }
 
-export interface SaleContext extends Pick<Client, 'networkDown'> {
+interface SaleContext extends Pick<Client, 'networkDown'> {
   payload: SalePayload
   number: string
 }

@@ -11,7 +11,7 @@ import { notice } from '../ui/states.ts'
 
 /** What the shop answers once a sale was closed here: another till took the same money first, or a dish came meanwhile. */
 
-export interface NewsDeps {
+interface NewsDeps {
   /** Where the receipt of the sale may still be open. */
   document: Document
   ticketTotal(ticket: Ticket): number

@@ -23,7 +23,7 @@ import { payFigures } from './rehearsal.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */
 
-export type SharesClient = Pick<
+type SharesClient = Pick<
   Client,
   'state' | 'envelope' | 'page' | 'role' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets
 >

@@ -16,7 +16,7 @@ interface ClientError extends ServerError {
   detail?: string
 }
 
-export interface WrittenRefusal {
+interface WrittenRefusal {
   code?: string | undefined
   detail?: string | undefined
   status?: number | null
@@ -38,7 +38,7 @@ function faultText({ key, values }: Fault<Told>): string {
 const STOCK_REFUSAL = /"(.*)"(?: \(([^)]*)\))? at \S+ has (-?[\d.]+), needs ([\d.]+)/
 const LEADING_CODE = /^[A-Z][A-Z0-9_]*: /
 
-export interface ErrorTextDeps {
+interface ErrorTextDeps {
   state(): State | null
   /** Whether the operator could change the setting that the text speaks of. */
   maySetUp(): boolean

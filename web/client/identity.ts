@@ -25,7 +25,7 @@ const OWNER_ROLE = 'owner'
 const NO_ROLE = ''
 const STORE_KEY = 'tobrena-store'
 
-export interface IdentityDeps {
+interface IdentityDeps {
   page: PageMemory
   envelope(): Envelope | null
   host: Host

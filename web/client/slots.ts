@@ -14,7 +14,7 @@ export const UI_SLOTS = [
 ] as const
 export type UiSlot = (typeof UI_SLOTS)[number]
 
-export interface SlotContext {
+interface SlotContext {
   state: State
   storeId: string
 }

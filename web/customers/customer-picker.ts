@@ -21,7 +21,7 @@ const ROW = { height: 56 }
 const PAUSE = 300
 const LEAST_LETTERS = 2
 
-export interface PickerDeps {
+interface PickerDeps {
   document: Document
   /** The current total of the basket. */
   total(): number

@@ -5,7 +5,7 @@ import { createCustomersPage, createStats } from './customers-page.ts'
 
 /** The people that the shop knows. */
 
-export interface CustomersDeps extends Omit<CustomerDeps, 'statsOf'> {
+interface CustomersDeps extends Omit<CustomerDeps, 'statsOf'> {
   /** The customer's form, with what was typed to find them. */
   newCustomer(typed: string, saved: (id: string) => unknown): unknown
   sellTo(customerId: string): void

@@ -94,7 +94,7 @@ export interface GoneRow extends AuditRow {
 }
 
 /** The server was put back from a copy. */
-export interface PutBack {
+interface PutBack {
   /** When this device saw that. */
   at: string
   /** What this device can't send again. Other tills may. */

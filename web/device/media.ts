@@ -21,7 +21,7 @@ export async function mediaRefOf(photo: string): Promise<string> {
 
 export const isMediaRef = (value: unknown): boolean => mediaId(value) !== null
 
-export interface PhotoSrcDeps {
+interface PhotoSrcDeps {
   native(): boolean
   apiBase(): string
 }

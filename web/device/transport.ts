@@ -13,7 +13,7 @@ const BRIDGE_TIMEOUT_MS = 35_000
 /** The reads that a member's grant opens on a till. */
 const GRANTED_READS = /^\/api\/(reports|digest)(\?|$)/
 
-export interface ServerRequestOptions {
+interface ServerRequestOptions {
   /** Tag of the last answer: an unchanged one comes back as `notModified`. */
   ifNoneMatch?: string | null
   /** In what form a long answer may come; a server that knows none of them sends it whole. */
@@ -21,7 +21,7 @@ export interface ServerRequestOptions {
 }
 
 /** In pieces that are read one by one, only what changed since the tag, or the last days alone for a till that begins. */
-export type AnswerForm = 'pieces' | 'changes' | 'recent'
+type AnswerForm = 'pieces' | 'changes' | 'recent'
 
 export type ServerRequest = (
   method: string,
@@ -80,7 +80,7 @@ async function readPieces(text: string): Promise<unknown> {
   return answer
 }
 
-export interface TransportDeps {
+interface TransportDeps {
   bridge?: Bridge
   /** Where the Android app's events arrive. */
   events?: Pick<EventTarget, 'addEventListener' | 'removeEventListener'>

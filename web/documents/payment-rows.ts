@@ -7,7 +7,7 @@ import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { Paper } from './paper.ts'
 
 /** One line under the total; `rule` divides what is owed from how it was paid. */
-export type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule'
+type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule'
 
 /** What was handed over, where it was more than the share; a guest who paid earlier at the table got the change then. */
 export const notesHandedOver = (row: PaymentRow): number =>

@@ -41,7 +41,7 @@ export interface ChatMessage {
   opened(): void
 }
 
-export type ShareClient = Pick<Client, 'state' | 'command' | 'showModal' | 'toast'>
+type ShareClient = Pick<Client, 'state' | 'command' | 'showModal' | 'toast'>
 
 /** The sheet that shows a message and asks for the number it goes to. */
 export function createChatSheet(client: ShareClient, page: Document, openExternal: (address: string) => void) {
@@ -72,7 +72,7 @@ export function createChatSheet(client: ShareClient, page: Document, openExterna
   }
 }
 
-export interface WhatsAppDeps {
+interface WhatsAppDeps {
   chatSheet(message: ChatMessage): void
   backToReceipt(id: string): void
 }

@@ -15,7 +15,7 @@ import { stationName } from './slip-words.ts'
 
 /** What a station watches: the orders of its shop, oldest first. */
 
-export interface KitchenView {
+interface KitchenView {
   storeId: string
   /** A station's id, or `all`. */
   station?: string

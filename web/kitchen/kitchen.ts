@@ -16,7 +16,7 @@ import { bindKitchenOrderTypes, dishNames } from './slip-words.ts'
 
 /** The kitchen's own page, and the orders that the till sends there. */
 
-export interface KitchenPageDeps extends KitchenDeps {
+interface KitchenPageDeps extends KitchenDeps {
   viewport: Pick<Window, 'innerWidth' | 'addEventListener'> | undefined
 }
 

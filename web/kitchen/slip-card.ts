@@ -22,7 +22,7 @@ import {
 
 /** An order as its cook reads it, and takes it to the next step. */
 
-export interface SlipCard {
+interface SlipCard {
   slip: KitchenOrder
   /** What cancels dishes on it, and says nothing else: whoever goes on with the card has seen it. */
   cancels: readonly KitchenOrder[]

@@ -59,7 +59,7 @@ export function slipLine(line: SlipLine): Markup {
     ${line.note && html`<small class="slip-wish">↳ ${line.note}</small>`}${line.stationId && html`<small>${stationLabel(line)}</small>`}${line.elsewhere && html`<small><b>→ ${elsewhereText(line)}</b></small>`}${mark && html`<small class="allergy">${mark}</small>`}</li>`
 }
 
-export interface SlipPrintOptions {
+interface SlipPrintOptions {
   businessName?: string | undefined
   /** How often it came out before; the first paper says nothing. */
   copy?: number

@@ -16,7 +16,7 @@ import { basketLines } from './take-order.ts'
 
 type ChangeClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | OpensSheets>
 
-export interface ChangeOrderDeps {
+interface ChangeOrderDeps {
   resetBasket(): void
   catalog(): State
   openSheet(id: string): unknown

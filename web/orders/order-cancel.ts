@@ -20,7 +20,7 @@ import { numbered, shownWith } from './order-words.ts'
 
 /** Cancels an order: what happens to its deposit was agreed when it was taken. */
 
-export type CancelClient = HearingClient &
+type CancelClient = HearingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'currentShift' | OpensSheets>
 
 /** No money goes back by a code that only takes some. */

@@ -16,8 +16,7 @@ import { leftToPay, numbered } from './order-words.ts'
 
 /** Money for an order that is still to come: a deposit, or the next instalment of a layaway. */
 
-export type DepositClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
+type DepositClient = HearingClient & Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 /** Money that is held can't be owed at the same time. */
 export function depositMethods({ state }: Pick<Client, 'state'>) {

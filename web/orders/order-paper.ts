@@ -14,7 +14,7 @@ export interface OrderPapers {
   printOrder(order: Engagement, variant: OrderVariant): Promise<unknown>
 }
 
-export interface OrderPaperDeps extends OrderPapers {
+interface OrderPaperDeps extends OrderPapers {
   messages: OrderMessages
   orderOf(element: HTMLElement): Engagement
 }

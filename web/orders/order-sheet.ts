@@ -22,9 +22,9 @@ const WHEN: Intl.DateTimeFormatOptions = {
   minute: '2-digit',
 }
 
-export type OrderSheetClient = Pick<Client, 'state' | 'command' | 'money' | 'now' | 'can' | 'canView' | OpensSheets>
+type OrderSheetClient = Pick<Client, 'state' | 'command' | 'money' | 'now' | 'can' | 'canView' | OpensSheets>
 
-export interface OrderSheetDeps {
+interface OrderSheetDeps {
   messages: OrderMessages
   pickup(order: Engagement): unknown
   /** Its day, who comes, and its note. */

@@ -44,7 +44,7 @@ interface DueOrder {
   bucket: Bucket
 }
 
-export type OrdersPageClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'canView' | 'render'>
+type OrdersPageClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'canView' | 'render'>
 
 export interface OrdersPageDeps {
   document: Document

@@ -18,7 +18,7 @@ import { createTakeOrder, type TakeOrderDeps } from './take-order.ts'
 
 /** What customers ordered for another day: taken at the till, made, and handed over there. */
 
-export interface OrdersDeps extends OrdersPageDeps, PickupDeps, OrderPapers, Omit<TakeOrderDeps, 'givePaper'> {
+interface OrdersDeps extends OrdersPageDeps, PickupDeps, OrderPapers, Omit<TakeOrderDeps, 'givePaper'> {
   openExternal(address: string): void
 }
 

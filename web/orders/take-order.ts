@@ -28,7 +28,7 @@ import { orderedInFields, readOrderedIn } from './ordered-in.ts'
 
 /** Turns the basket into an order for another day: when, for whom, and what is paid now. */
 
-export type TakeOrderClient = Pick<
+type TakeOrderClient = Pick<
   Client,
   'state' | 'page' | 'command' | 'money' | 'now' | 'uid' | 'currentShift' | OpensSheets
 >

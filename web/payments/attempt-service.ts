@@ -9,7 +9,7 @@ import { t } from '../i18n.ts'
 
 /** The payments that this till asked a provider for, and money that waits for somebody to say where it belongs. */
 
-export interface PaymentStatusDeps extends RequestDeps {
+interface PaymentStatusDeps extends RequestDeps {
   /** Somebody may have to look at a payment, or no longer. */
   onChange(): void
   /** Money was left while this till was at work. */
@@ -19,7 +19,7 @@ export interface PaymentStatusDeps extends RequestDeps {
 }
 
 /** What the shop knows of refused money of this till. */
-export interface RefusalNews {
+interface RefusalNews {
   settled?: ReadonlyArray<{ id: string; how: MoneyResolution['how'] }>
 }
 

@@ -11,7 +11,7 @@ import { codeText } from './left-over.ts'
 
 const INTERVAL = 1_500
 
-export interface AttemptSheetDeps {
+interface AttemptSheetDeps {
   status: PaymentStatus
   document: Document
   money(amount: number): string

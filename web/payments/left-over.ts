@@ -22,7 +22,7 @@ import { cameOf } from './open-money.ts'
 export const RESOLUTIONS = ['allocated', 'refunded', 'written_off', 'dismissed'] as const
 const MAX_NOTE = 300
 
-export interface LeftOverDeps {
+interface LeftOverDeps {
   status: PaymentStatus
   document: Document
   /** Nobody works here now. */

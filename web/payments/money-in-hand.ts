@@ -54,7 +54,7 @@ type MoneyClient = Pick<
   'state' | 'envelope' | 'page' | 'uid' | 'command' | 'currentShift' | 'persist' | 'actor' | 'now' | 'money' | 'toast'
 >
 
-export interface MoneyDeps {
+interface MoneyDeps {
   windows: Windows
   /** Somebody is typing the number of a slip. */
   isTyping(): boolean

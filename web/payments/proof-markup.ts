@@ -5,7 +5,7 @@ import { uiIcon } from '../ui/icons.ts'
 
 /** Photos and tags that prove a payment, at the till and under its receipt. */
 
-export interface ProofThumbs {
+interface ProofThumbs {
   photos: readonly string[]
   /** Where a photo, as it is or kept by the server, is read from. */
   src(photo: string): string

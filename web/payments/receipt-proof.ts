@@ -22,7 +22,7 @@ import { proofTagChips, proofThumbsHTML, toggled } from './proof-markup.ts'
 
 /** What proves the payments of an open receipt, and whose sale it is: both can be put right afterwards. */
 
-export interface ReceiptProofDeps {
+interface ReceiptProofDeps {
   document: Document
   takePhoto(): Promise<string | null>
   findCustomers(query: string): ReadonlyArray<{ id: string; name?: string; phone?: string; email?: string }>

@@ -24,7 +24,7 @@ import { proofTagChips, proofThumbsHTML, toggled } from './proof-markup.ts'
 
 const proofOf = extraNote('proof', () => ({ photos: [] as string[], label: '', tags: [] as string[] }))
 
-export interface RowProofDeps {
+interface RowProofDeps {
   sheet: OpenSheet
   takePhoto(): Promise<string | null>
   view(photo: string, n: number): void

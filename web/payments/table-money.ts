@@ -20,7 +20,7 @@ import { notice } from '../ui/states.ts'
  * charges that order reads it before they take anything.
  */
 
-export interface TableMoneyDeps {
+interface TableMoneyDeps {
   /** The payment that is open on the page. */
   session(): PaySession | null
   /** Draws it again. */

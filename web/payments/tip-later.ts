@@ -18,7 +18,7 @@ import { ghost } from '../ui/kit.ts'
 
 const MAX_NOTE = 300
 
-export interface TipLaterDeps {
+interface TipLaterDeps {
   document: Document
   /** With the change and the next sale, where the sale has just ended. */
   backToReceipt(id: string): void

@@ -18,7 +18,7 @@ import { drawCode } from './issue-sheet.ts'
 
 type BatchClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | 'command' | 'currentShift' | OpensSheets>
 
-export interface BatchDeps {
+interface BatchDeps {
   codes: Map<string, string>
   showFaces: CardFaces['showFaces']
   /** The sheet that it is opened from lies over all others. */

@@ -14,7 +14,7 @@ import { dayAndYear } from './value-words.ts'
 
 type FacesClient = Pick<Client, 'state' | 'money' | 'showModal' | 'closeModal'>
 
-export interface FacesDeps {
+interface FacesDeps {
   codes: Map<string, string>
   /** Prints at once, by a way that keeps no copy. */
   print(markup: Markup, text: string, qr?: string): Promise<unknown>

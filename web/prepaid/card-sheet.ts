@@ -37,7 +37,7 @@ interface Asked {
 
 type CardClient = Pick<Client, 'state' | 'money' | 'now' | 'toast' | 'request' | 'networkDown'>
 
-export interface CardDeps {
+interface CardDeps {
   document: Document
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
   /** What else is done with cards, for whoever pays with none. */

@@ -39,7 +39,7 @@ type HeldClient = HearingClient &
 
 const MAX_REFERENCE = 120
 
-export interface HeldDeps {
+interface HeldDeps {
   /** Shows the sheet of a customer again. */
   reopen(customerId: string): unknown
   /** Shows the check-out of a folio again. */

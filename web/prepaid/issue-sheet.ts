@@ -15,7 +15,7 @@ import { html, type Markup } from '../ui/html.ts'
 
 type IssueClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | OpensSheets>
 
-export interface IssueDeps {
+interface IssueDeps {
   basketItem(id: string): Item | undefined
   freezeCatalog(): void
   putLine(line: BasketLine, index: number | null): void

@@ -31,7 +31,7 @@ type PageClient = Pick<Client, 'money'> &
   Parameters<typeof createServedPrepaid>[0] &
   Parameters<typeof createValueItemSheet>[0]
 
-export interface PrepaidPageDeps {
+interface PrepaidPageDeps {
   document: Document
   storeAllowed(storeId: string): boolean
   valueFields: ValueFieldSet

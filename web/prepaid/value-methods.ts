@@ -37,7 +37,7 @@ export const cardsOn = ({ settings }: Pick<State, 'settings'>): boolean =>
 
 type MethodsClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'now' | 'networkDown'>
 
-export interface MethodsDeps {
+interface MethodsDeps {
   sheet: OpenSheet
   cards: Pick<CardSheet, 'open'>
   /** The basket with its prices. */

@@ -26,7 +26,7 @@ type DigestClient = Pick<
   'state' | 'envelope' | 'page' | 'now' | 'render' | 'request' | 'networkDown' | 'errorText'
 >
 
-export interface DigestDeps {
+interface DigestDeps {
   document: Document
   openExternal(address: string): void
   storeAllowed(storeId: string): boolean

@@ -42,7 +42,7 @@ type OverviewClient = Pick<
   'state' | 'page' | 'money' | 'now' | 'render' | 'toast' | 'can' | 'canView' | 'roleId' | 'actor'
 >
 
-export interface OverviewDeps {
+interface OverviewDeps {
   document: Document
   reports: Pick<ServedReports, 'report' | 'counted' | 'salesRows'>
   saleTable(sales: readonly ReceiptRow[]): Markup

@@ -60,7 +60,7 @@ export const weekdayText = (day: string): string => noonText(day, { weekday: 'sh
 export const periodText = ({ from, to }: Period): string =>
   from === to ? dayText(to, { year: 'numeric' }) : `${dayText(from)} – ${dayText(to, { year: 'numeric' })}`
 
-export interface PeriodForm {
+interface PeriodForm {
   /** Begins the names of its fields. */
   name: string
   period: Period

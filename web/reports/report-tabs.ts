@@ -158,5 +158,5 @@ const ROWS = [
   { id: 'digest', icon: 'digest', tables: [] },
 ] as const satisfies readonly ReportTab[]
 
-export type TabId = (typeof ROWS)[number]['id']
+type TabId = (typeof ROWS)[number]['id']
 export const REPORT_TABS: ReadonlyArray<ReportTab & { id: TabId }> = ROWS

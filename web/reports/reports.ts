@@ -34,7 +34,7 @@ type ReportsClient = Pick<
   'state' | 'page' | 'hidden' | 'can' | 'money' | 'now' | 'render' | 'toast' | 'errorText'
 >
 
-export interface ReportsDeps {
+interface ReportsDeps {
   document: Document
   storeAllowed(storeId: string): boolean
   reports: Pick<ServedReports, 'report'>

@@ -15,7 +15,7 @@ import { remembered } from '../ui/remembered.ts'
 
 /** Reports over any days: counted here where this device holds their receipts, else by the server. */
 
-export type ServedReportsClient = Pick<
+type ServedReportsClient = Pick<
   Client,
   'state' | 'envelope' | 'page' | 'request' | 'render' | 'networkDown' | 'actor' | 'role' | 'can' | 'errorText'
 >

@@ -12,7 +12,7 @@ import { uiIcon } from '../ui/icons.ts'
 
 /** Receipts older than what this device holds, read from the server when somebody asks for them. */
 
-export type OlderReceiptsClient = Pick<
+type OlderReceiptsClient = Pick<
   Client,
   'state' | 'envelope' | 'page' | 'request' | 'persist' | 'networkDown' | 'homeView'
 >

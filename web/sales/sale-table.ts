@@ -27,7 +27,7 @@ import { remembered } from '../ui/remembered.ts'
 import { empty, tag } from '../ui/states.ts'
 import { cells, type ListColumn, rowButton, table } from '../ui/tables.ts'
 
-export type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
+type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
 
 const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 /** Over the first receipt stand the search, what one can do, and the names of the columns. */

@@ -21,7 +21,7 @@ import { createTicketsPage, type TicketsClient, type TicketsDeps } from './ticke
 
 export type SalesClient = TicketsClient & Pick<Client, 'render' | 'toast'>
 
-export interface SalesDeps extends TicketsDeps {
+interface SalesDeps extends TicketsDeps {
   showReceipt(saleId: string): unknown
   history: Pick<OlderReceipts, 'partial' | 'canFetch' | 'loadOlder' | 'ensureSale'>
 }

@@ -59,7 +59,7 @@ export const matches = (haystack: string, search: string): boolean =>
     .split(/\s+/)
     .every((word) => haystack.includes(word))
 
-export interface CustomizationDeps {
+interface CustomizationDeps {
   document: Document
   orderTypesSubtitle(): string
 }

@@ -21,7 +21,7 @@ import type { SettingsPage } from './settings-page.ts'
 const SHOWN_COMMANDS = 20
 const SHOWN_AUDIT = 100
 
-export interface DataDeps {
+interface DataDeps {
   /** Parts of other screens about this device's work and its neighbours, in order; each decides whether it shows. */
   panels: readonly (() => Content)[]
   /** How the owner calls another device. */

@@ -12,7 +12,7 @@ import type { SettingsPage } from './settings-page.ts'
 
 /** "This device": its printer, and what else hangs on it. */
 
-export interface DevicePageDeps extends SettingsForm {
+interface DevicePageDeps extends SettingsForm {
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>
   printer: SettingsPage
   /** Rows of other screens about what prints here; each decides whether it shows. */

@@ -35,7 +35,7 @@ function classChoices(current: string | undefined): Choice[] {
   return current ? classes : [{ id: '', name: t('fiscal.classNone') }, ...classes]
 }
 
-export interface FiscalDeps {
+interface FiscalDeps {
   /** The usual charges of a café, in one tap. */
   chargesPresetPanel(): Markup
 }

@@ -8,7 +8,7 @@ import type { SettingsPage } from './settings-page.ts'
 
 /** Lists of the shop's setup that other screens draw and edit. */
 
-export interface ListDeps {
+interface ListDeps {
   entityTable(entity: string): Markup
   /** What stands over the list of payment methods. */
   paymentHead(): Content

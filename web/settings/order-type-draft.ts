@@ -18,7 +18,7 @@ const PREVIEW_ID = 'ot-preview'
 const LONGEST_BANNER = 12
 
 /** Texts as typed, switches as they stand, and lists of what is ticked. */
-export type OrderTypeValues = Readonly<Record<string, string | boolean | readonly string[] | undefined>>
+type OrderTypeValues = Readonly<Record<string, string | boolean | readonly string[] | undefined>>
 
 export function draftRecord(values: OrderTypeValues, base: OrderType): OrderType {
   const text = (name: string) => String(values[name] ?? '').trim()

@@ -19,7 +19,7 @@ export const fieldOf = {
 }
 
 type PluginCommand = 'plugins.enable' | 'plugins.disable' | 'plugins.configure'
-export type PluginChange = readonly [type: PluginCommand, data: { id: string; storeId?: string; config?: PlainObject }]
+type PluginChange = readonly [type: PluginCommand, data: { id: string; storeId?: string; config?: PlainObject }]
 
 export const activeStores = ({ stores }: Pick<State, 'stores'>): Store[] => stores.filter(isActive)
 

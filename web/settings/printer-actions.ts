@@ -12,7 +12,7 @@ import { PRINTER_LIST } from './printer-panel.ts'
 
 /** Finding a printer, trying it, and opening the drawer that hangs on it. */
 
-export interface PrinterActionsDeps {
+interface PrinterActionsDeps {
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>
   document: Document
   hardware: Pick<Hardware, 'available' | 'submit'>

@@ -14,7 +14,7 @@ import { inTurn, putBack } from './at-once.ts'
 /** What a key that was never set stands for, where it has no default. */
 const UNSET: PlainObject = { ...defaultSettings(), costing: 'standard' }
 
-export type SwitchKey = {
+type SwitchKey = {
   [Key in keyof Settings]-?: Settings[Key] extends boolean ? Key : never
 }[keyof Settings]
 

@@ -17,7 +17,7 @@ import {
 
 /** The owner's settings: a list of pages on one side, the chosen one on the other. */
 
-export interface SettingsDeps extends SettingsForm {
+interface SettingsDeps extends SettingsForm {
   pages: SettingsPages
   /** Rows of other screens about this device, and about accounts and the shop's features; each decides whether it shows. */
   deviceRows: readonly (() => Content)[]

@@ -13,7 +13,7 @@ const LOGO = 'logoDataUrl'
 
 /** What holds for the whole business: its name, its receipts, its drawers, its points. */
 
-export interface ShopDeps {
+interface ShopDeps {
   /** Asks for a picture, for the field of that name. */
   pickPhoto(name: string): unknown
   /** Rules of the shop at work about bills and tips. */

@@ -23,7 +23,7 @@ const RULES = [
 ] as const
 type Rule = (typeof RULES)[number]
 
-export type StoreRulesClient = AtOnceClient & Pick<Client, 'state' | 'page' | 'command' | 'hidden'>
+type StoreRulesClient = AtOnceClient & Pick<Client, 'state' | 'page' | 'command' | 'hidden'>
 
 /** The shop at work; without a row of its own it has an id only. */
 export function storeAtWork({ state, page }: Pick<Client, 'state' | 'page'>): Partial<Store> & { id: string } {

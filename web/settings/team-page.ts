@@ -12,7 +12,7 @@ import type { SettingsPage } from './settings-page.ts'
 
 /** Who works here, and what each kind of member may do. */
 
-export interface TeamDeps {
+interface TeamDeps {
   /** What else there is to set for a member, in their row. */
   rolesSummary(member: Staff): string
   roleList(): Markup

@@ -1,7 +1,7 @@
 import type { Client } from '../client/client.ts'
 import { needsOnboarding } from './new-shop.ts'
 
-export interface GateDeps {
+interface GateDeps {
   modalOpen(): boolean
   /** The steps themselves, whose code only a new shop ever needs. */
   load(): Promise<{ open(): void }>

@@ -16,7 +16,7 @@ const ROLES = ['owner', 'manager', 'cashier'] as const
 /** As many as fit beside the words. */
 const MOST_PICTURES = 7
 
-export interface StepFacts {
+interface StepFacts {
   profiles: readonly Profile[]
   /** The sign-up made the owner already, who has a PIN to choose. */
   hasOwner: boolean

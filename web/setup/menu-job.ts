@@ -6,7 +6,7 @@ import type { PageLimits } from './menu-pages.ts'
 export const STATUSES = ['queued', 'running', 'done', 'failed', 'applied'] as const
 type Status = (typeof STATUSES)[number]
 
-export interface MenuSource {
+interface MenuSource {
   id: string
   mime: string
   startPage: number

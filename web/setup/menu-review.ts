@@ -24,7 +24,7 @@ import type { MenuJob } from './menu-job.ts'
 
 type ReviewClient = Pick<Client, 'state' | 'command' | 'money' | 'mediaSrc' | 'now' | OpensSheets>
 
-export interface ReviewDeps {
+interface ReviewDeps {
   sheet: string
   /** Gives the commands that the server has. */
   confirm(records: readonly object[]): Promise<unknown>

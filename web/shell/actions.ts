@@ -9,13 +9,13 @@ interface Entry {
   pluginId: string | null
 }
 
-export interface RegisterOptions {
+interface RegisterOptions {
   pluginId?: string
   /** Also answer to the bare name. */
   legacyAliases?: boolean
 }
 
-export interface ActionRegistry {
+interface ActionRegistry {
   register(namespace: string, table: ActionTable, options?: RegisterOptions): void
   /** Runs an enabled action; an unknown or disabled name does nothing. */
   dispatch(name: string, element: HTMLElement): unknown

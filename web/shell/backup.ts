@@ -55,7 +55,7 @@ function pieceOf(text: unknown): unknown {
   }
 }
 
-export interface BackupDeps {
+interface BackupDeps {
   page: Document
   storage: Pick<EnvelopeStorage, 'readable' | 'leaveOut'>
   resetBasket(): void

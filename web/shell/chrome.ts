@@ -31,7 +31,7 @@ interface Family extends NavFamily {
 /** Holds the place of a piece that isn't shown. */
 const NOTHING = html`<i hidden></i>`
 
-export interface ChromeDeps {
+interface ChromeDeps {
   /** Papers that somebody has to look at. */
   prints: { attentionCount(): number; chip(): Content }
   /** What the server has to say. */

@@ -5,7 +5,7 @@ import { BACK, type Layer, openLayer } from './layer.ts'
 
 /** A question of its own over the open sheet, which stays as it was underneath. */
 
-export interface FormLayer {
+interface FormLayer {
   id: string
   title: string
   subtitle?: string

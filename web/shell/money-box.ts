@@ -6,7 +6,7 @@ import { signedMoney, type TextKey, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
 
-export interface MoneyBoxTools {
+interface MoneyBoxTools {
   money(amount: number): string
   methodName(id: string): string
   time(instant: string): string

@@ -9,7 +9,7 @@ import type { IconName } from '../ui/icons.ts'
 /** Every page of the client, one row each: who may open it, where it runs, and its place in the navigation. */
 
 export const SURFACES = ['app', 'dashboard', 'both'] as const
-export type Surface = (typeof SURFACES)[number]
+type Surface = (typeof SURFACES)[number]
 /** The part of the sidebar that a place belongs to. */
 export const groupAt = (place: number) => (place < 12 ? 'operations' : place < 15 ? 'mine' : 'management')
 export type NavGroup = ReturnType<typeof groupAt>
@@ -30,7 +30,7 @@ export interface NavEntry {
 }
 
 /** Its texts are `nav.<key>` and `nav.short.<key>`. */
-export interface PageRow extends NavEntry {
+interface PageRow extends NavEntry {
   /** Its place in the sidebar, and with it its group. */
   readonly sidebar: number
   /** Pages of one family share one entry of the sidebar, which has the text `nav.family.<family>`. */

@@ -11,7 +11,7 @@ import { groupAt, type NavEntry, type NavGroup, PAGE_ROWS, type PageKey, REVIEW_
 /** Where the client runs: at the till (browser or Android app), or as the office in a browser. */
 export type Host = 'app' | 'console'
 
-export interface PageEntry extends NavEntry {
+interface PageEntry extends NavEntry {
   readonly title?: TextKey
   readonly short?: TextKey
   readonly plugin?: PluginId

@@ -5,7 +5,7 @@ import { listGroup, listRow } from '../ui/kit.ts'
 import { BACK, openLayer } from './layer.ts'
 
 /** Where a photo comes from. A phone whose gallery opens at once may offer no camera there. */
-export type PhotoSource = 'camera' | 'files'
+type PhotoSource = 'camera' | 'files'
 
 /** Asked over the open sheet; nothing when somebody changes their mind. */
 export function askPhotoSource(page: Document, title: string): Promise<PhotoSource | null> {

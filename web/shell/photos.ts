@@ -37,7 +37,7 @@ async function asJpeg(page: Document, photo: File | string): Promise<string> {
   return canvas.toDataURL('image/jpeg', QUALITY)
 }
 
-export interface PhotoDeps {
+interface PhotoDeps {
   page: Document
   bridge: { offers(name: string): boolean; bridgeCall(name: string): unknown }
   toast(text: string): void

@@ -15,7 +15,7 @@ type ShellClient = Pick<Client, 'page' | 'render' | 'showModal' | 'closeModal' |
 /** Guests' orders, which colleagues change all the time: whoever looks for a table wants it as it is now. */
 const SHARED_PAGES: readonly string[] = ['tickets', 'floor']
 
-export interface ShellDeps {
+interface ShellDeps {
   page: Document
   leaveModal(): void
   /** A phone for orders or a kitchen's screen opens few pages, whoever works on it. */

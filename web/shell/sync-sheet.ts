@@ -20,7 +20,7 @@ const PHONE = '(max-width: 43.6875em)'
 
 type SyncClient = SenderClient & Pick<Client, 'errorText'>
 
-export interface SyncSheetDeps extends SenderDeps {
+interface SyncSheetDeps extends SenderDeps {
   page: Document
 }
 

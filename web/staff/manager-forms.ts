@@ -22,7 +22,7 @@ const NOON = 'T12:00:00+08:00'
 
 type FormsClient = Pick<Client, 'state' | 'page' | 'command' | OpensSheets>
 
-export interface ManagerFormsDeps {
+interface ManagerFormsDeps {
   actorId(): string
   sheet: Pick<LineSheet, 'lines' | 'forget'>
 }

@@ -51,7 +51,7 @@ const COLOURS: Readonly<Record<string, 'orange' | 'red'>> = {
 
 type HubText = TextKey extends infer Key ? (Key extends `staff.hub.${infer Name}` ? Name : never) : never
 
-export type PagesClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canView' | 'now'>
+type PagesClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canView' | 'now'>
 
 export function createStaffPages(client: PagesClient, { actorId }: { actorId(): string }) {
   const storeId = () => client.page.activeStore

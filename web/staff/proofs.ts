@@ -25,7 +25,7 @@ export interface TypedProblem {
   photos: string[]
 }
 
-export interface ProofsDeps {
+interface ProofsDeps {
   document: Document
   takePhoto(): Promise<string | null>
   /** Those of the open sheet; null once it is closed. */

@@ -12,7 +12,7 @@ import { policyOf, type SheetKind } from './words.ts'
 
 /** What a sheet sends, after what can be judged on the spot. The engine judges all of it again. */
 
-export interface FilledLine {
+interface FilledLine {
   itemId: string
   variantId?: string
   quantity: number

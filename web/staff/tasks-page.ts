@@ -30,7 +30,7 @@ type TasksClient = Pick<
   'state' | 'page' | 'command' | 'mediaSrc' | 'actor' | 'role' | 'uid' | 'now' | OpensSheets
 >
 
-export interface TasksDeps {
+interface TasksDeps {
   pickPhoto(name: string): Promise<void>
   /** Who works here and what they may do, for the owner. */
   team: { action?(): Buttons; body(): Content }

@@ -54,7 +54,7 @@ export const documentStatusName = (status: string): string =>
 
 type SheetClient = Pick<Client, 'state' | 'actor' | 'page' | 'command' | 'uid' | 'mediaSrc' | OpensSheets>
 
-export interface DocumentSheetDeps {
+interface DocumentSheetDeps {
   lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>
   pickPhoto(name: string): unknown
 }

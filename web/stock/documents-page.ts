@@ -21,7 +21,7 @@ import { seesCosts, writtenStores } from './stock-access.ts'
 const PRICED: readonly string[] = ['purchase_order', 'purchase_receipt', 'purchase', 'reception']
 const TABS = ['documents', 'suppliers'] as const
 
-export interface DocumentsDeps {
+interface DocumentsDeps {
   supplierTable(): Markup
 }
 

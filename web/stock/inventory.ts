@@ -18,7 +18,7 @@ import { createStockLevels } from './stock-levels.ts'
 const VIEWS = ['levels', 'movements', 'valuation'] as const
 type View = (typeof VIEWS)[number]
 
-export interface InventoryDeps extends HistoryDeps {
+interface InventoryDeps extends HistoryDeps {
   showItem(itemId: string): void
 }
 

@@ -13,7 +13,7 @@ const LATEST = 20
 
 type PanelClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' | 'showModal'>
 
-export interface ItemPanelDeps {
+interface ItemPanelDeps {
   /** What the other shops have of it. */
   elsewhere(itemId: string): Markup
 }

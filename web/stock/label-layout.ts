@@ -33,7 +33,7 @@ export interface LabelOptions {
 }
 
 /** `px` stands for the dots of a printer. */
-export type LabelUnit = 'mm' | 'px'
+type LabelUnit = 'mm' | 'px'
 
 /** The app draws labels on a page of its own, far from the client's style sheets. */
 export const LABEL_CSS = [

@@ -32,7 +32,7 @@ const MAX_PER_LINE = 999
 const PREVIEWS = 3
 const PLAN_ROWS = 200
 
-export interface LabelsDeps extends LabelPrintingDeps {
+interface LabelsDeps extends LabelPrintingDeps {
   preferences: Pick<Storage, 'getItem' | 'setItem'> | undefined
 }
 

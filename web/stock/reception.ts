@@ -36,7 +36,7 @@ type ReceptionClient = Pick<
   | 'actor'
 >
 
-export interface ReceptionDeps {
+interface ReceptionDeps {
   lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>
   showReceipt(id: string): void
 }

@@ -20,7 +20,7 @@ import type { ReplenishView } from './replenish-view.ts'
 
 const PERIODS = [30, 60, 90, 180]
 
-export interface DormantDeps {
+interface DormantDeps {
   document: Document
   reports: ReplenishReportsReader
 }

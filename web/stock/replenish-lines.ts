@@ -24,7 +24,7 @@ export const slotLabel = ({ name, variantName }: Pick<SlotName, 'name' | 'varian
 export const stepOf = ({ state }: Pick<Client, 'state'>, itemId: string): number =>
   countStep(findById(state.items, itemId)?.soldByWeight)
 
-export interface QuantityBox {
+interface QuantityBox {
   /** Also the key by which the typed text is kept. */
   id: string
   /** In a sheet, which reads its form. */
@@ -45,7 +45,7 @@ export function quantityBox({ id, name, label, of, value, max, step }: QuantityB
   return html`<div class="field tf tf-input"><div class="tf-box">${input}</div><label for="${id}">${label}</label></div>`
 }
 
-export interface RestockLine {
+interface RestockLine {
   title: string
   help?: Content
   /** Nothing is left to sell. */
@@ -92,7 +92,7 @@ export function createProposedLines(
 }
 
 /** A line that runs out names it before the figures. */
-export interface LinesCard {
+interface LinesCard {
   title: string
   help?: Content | undefined
   lines: readonly Markup[]

@@ -21,7 +21,7 @@ const BASIS_LENGTH = 120
 /** Quantities come from sums of thousandths. */
 const TOLERANCE = 1e-9
 
-export interface RefillDeps {
+interface RefillDeps {
   reports: ReplenishReportsReader
   /** What was typed no longer fits the lines. */
   forgetTyped(): void

@@ -23,7 +23,7 @@ import { nextOrderNumber } from './stock-words.ts'
 
 const SHORT_LIST = 20
 
-export interface SuggestionsDeps {
+interface SuggestionsDeps {
   reports: ReplenishReportsReader
   /** Shows an order that was just made. */
   ordered(id: string): void

@@ -18,7 +18,7 @@ import { createReplenishView, REPLENISH_TABS, type ReplenishTab } from './replen
 
 /** Restocking one store: from another one, or from its suppliers. */
 
-export interface ReplenishDeps {
+interface ReplenishDeps {
   document: Document
   print: PurchasesDeps['print']
 }

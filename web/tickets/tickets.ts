@@ -7,7 +7,7 @@ import { createSplitTicket } from './split-ticket.ts'
 
 /** Open tickets at the till: put aside, taken back, split, merged and deleted. */
 
-export type TicketOpsDeps = LoadDeps & Omit<MergeDeps, 'followTicket'> & Omit<SaveDeps, 'loadTicket' | 'needVoidReason'>
+type TicketOpsDeps = LoadDeps & Omit<MergeDeps, 'followTicket'> & Omit<SaveDeps, 'loadTicket' | 'needVoidReason'>
 
 export function createTickets(client: SaveClient, deps: TicketOpsDeps) {
   const voids = createKitchenVoids(client, deps.askReason)

@@ -15,7 +15,7 @@ import type { Basket } from './basket.ts'
 
 /** What holds for the whole order: how it is served, its note, and the points that pay for some of it. */
 
-export interface OptionsDeps {
+interface OptionsDeps {
   basket: Pick<Basket, 'safeSale' | 'freezeCatalog'>
   checkout(): void
   /** The order types of the shop, where it set them up; nothing where this store offers none. */

@@ -18,7 +18,7 @@ import { createVariantPicker } from './variant-picker.ts'
 
 /** The basket being rung up: what a tap on an item does to it, and what it costs. */
 
-export type BasketClient = PricingClient &
+type BasketClient = PricingClient &
   Pick<Client, 'money' | 'toast' | 'render' | 'showModal' | 'closeModal' | 'can' | 'hidden' | 'uid'>
 
 export interface BasketDeps extends PricingDeps {

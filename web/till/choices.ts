@@ -9,7 +9,7 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 /** Option boxes of the item itself; those of a set menu's pick have a name of their own. */
 export const OPTION_FIELD = 'modifiers'
 
-export interface ChoiceRule {
+interface ChoiceRule {
   min?: number
   max?: number
   selection?: 'single' | 'multiple'
@@ -27,7 +27,7 @@ export function ruleText(rule: ChoiceRule): string {
   return min === 1 ? t('options.rule.one') : t('options.rule.exact', { count: min })
 }
 
-export interface Chip {
+interface Chip {
   type: 'checkbox' | 'radio'
   name: string
   value: string
@@ -48,7 +48,7 @@ export function chip({ label, price, reason, ...box }: Chip): Markup {
   }${reason && html`<small class="choice-reason">${reason}</small>`}</span></label>`
 }
 
-export interface ChoiceSet {
+interface ChoiceSet {
   rule: ChoiceRule
   title: Content
   chips: Content
@@ -73,7 +73,7 @@ const groupName = (group: OfferedGroup): string => (isPrivateGroup(group) ? t('l
 export const supplement = (price: number, money: (amount: number) => string): string =>
   price ? `+${money(price)}` : ''
 
-export interface GroupsOptions {
+interface GroupsOptions {
   money(amount: number): string
   /** Name of the boxes. */
   field?: string

@@ -50,11 +50,11 @@ export function typedDiscount(values: FormValues, typeName: string, valueName: s
   return { type: typeOf(values[typeName]), value: Number(values[valueName]) || 0 }
 }
 
-export interface DiscountDeps
+interface DiscountDeps
   extends Pick<Basket, 'currencySymbol' | 'safeSale'>,
     Pick<ReturnType<typeof createReasons>, 'reasonChoices' | 'readReason'> {}
 
-export type DiscountClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render'>
+type DiscountClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render'>
 
 export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
   const unitOf = (kind: string): string => DISCOUNT_WORDS[typeOf(kind)].unit(deps.currencySymbol())

@@ -30,14 +30,12 @@ import { negotiableFloor } from './tiles.ts'
 
 const MAX_NOTE = 300
 
-export interface LineEditorDeps
-  extends Basket,
-    Pick<ReturnType<typeof createDiscounts>, 'discountFields' | 'discountValue'> {
+interface LineEditorDeps extends Basket, Pick<ReturnType<typeof createDiscounts>, 'discountFields' | 'discountValue'> {
   itemVisual(item: Item): Content
   priceLabel(item: Item): Content
 }
 
-export type LineEditorClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' | OpensSheets>
+type LineEditorClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' | OpensSheets>
 
 const sheetForm = () => globalThis.document?.querySelector<HTMLFormElement>('#modal-form') ?? null
 

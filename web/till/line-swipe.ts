@@ -6,7 +6,7 @@ const SLIDE_OUT = 160
 /** A swipe ends in a click, which would open the line it removed. */
 const CLICK_AFTER = 450
 
-export interface LineSwipeOptions {
+interface LineSwipeOptions {
   /** The lines that can be swiped. */
   lines?: string
   /** Gives what removes the line that a finger is put on: its place may be another one once the finger lets go. */

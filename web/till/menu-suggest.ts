@@ -15,7 +15,7 @@ import type { Basket } from './basket.ts'
 
 /** Offers to sell what stands in the basket as a set menu, where that is cheaper for the guest. */
 
-export interface MenuSuggestDeps {
+interface MenuSuggestDeps {
   basket: Pick<Basket, 'catalogState' | 'salePayload'>
   scheduleCart(): void
 }

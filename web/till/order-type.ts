@@ -24,7 +24,7 @@ const typeName = (type: OrderType): string => orderTypeLabel(type, t)
 
 type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'showModal' | 'closeModal'>
 
-export interface OrderTypeDeps {
+interface OrderTypeDeps {
   basket: Pick<Basket, 'salePayload' | 'catalogState'>
   preferences: Pick<TillPreferences, 'cramped' | 'defaultOrderType' | 'saveDefaultOrderType'>
 }

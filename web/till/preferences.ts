@@ -19,7 +19,7 @@ const TABLET_SIDE = 600
 /** A cheap tablet on its side: each row around the order takes one of its lines. */
 const LOW = 640
 
-export interface PreferenceDeps {
+interface PreferenceDeps {
   preferences: NoteStore | undefined
   viewport: Pick<Window, 'innerWidth' | 'innerHeight' | 'addEventListener'> | null | undefined
   /** The page runs in the Android app. */

@@ -11,7 +11,7 @@ import { findByCode } from './codes.ts'
 
 /** Who gets a scanned code: the sheet that counts goods, or the basket. */
 
-export interface ScanDeps {
+interface ScanDeps {
   basket: Pick<Basket, 'addByCode'>
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
   sheets: Pick<Sheets, 'modalOpen' | 'modalName' | 'takesScan' | 'standsAside'>

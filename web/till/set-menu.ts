@@ -39,7 +39,7 @@ export interface LineExtrasContext {
   floorOf(item: Item): number | null
 }
 
-export interface LineExtras {
+interface LineExtras {
   choices?: MenuPick[]
   /** Present and undefined: the line loses the price agreed earlier. */
   negotiatedPrice?: number | undefined
@@ -144,7 +144,7 @@ export function menuMissing(item: Item, picks: readonly MenuPick[], { itemOf, st
   return ''
 }
 
-export interface PriceLimits {
+interface PriceLimits {
   listPrice: number
   floor?: number | null
 }

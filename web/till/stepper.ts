@@ -1,6 +1,6 @@
 import { roundQuantity } from '../../shared/core/validate.ts'
 
-export interface StepperOptions {
+interface StepperOptions {
   /** The highest quantity that may be reached. */
   limit?: () => number
   /** Says why a step was refused. */

@@ -7,7 +7,7 @@ const SLOP = 8
 const LIFT_MS = 260
 const BUZZ_MS = 10
 
-export interface DragOptions {
+interface DragOptions {
   /** Whether tiles can be moved now. */
   on(): boolean
   /** The tiles stand in a new order; `before` tells where they were. */

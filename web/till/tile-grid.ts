@@ -32,7 +32,7 @@ export interface TileFacts {
   more?: Markup
 }
 
-export interface TileDeps {
+interface TileDeps {
   basket: Pick<Basket, 'tileState' | 'tillPriceContext' | 'negativeStock'>
   preferences: Pick<TillPreferences, 'tileColorMode'>
 }

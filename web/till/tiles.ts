@@ -48,7 +48,7 @@ export function tilePricer(state: State, context: TillPriceContext): (item: Item
 export const tileListPrice = (state: State, item: Item, context: TillPriceContext): TileListPrice | null =>
   tilePricer(state, context)(item)
 
-export type UnavailableReason = 'store' | 'hours' | ''
+type UnavailableReason = 'store' | 'hours' | ''
 
 export function unavailableReason(
   state: State,

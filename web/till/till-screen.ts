@@ -58,7 +58,7 @@ export interface PosDeps extends Pick<PaneDeps, 'orderTypeControl' | 'menuChip' 
   panels(): readonly Markup[]
 }
 
-export type PosClient = TileClient & PaneClient & Pick<Client, 'render' | 'showModal' | 'closeModal'>
+type PosClient = TileClient & PaneClient & Pick<Client, 'render' | 'showModal' | 'closeModal'>
 
 export function createPosUI(client: PosClient, deps: PosDeps) {
   const { t, page } = client

@@ -12,7 +12,7 @@ const DROP = raw(
   '<svg class="ui-icon" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="1.8" stroke-linejoin="round" aria-hidden="true"><path d="M12 3.5c3.6 4 6 7.1 6 10.4a6 6 0 0 1-12 0c0-3.3 2.4-6.4 6-10.4zM6.2 13h11.6"/></svg>',
 )
 
-export interface ToolsDeps {
+interface ToolsDeps {
   preferences: TillPreferences
   /** Rows of others among the rarer tools. */
   moreTools(): Content

@@ -3,7 +3,7 @@ import type { BridgeHost } from '../device/hardware/bridge.ts'
 
 /** Keeps what is practised inside the till: no paper, no open drawer, no charged card. */
 
-export interface FenceRules {
+interface FenceRules {
   allowed(name: string, job: unknown): boolean
   /** What a call that was kept back is told. */
   refusal(): string

@@ -28,7 +28,7 @@ export const TRAINING_BLOCKED_ACTIONS: readonly string[] = [
 const QUEUE_STEP_MS = 100
 const QUEUE_STEPS = 150
 
-export interface TrainingDeps {
+interface TrainingDeps {
   page: Document
   online(): boolean
   /** An enrolled till waits for a PIN. */

@@ -16,7 +16,7 @@ export interface Column<Row> {
   shown?(row: Row): Content
 }
 
-export interface ColumnTable<Row> {
+interface ColumnTable<Row> {
   /** Read aloud before the table. */
   caption: string
   columns: readonly Column<Row>[]

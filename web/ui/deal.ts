@@ -2,7 +2,7 @@ import type { Client, SheetOptions } from '../client/client.ts'
 import { type Content, classes, html, type Markup } from './html.ts'
 
 /** The amount that a sheet is about, read from across the desk. */
-export interface Owed {
+interface Owed {
   label: Content
   amount: Content
   /** What is late of it, in amber. */
@@ -14,7 +14,7 @@ export interface Owed {
 export const owed = ({ label, amount, late, notes = [], look }: Owed): Markup =>
   html`<div class="${classes('owed', look)}"><small>${label}</small><b class="amount">${amount}</b>${late && html`<span class="is-late">${late}</span>`}${notes.filter(Boolean).map((note) => html`<span>${note}</span>`)}</div>`
 
-export interface Deal extends SheetOptions {
+interface Deal extends SheetOptions {
   /** Who or what it is about, the amount, and what else can be done: on the right, and first on a phone. */
   side: Content
   /** The one next step, always at the foot. */

@@ -3,7 +3,7 @@ import { uiIcon } from './icons.ts'
 
 /** A part of a long form, folded to one line that tells what it holds; empty, it is only a chip that offers it. */
 
-export interface Facet {
+interface Facet {
   title: string
   help?: string | undefined
   /** Stays a line even while it holds nothing. */

@@ -70,7 +70,7 @@ export const selectOptions = (choices: readonly Choice[], value = ''): Markup =>
 const selectBox = (value: string, choices: readonly Choice[], control: Markup): Markup =>
   html`<select ${control}>${selectOptions(choices, value)}</select>${uiIcon('expand', 'tf-trailing')}`
 
-export interface NumberBox {
+interface NumberBox {
   value: FieldValue
   /** An amount: its digits are grouped. */
   money?: boolean
@@ -168,7 +168,7 @@ export function switchRow({ label, name, help, checked, disabled, id, attrs }: S
   return switchLine(label, helpLine(help), html`${own} ${attributes(attrs)}`)
 }
 
-export interface TickChips {
+interface TickChips {
   /** Read aloud before the chips. */
   label: string
   name: string
@@ -187,7 +187,7 @@ export function tickChips({ label, name, options, ticked }: TickChips): Markup {
 export const pickChip = (name: string, value: string, label: string, checked: boolean): Markup =>
   html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
 
-export interface GroupOptions {
+interface GroupOptions {
   help?: string | undefined
   className?: string | undefined
   attrs?: Attributes | undefined

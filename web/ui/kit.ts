@@ -90,7 +90,7 @@ interface StepperButton {
   attrs?: Attributes | undefined
 }
 
-export interface Stepper {
+interface Stepper {
   /** The number between the buttons, or a field for it. */
   value: Content
   id: Id
@@ -145,7 +145,7 @@ export const tabs = optionRow('tabs', 'tab')
 
 // ---------- rows ----------
 
-export interface ListRow {
+interface ListRow {
   title: Content
   /** Each of a list stands in a line of its own. */
   subtitle?: Content
@@ -198,7 +198,7 @@ export const panel = (title: string, content: Content, more?: Content): Markup =
 export const stat = (label: Content, value: Content, foot?: Content): Markup =>
   html`<div class="panel stat"><small>${label}</small><b class="amount">${value}</b>${foot && html`<small>${foot}</small>`}</div>`
 
-export interface AppBar {
+interface AppBar {
   title: string
   subtitle?: string | undefined
   leading?: Markup | { icon?: IconName; action?: string; label?: string; attrs?: Attributes } | undefined

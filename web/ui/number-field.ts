@@ -50,7 +50,7 @@ const hasThousandths = (step: string): boolean => step === 'any' || places(step)
 const fitsStep = (value: string, step: string): boolean =>
   step === 'any' || (places(value) <= places(step) && (isFraction(step) || Number(value) % Number(step || 1) === 0))
 
-export type NumberFault = 'min' | 'max' | 'whole' | 'invalid'
+type NumberFault = 'min' | 'max' | 'whole' | 'invalid'
 
 /** What is wrong with the number in a field, by the limits on it; an empty one is no number yet. */
 export function numberFault({ value, min, max, step }: HTMLInputElement): NumberFault | null {

@@ -3,7 +3,7 @@
  * holds the text. Tables are indexed by version, so their first entry is never read.
  */
 
-export type Matrix = boolean[][]
+type Matrix = boolean[][]
 
 const VERSIONS = 40
 const ECC_PER_BLOCK = [

@@ -2,7 +2,7 @@ import { formatNumber, t } from '../i18n.ts'
 import type { Content, Markup } from './html.ts'
 import { listRow, stepper } from './kit.ts'
 
-export interface StepRow {
+interface StepRow {
   id: string
   title: Content
   subtitle: Content

@@ -3,7 +3,7 @@ import { switchRow } from './fields.ts'
 import { attributes, type Content, html, type Markup } from './html.ts'
 
 /** A switch with what it opens: while it is off, that is neither seen nor checked. */
-export interface SwitchPart {
+interface SwitchPart {
   name: string
   label: string
   help?: string

@@ -18,7 +18,7 @@ import type { Shop } from '../../shop.ts'
 
 /** The months that a shop closed. What was declared stays as it was, whatever is sold or given back later. */
 
-export interface Closing extends Required<Closure> {
+interface Closing extends Required<Closure> {
   storeId: string
   closedAt: string
   /** The last receipt that the closing covers, in the order of the history. */

@@ -27,7 +27,7 @@ interface TaxFile {
 }
 
 /** Who reads: the owner, or the tax office. */
-export interface TaxQuery {
+interface TaxQuery {
   query: URLSearchParams
   storeId: string
   redact: boolean

@@ -41,7 +41,7 @@ export function monthEnded(month: string, now: number, timeZone: string): boolea
 }
 
 /** Both days are part of it. */
-export interface FiscalPeriod {
+interface FiscalPeriod {
   from: string
   to: string
 }

@@ -26,7 +26,7 @@ export const FISCAL_CLASSES = [...TAX_CLASSES, 'unclassified'] as const
 export type FiscalClass = (typeof FISCAL_CLASSES)[number]
 
 export const AMOUNTS = ['net', 'service', 'base', 'pbjt', 'otherTax', 'total'] as const
-export type ClassAmounts = Sums<typeof AMOUNTS>
+type ClassAmounts = Sums<typeof AMOUNTS>
 
 /** A figure that is no whole number counts for nothing. */
 export const whole = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
@@ -67,7 +67,7 @@ export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass,
   return classes
 }
 
-export interface FiscalDocument {
+interface FiscalDocument {
   sale: ReceiptRow
   kind: 'SALE' | 'REFUND' | 'VOID'
   sign: 1 | -1

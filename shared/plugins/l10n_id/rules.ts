@@ -156,7 +156,7 @@ export function meteraiAtPayment(state: State, storeId: string, total: unknown):
   return pluginActive(state, PLUGIN, storeId) && meteraiRequired(state, total, storeId)
 }
 
-export type PpnRow = Pick<TaxDetail, 'taxId' | 'rate' | 'included' | 'amount'>
+type PpnRow = Pick<TaxDetail, 'taxId' | 'rate' | 'included' | 'amount'>
 
 /** The VAT of a receipt, tax by tax. */
 export function ppnRows(

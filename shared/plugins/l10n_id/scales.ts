@@ -11,7 +11,7 @@ import type { State } from '../../state/model.ts'
  * that it proposes. A change of law is a new version with its own first day; a version that stands is never edited.
  */
 
-export type ScaleClass = Exclude<TaxClass, 'exempt'>
+type ScaleClass = Exclude<TaxClass, 'exempt'>
 export const SCALE_CLASSES: readonly ScaleClass[] = ['food_beverage', 'entertainment', 'hotel', 'activity']
 export const SCALE_LABELS: Readonly<Record<ScaleClass, string>> = {
   food_beverage: 'PBJT Makanan & Minuman',
@@ -27,7 +27,7 @@ interface Told<T> {
   confirm: boolean
 }
 
-export interface ScaleVersion {
+interface ScaleVersion {
   from: string
   source?: string
   rates: Partial<Record<ScaleClass, Told<number | null>>>
@@ -35,7 +35,7 @@ export interface ScaleVersion {
   serviceInBase: Told<boolean>
   labels?: Partial<Record<ScaleClass, string>>
 }
-export interface Regency {
+interface Regency {
   name: string
   versions: readonly ScaleVersion[]
 }
@@ -216,7 +216,7 @@ export function scaleProposal(
 
 export type ScaleProposal = NonNullable<ReturnType<typeof scaleProposal>>
 
-export interface ScaleOrder {
+interface ScaleOrder {
   classes?: readonly string[]
   storeId?: string | null
 }

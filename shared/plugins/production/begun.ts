@@ -16,7 +16,7 @@ interface Open extends RoutedPart {
   rest: number
 }
 
-export interface BegunOptions {
+interface BegunOptions {
   /** Lines that wait claim what was begun last. */
   isHeld(lineIndex: number): boolean
   /** A station that is switched off hears of no new note. */

@@ -29,7 +29,7 @@ function billsOf(state: State, { ticketId, changedFrom }: PlainObject): Ticket[]
   return [...new Set(tables.flatMap((id) => ticketsWith(state, id)))]
 }
 
-export interface SentLines {
+interface SentLines {
   ticketId: string
   /** What others let wait meanwhile, though it went out. */
   release: string[]

@@ -219,7 +219,7 @@ export function sendSale(state: State, command: Command): void {
 
 const SEND_KEYS = ['ticketId', 'mode', 'release', 'hold', 'allergy', 'changedFrom'] as const
 
-export interface TicketSending {
+interface TicketSending {
   ticketId: string
   mode?: SendMode
   /** The lines that no longer wait; `held` for all of them. */
@@ -229,7 +229,7 @@ export interface TicketSending {
   changedFrom?: unknown
 }
 
-export interface SaleSending {
+interface SaleSending {
   saleId: string
 }
 
@@ -238,7 +238,7 @@ export function sendCommand(state: State, command: Command<TicketSending | SaleS
   else sendTicket(state, command, allowKeys(command.data as Received<TicketSending>, SEND_KEYS, 'data'))
 }
 
-export interface LineRelease {
+interface LineRelease {
   ticketId: string
   lineIds?: string[] | null
   changedFrom?: unknown

@@ -26,7 +26,7 @@ export const MAX_MESSAGE = 200
 const KEPT_PRINTS = 10
 const KEPT_REPRINTS = 50
 
-export interface StationMessage {
+interface StationMessage {
   stationIds: string[]
   text: string
   ticketId?: string | null
@@ -76,7 +76,7 @@ function replaceSlip(state: State, value: unknown, change: (slip: KitchenOrder) 
   changeSlips(state, [slipNamed(state, value, 'data.orderId')], change)
 }
 
-export interface SlipReprint {
+interface SlipReprint {
   orderId: string
 }
 
@@ -91,7 +91,7 @@ export function reprintCommand(state: State, command: Command<SlipReprint>): voi
   })
 }
 
-export interface SlipPrinted {
+interface SlipPrinted {
   orderId: string
   ok: boolean
   transport: PrintAttempt['transport']

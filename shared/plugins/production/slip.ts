@@ -10,7 +10,7 @@ import { expoStations } from './routing.ts'
 
 /** Writes the slips of one command, each under an id of its own that every device gives it. */
 
-export interface StationContent extends Omit<SlipContent, 'stationId' | 'previous'> {
+interface StationContent extends Omit<SlipContent, 'stationId' | 'previous'> {
   kind: SlipKind
   previous?: KitchenOrder | null
   allergy?: Allergy | null

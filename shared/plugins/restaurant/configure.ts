@@ -39,7 +39,7 @@ function put<Row extends { id: string }>(rows: Row[] | undefined, row: Row): Row
   return rows.map((one) => (one.id === row.id ? row : one))
 }
 
-export type ZoneSaving = Partial<Zone>
+type ZoneSaving = Partial<Zone>
 
 export function saveZone(state: State, command: Command<ZoneSaving>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'name', 'sortOrder', 'active'], 'data')
@@ -57,7 +57,7 @@ export function saveZone(state: State, command: Command<ZoneSaving>): void {
   state.restaurantZones = put(state.restaurantZones, { id, storeId, name, sortOrder, active })
 }
 
-export type TableSaving = Partial<Table>
+type TableSaving = Partial<Table>
 
 export function saveTable(state: State, command: Command<TableSaving>): void {
   const keys = ['id', 'storeId', 'zoneId', 'name', 'capacity', 'sortOrder', 'active'] as const

@@ -13,7 +13,7 @@ import { ticketsAt } from './floor.ts'
 
 /** Guests change tables, or join others. */
 
-export interface TableMove {
+interface TableMove {
   id: string
   toTableId: string
   storeId?: string
@@ -42,7 +42,7 @@ export function moveTable(state: State, command: Command<TableMove>): void {
   stampTicket(moved, command)
 }
 
-export interface TableMerge {
+interface TableMerge {
   id: string
   targetId: string
   storeId?: string

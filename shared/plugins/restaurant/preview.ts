@@ -36,7 +36,7 @@ export interface TablePreview {
   claim?: TicketClaim
 }
 
-export interface PreviewRequest {
+interface PreviewRequest {
   id: string
   toTableId?: string
   targetId?: string

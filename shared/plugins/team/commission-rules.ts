@@ -48,7 +48,7 @@ export function ruleVersions({ commissionRules }: Rules): RuleVersion[] {
 export const currentRules = (state: Rules): RuleVersion[] =>
   ruleVersions(state).filter(({ effectiveTo }) => effectiveTo === null)
 
-export interface SoldLine {
+interface SoldLine {
   day: string
   storeId: string
   staffId: string

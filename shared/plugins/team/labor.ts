@@ -11,7 +11,7 @@ import { isLive, pausedMs } from './time-entries.ts'
 
 /** What the paid time of a period costs at an average rate: an estimate, never a payroll. */
 
-export interface LaborOptions {
+interface LaborOptions {
   storeId?: string | null
   from?: string | null
   to?: string | null

@@ -10,7 +10,7 @@ import { hours, nameOfStaff } from './timesheet.ts'
 
 /** The pool as files: how it was shared, and what goes out with the wages. */
 
-export type AnyPool = PoolPreview | ServicePool
+type AnyPool = PoolPreview | ServicePool
 
 /** Some payroll programs want the last line ended as well. */
 const file = (rows: Parameters<typeof toCSV>[0]) => `${toCSV(rows)}\r\n`

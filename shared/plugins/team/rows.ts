@@ -61,7 +61,7 @@ export interface TimeclockConfig {
   lateGraceMinutes: number
 }
 
-export type CommissionBasis = 'net' | 'margin'
+type CommissionBasis = 'net' | 'margin'
 export type CommissionType = 'percent' | 'fixed'
 
 /** A rule as it applies from one day on, until its next version does. Empty lists restrict nothing. */
@@ -87,7 +87,7 @@ export interface CommissionRule {
 }
 
 /** What a member earned under one version of a rule. */
-export interface RuleCommission {
+interface RuleCommission {
   ruleId: string
   versionId: string
   name: string

@@ -9,13 +9,13 @@ import { witaDay } from './wita.ts'
 /** Who is at work, read from their time entries. */
 
 export const SELFIE_MODES = ['off', 'optional', 'required'] as const
-export type SelfieMode = (typeof SELFIE_MODES)[number]
+type SelfieMode = (typeof SELFIE_MODES)[number]
 const DEFAULT_GRACE = 5
 /** Nobody works longer without going home: who came on another day and is still in forgot to clock out. */
 const LONGEST_SHIFT_MS = 14 * 3_600_000
 
 export type ClockState = Partial<Pick<State, 'timeEntries' | 'timeclockConfig'>>
-export type ClockStatus = 'out' | 'in' | 'break'
+type ClockStatus = 'out' | 'in' | 'break'
 
 /** The entries to write to; a shop has none until somebody clocks in. */
 export function recorded(state: State): TimeEntry[] {

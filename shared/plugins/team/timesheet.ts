@@ -25,7 +25,7 @@ export function entryTotals(entry: TimeEntry, now: number) {
   }
 }
 
-export type EntryTotals = ReturnType<typeof entryTotals>
+type EntryTotals = ReturnType<typeof entryTotals>
 
 /** Beyond the grace the minutes count from the planned start. */
 export function lateMinutes(state: Partial<People>, { staffId, clockIn }: TimeEntry): number {
@@ -151,7 +151,7 @@ const HEAD = [
   ...['Worked hours', 'Late minutes', 'Status', 'Corrections'],
 ]
 
-export interface SheetFile {
+interface SheetFile {
   storeName?: (storeId: string) => string
   labels?: { head?: readonly string[]; entry?: string; total?: string }
 }

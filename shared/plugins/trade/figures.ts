@@ -34,7 +34,7 @@ export interface TradeOptions {
   timeZone?: string
 }
 
-export interface Debtor {
+interface Debtor {
   /** Of the customer, or of an account that is no customer's. */
   id: string
   name: string

@@ -23,7 +23,7 @@ export interface PairedDisplay {
   online: boolean
 }
 
-export interface PanelView {
+interface PanelView {
   displays: readonly PairedDisplay[]
   /** A code that can still be used. */
   pairing: (Pairing & { url: string }) | null

@@ -5,7 +5,7 @@ import type { DisplayCharge, DisplayLine, DisplayPayment, DisplaySnapshot, SignT
 
 /** What a customer reads, a screen for each moment of a sale. */
 
-export type Phase = 'pair' | 'waiting' | 'sign' | 'idle' | 'paid' | 'payment' | 'basket'
+type Phase = 'pair' | 'waiting' | 'sign' | 'idle' | 'paid' | 'payment' | 'basket'
 
 export interface DisplayScreen {
   phase: Phase

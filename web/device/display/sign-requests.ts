@@ -8,7 +8,7 @@ const SIGN_POLL_MS = 1_500
 const SIGN_MS = 180_000
 const PNG = 'data:image/png;base64,'
 
-export interface SignDeps {
+interface SignDeps {
   request: ServerRequest
   tillId(): string
   /** Somebody is there to sign. */

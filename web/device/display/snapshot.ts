@@ -25,7 +25,7 @@ export interface SignText {
   text: string
 }
 
-export interface DisplayHead {
+interface DisplayHead {
   lang: string
   currency: string
   store: { name: string; logo?: string }

@@ -57,7 +57,7 @@ const SIGNS = new Map<unknown, string>([
 
 type PanelClient = Pick<Client, 'state' | 'envelope' | 'request' | 'errorText' | 'role' | OpensSheets>
 
-export interface FleetPanelDeps {
+interface FleetPanelDeps {
   online(): boolean
   /** The highest version that the server has for the app. */
   latestVersion: (() => string | null) | null

@@ -11,7 +11,7 @@ import { buildReport, type ReportDeps } from './fleet-report.ts'
 
 export const REPORT_EVERY_MS = 600_000
 
-export interface FleetDeps extends ReportDeps {
+interface FleetDeps extends ReportDeps {
   bridge: Pick<Bridge, 'native' | 'offers' | 'bridgeCall'>
 }
 

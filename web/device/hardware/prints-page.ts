@@ -13,7 +13,7 @@ import type { PrinterProfile, Printers } from './printers.ts'
 
 /** "Prints to check": every job of this device, and what the operator decides about a doubtful one. */
 
-export interface PrintsPageDeps {
+interface PrintsPageDeps {
   hardware: Pick<Hardware, 'available' | 'causeText' | 'resolve' | 'refresh'>
   prints: Pick<PrintRows, 'rows' | 'attention' | 'unconfirmed'>
   printers: Pick<Printers, 'profiles'>

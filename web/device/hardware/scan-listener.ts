@@ -17,7 +17,7 @@ export function editableField(element: Element | null | undefined): ScanField | 
   return element?.matches?.(TEXT_FIELDS) ? (element as ScanField) : null
 }
 
-export interface ScanListenerOptions {
+interface ScanListenerOptions {
   /** Gets the code and the field it was typed in; false when the code was not used. */
   onScan(code: string, field: ScanField | null): boolean
   gap?: number

@@ -35,9 +35,9 @@ export function normalizeScan(delivery: unknown, { source, deviceId, now, uid }:
   }
 }
 
-export type ScanEvent = NonNullable<ReturnType<typeof normalizeScan>>
+type ScanEvent = NonNullable<ReturnType<typeof normalizeScan>>
 
-export interface ScanSourcesOptions {
+interface ScanSourcesOptions {
   onScan(text: string, field: ScanField | null, event: ScanEvent): boolean
   store: NoteStore | undefined
   deviceId(): string

@@ -11,7 +11,7 @@ import type { ScanSource, ScanSources } from './scan-sources.ts'
 
 /** Which scanner this device listens to, and how the terminal's own one announces its codes. */
 
-export interface ScannerChoiceDeps {
+interface ScannerChoiceDeps {
   hardware: Pick<Hardware, 'available'>
   printers: Pick<Printers, 'scannerConfig' | 'saveScanner'>
   sources: Pick<ScanSources, 'sources' | 'active' | 'setActive'>

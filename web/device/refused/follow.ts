@@ -23,7 +23,7 @@ import { followsItself, isLateRound, requeued } from './send-again.ts'
  *    again (`refused-money.ts`).
  */
 
-export interface FollowDeps {
+interface FollowDeps {
   getEnvelope(): Envelope | null
   persist(change: (latest: Envelope) => Envelope): Promise<unknown>
   /** The state with this command, or the same state where the command can't be applied. */

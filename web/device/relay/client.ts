@@ -6,7 +6,7 @@ import { RelayError, type RelayMessage, type RelaySnapshot, type Signer, unreach
 
 /** A till that follows the hub: it takes what the others did in the hub's order, and asks it about its own. */
 
-export type ClientStatus = 'alone' | 'relay' | 'refused'
+type ClientStatus = 'alone' | 'relay' | 'refused'
 
 export interface Position {
   epoch: string | null
@@ -18,7 +18,7 @@ export interface Verdict {
   duplicate: boolean
 }
 
-export interface RelayClientDeps {
+interface RelayClientDeps {
   deviceId: string
   identity: Signer
   send(message: RelayMessage): void

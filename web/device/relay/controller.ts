@@ -25,7 +25,7 @@ type RelaySync = Pick<
   'envelope' | 'validate' | 'ingest' | 'ingestSnapshot' | 'relayPosition' | 'resetPeers' | 'flushRelay'
 >
 
-export interface LocalRelayDeps {
+interface LocalRelayDeps {
   /** Tells the app's events, and holds its object. */
   win?: EventTarget & BridgeHost
   request?: ServerRequest

@@ -21,7 +21,7 @@ import { isRelayed } from './routing.ts'
 
 export type LoggedEntry = RelayEntry & { atMs?: number }
 
-export interface LogMark {
+interface LogMark {
   epoch: string
   lseq: number
 }
@@ -34,7 +34,7 @@ export interface LogStore {
   prune(minLseq: number): Promise<unknown>
 }
 
-export interface HubDeps {
+interface HubDeps {
   deviceId: string
   storeId: string
   roster(): Roster

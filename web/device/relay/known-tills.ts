@@ -10,7 +10,7 @@ const ASK_EVERY_MS = 60_000
 /** A server that says nothing keeps no till longer from a room that it knows. */
 const SILENCE_MS = 3_000
 
-export interface KnownTillsDeps {
+interface KnownTillsDeps {
   native(op: string, payload?: object): Promise<PlainObject>
   request?: ServerRequest | undefined
   now(): number

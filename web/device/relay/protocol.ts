@@ -82,7 +82,7 @@ export async function verifySignature(publicKey: string, text: string, signature
 // ---------- frames ----------
 
 /** Where a frame belongs: sealed for another shop or with another key, it doesn't open. */
-export interface Seal {
+interface Seal {
   keyId: unknown
   storeId: string
 }

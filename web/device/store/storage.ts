@@ -23,7 +23,7 @@ export interface EnvelopeStorage {
   stamp(): Promise<string | null | undefined>
 }
 
-export interface StorageDeps {
+interface StorageDeps {
   bridge?: Bridge
   databases?: IDBFactory
   /** Something real is stored: at first, then once a day, and after each time that the disk had no room. */

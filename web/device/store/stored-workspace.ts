@@ -180,7 +180,7 @@ export function leaveOutUnreadable(store: Entries, entries: readonly Entry[]): v
   writeWorkspace(store, left ? { ...left, pullTag: null } : null, null)
 }
 
-export interface Found {
+interface Found {
   stored: StoredEnvelope
   /** Stored as this version does it, so that a write may change single pieces. */
   current: boolean

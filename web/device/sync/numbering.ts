@@ -27,7 +27,7 @@ export function lastReceiptNumber(envelope: Envelope, prefix: string): number {
 export const nextReceiptNumber = (envelope: Envelope, prefix: string): string =>
   `${prefix}-${lastReceiptNumber(envelope, prefix) + 1}`
 
-export interface Renumbered {
+interface Renumbered {
   envelope: Envelope
   /** Refused sales that wait for the server again. */
   moved: ClientCommand[]

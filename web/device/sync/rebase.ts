@@ -56,7 +56,7 @@ function conflictOf(id: string, error: unknown): Conflict {
   return { id, error: message, ...(code && { code, detail }) }
 }
 
-export interface Rebased {
+interface Rebased {
   state: State
   catalogVersion: string | undefined
   conflicts: Conflict[]

@@ -34,7 +34,7 @@ interface AttachedRelay {
   cloud(reached: boolean): void
 }
 
-export interface RelayHooksDeps extends EngineRules {
+interface RelayHooksDeps extends EngineRules {
   getEnvelope(): Envelope | null
   persist: Writes['persist']
   request: ServerRequest

@@ -81,7 +81,7 @@ export function syncBatch(outbox: readonly ClientCommand[], deviceId: string): C
   return batch
 }
 
-export interface SyncStatus {
+interface SyncStatus {
   running: boolean
   /** The last failure, or the count of open refusals; empty when all is well. */
   lastError: string

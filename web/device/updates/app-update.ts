@@ -19,7 +19,7 @@ import { notesIn, type Release, type ReleaseInfo, releasesBetween, selfVersion, 
 export const SEEN_KEY = 'tobrena-seen-version'
 export const CHECK_EVERY_MS = 1_800_000
 
-export interface AppUpdateDeps {
+interface AppUpdateDeps {
   win: (EventTarget & BridgeHost) | null
   page: Document
   storage: NoteStore | undefined

@@ -18,7 +18,7 @@ export interface ClientRelease {
   files: readonly string[]
 }
 
-export interface WorkerDeps {
+interface WorkerDeps {
   root: URL
   release: ClientRelease
   caches: CacheStorage

@@ -45,7 +45,7 @@ export function selfVersion(win: BridgeHost) {
   }
 }
 
-export type NativeFacts = NonNullable<ReturnType<typeof selfVersion>>
+type NativeFacts = NonNullable<ReturnType<typeof selfVersion>>
 
 export function updateState(facts: NativeFacts | null, info: ReleaseInfo | null, running = '') {
   const { latest = null, minVersion = '', releases = [] } = info ?? {}

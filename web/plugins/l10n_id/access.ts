@@ -17,7 +17,7 @@ import { count, moment, x } from './words.ts'
 
 const LONGEST_LABEL = 80
 
-export interface AccessDeps {
+interface AccessDeps {
   document: Document
   /** The accesses as they were read last, and the shop they were read for. */
   known(): { accesses: readonly Access[]; storeId: string }

@@ -68,7 +68,7 @@ export interface Answers {
 }
 
 export type Part<T> = { value: T } | { error: string }
-export type Parts = { [Name in keyof Answers]?: Part<Answers[Name]> }
+type Parts = { [Name in keyof Answers]?: Part<Answers[Name]> }
 
 /** What was read of one shop and one month. */
 export interface FiscalRecord extends Parts {

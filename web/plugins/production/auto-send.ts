@@ -19,7 +19,7 @@ import { until } from './until.ts'
 
 /** What goes to the stations without a tap of its own: after "Save & send", a void, a payment at the counter. */
 
-export interface AutoSendDeps {
+interface AutoSendDeps {
   isBusy(): boolean
   /** The sheet that saves a ticket is open, or the one about a ticket that changed meanwhile. */
   isSaving(): boolean

@@ -26,7 +26,7 @@ import { unprinted } from './unprinted.ts'
 
 /** What each station is about to get of a ticket: what may wait, and what the guests can't eat. */
 
-export interface SendSheetDeps {
+interface SendSheetDeps {
   sent(command: ClientCommand, text: TextKey): void
   failedSlips(ticketId: string): KitchenOrder[]
 }

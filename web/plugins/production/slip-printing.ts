@@ -17,7 +17,7 @@ import { until } from './until.ts'
 
 /** Each slip on the paper of its station. What fails stays marked until it is out. */
 
-export interface PrintingDeps {
+interface PrintingDeps {
   queue: PrintQueue
   network: NetworkPrinter
   /** The app takes papers into its queue also where nothing could ever print them. */

@@ -21,7 +21,7 @@ import { notice } from '../../ui/states.ts'
 
 /** Dishes of which no cook was told: who takes their table's money reads them, and sends them with one tap. */
 
-export interface UnsentDeps {
+interface UnsentDeps {
   /** Both say to whom it went, and print it there. */
   sendTicket(ticketId: string): unknown
   sendSale(saleId: string): unknown

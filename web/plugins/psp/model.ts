@@ -36,7 +36,7 @@ export function secondsLeft(expiresAt: string | undefined, now: number): number 
 export const countdownText = (seconds: number | null): string =>
   seconds === null ? '' : `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
 
-export interface IntentState {
+interface IntentState {
   /** None where the network was down before anything was asked. */
   attempt: { state: string } | null
   intent: PaymentIntent

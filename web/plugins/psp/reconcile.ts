@@ -13,7 +13,7 @@ interface StaticPayment {
   amount: number
 }
 
-export interface Reconciliation {
+interface Reconciliation {
   exceptions: readonly PaymentException[]
   statics: readonly StaticPayment[]
 }

@@ -11,12 +11,9 @@ import { createTicketSheet, type TicketSheetClient } from './ticket-sheet.ts'
 
 /** The floor of a restaurant: its tables, and what is done at them. */
 
-export type FloorClient = TablesClient & FloorPageClient & CoversClient & TicketSheetClient & MoveClient & EditorClient
+type FloorClient = TablesClient & FloorPageClient & CoversClient & TicketSheetClient & MoveClient & EditorClient
 
-export interface FloorDeps
-  extends Pick<CoversDeps, 'assertFree' | 'startTable'>,
-    Pick<MoveDeps, 'billedGuard'>,
-    KitchenNews {
+interface FloorDeps extends Pick<CoversDeps, 'assertFree' | 'startTable'>, Pick<MoveDeps, 'billedGuard'>, KitchenNews {
   ticketTotal(ticket: Ticket): number
   loadTicket(id: string): void
 }

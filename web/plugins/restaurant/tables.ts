@@ -11,7 +11,7 @@ import { staffName } from '../../ui/staff-name.ts'
 
 /** What somebody on the floor sees of a table: whether it is free, who serves it, how long its guests sit there. */
 
-export type TableState = 'free' | 'locked' | 'claimed' | 'paid' | 'billed' | 'occupied'
+type TableState = 'free' | 'locked' | 'claimed' | 'paid' | 'billed' | 'occupied'
 
 export interface SeenTable extends FloorTable {
   state: TableState

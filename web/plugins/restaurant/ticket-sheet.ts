@@ -22,7 +22,7 @@ import { CLOCK, type Tables } from './tables.ts'
 
 export type TicketSheetClient = Pick<Client, 'state' | 'page' | 'command' | 'can' | 'money' | OpensSheets>
 
-export interface SheetDeps extends Pick<KitchenNews, 'aboutCancelled' | 'unsent'> {
+interface SheetDeps extends Pick<KitchenNews, 'aboutCancelled' | 'unsent'> {
   ticketTotal(ticket: Ticket): number
   openTable(table: Table): void
   assertFree(): void

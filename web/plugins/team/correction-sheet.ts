@@ -45,7 +45,7 @@ const historyLine = ({ at, actorName, actor, reason, before }: TimeCorrection): 
   return html`<li>${formatDate(at)} · ${actorName || actor} · ${reason}${was && html` <small>(${was})</small>`}</li>`
 }
 
-export interface CorrectionDeps {
+interface CorrectionDeps {
   document: Document
   /** Among those on show, which this device may no longer hold. */
   entryOf(id: string): TimeEntry | undefined

@@ -33,7 +33,7 @@ import '../../ui/styles/trade.css'
 export type CollectClient = HearingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
-export interface CollectDeps {
+interface CollectDeps {
   document: Document
   takePhoto(): Promise<string | null>
   showReceipt(id: string): unknown

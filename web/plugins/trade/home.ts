@@ -16,7 +16,7 @@ import { notice, showMore } from '../../ui/states.ts'
 
 type HomeClient = Pick<Client, 'state' | 'page' | 'actor' | 'role' | 'currentShift' | 'mediaSrc'>
 
-export interface HomeDeps {
+interface HomeDeps {
   /** A colleague's shift that still holds this till, in words. */
   tillBusy(): { title: string; text: string } | undefined
 }

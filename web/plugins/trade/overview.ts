@@ -30,7 +30,7 @@ type OverviewClient = Pick<
   'state' | 'page' | 'money' | 'now' | 'render' | 'navigate' | 'mediaSrc' | 'can' | 'canView'
 >
 
-export interface TradeOverviewDeps {
+interface TradeOverviewDeps {
   identity: Pick<Identity, 'boundStore' | 'storeAllowed' | 'chooseStore'>
   reports: Pick<ServedReports, 'report'>
   /** The Android app saves no file. */

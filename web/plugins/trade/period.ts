@@ -4,7 +4,7 @@ import { type Period, periodOfRange } from '../../reports/periods.ts'
 /** The stretches of days that a shop on notas looks at. */
 
 export const PRESETS = ['1', '7', '30', 'month'] as const
-export type Preset = (typeof PRESETS)[number]
+type Preset = (typeof PRESETS)[number]
 
 /** On the first of a month both it and the day are meant: the shorter one is said. */
 export const presetOf = ({ from, to }: Period, today: string): Preset | undefined =>
