@@ -82,7 +82,8 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
     const rows = (server.shop().state.valueReceipts ?? []).flatMap((row) => {
       const sign = PIECE_TYPES[row.type as keyof typeof PIECE_TYPES]
       const { customerId = '', payments = [] } = row as { customerId?: string; payments?: PaymentRow[] }
-      return sign ? [[guests.partyOf(tables.get(customerId) ?? '?'), sign * sum(payments, moved)] as const] : []
+      const money = payments.filter(({ type }) => !NO_MONEY.includes(type))
+      return sign ? [[guests.partyOf(tables.get(customerId) ?? '?'), sign * sum(money, moved)] as const] : []
     })
     return sumsBy(rows, (row) => row)
   }

@@ -156,7 +156,7 @@ export async function createCashier(house: House, name: string) {
       '#modal-root [data-action="close-modal"]',
     ]
     for (let turn = 0; turn < 8 && see('#modal-root *, #approval-root, #pay-exceptions-sheet'); turn++) {
-      if (/Leave payment$/.test(read(SUBMIT)) && (await tap(SUBMIT))) continue
+      if (/(Leave payment|Discard)$/.test(read(SUBMIT)) && (await tap(SUBMIT))) continue
       const way = ways.find((one) => see(one))
       if (!way || !(await tap(way))) return
     }
@@ -247,6 +247,14 @@ export async function createCashier(house: House, name: string) {
     await strikeLine(draw)
     await save(name)
   }
+  /** The basket is for somebody whom the shop knows. */
+  async function serves(customerId: string): Promise<boolean> {
+    await tap('[data-action="choose-customer"]')
+    await tap(`#modal-root [name="customerId"][value="${customerId}"]`)
+    await tap(SUBMIT)
+    await leave()
+    return page.client.page.customerId === customerId
+  }
   /** Guests say what they want. */
   async function fill(table: string, draw: Dice): Promise<void> {
     const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(shop.menu))
@@ -294,6 +302,7 @@ export async function createCashier(house: House, name: string) {
     strikeLine,
     strikes,
     pettyCash,
+    serves,
     fill,
     order,
   }

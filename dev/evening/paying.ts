@@ -5,8 +5,9 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isOwnServer } from '../../web/device/envelope.ts'
 import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
-import { words } from './hand.ts'
+import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
+import { MONEY } from './shop.ts'
 import type { TillPage } from './till.ts'
 
 /** Guests pay the table at hand, each in their own way, while whatever may happen happens. */
@@ -18,19 +19,28 @@ const SHEET = '.methods, #payment-rows, #qris-screen, .pay-screen'
 
 /** The payments that stand in the sheet, and whether their money is there already. */
 const rowsOf = ({ page }: Cashier) =>
-  [...page().document.querySelectorAll('#payment-rows .payment-row')].map((row) => {
+  [...page().document.querySelectorAll<HTMLElement>('#payment-rows .payment-row')].map((row) => {
     const amount = row.querySelector<HTMLInputElement>('[name="amount"]')
     const way = row.querySelector<HTMLInputElement>('[name="methodId"]')?.value ?? ''
-    return { way, amount: Number(amount?.value), isThere: amount?.readOnly === true, isActive: row.matches('.active') }
+    const change = amountIn(words(row.querySelector('.payment-note .is-ok')))
+    return {
+      id: row.dataset.row ?? '',
+      way,
+      // What a guest of several gets back of their note is told beside it.
+      amount: Number(amount?.value) - change,
+      isThere: amount?.readOnly === true,
+      isActive: row.matches('.active'),
+    }
   })
 
 type Row = ReturnType<typeof rowsOf>[number]
+const isMoney = ({ way }: Row) => MONEY.some(({ id }) => id === way)
+/** Its guest has yet to hand it over. */
+const isDue = (row: Row) => !row.isThere && isMoney(row)
 
 /** The payments that a share names together: of a divided bill, other guests pay theirs later. */
 function madeOf(rows: readonly Row[], total: number): readonly Row[] {
-  const open = rows
-    .filter(({ isThere }) => !isThere)
-    .sort((one, other) => Number(other.isActive) - Number(one.isActive))
+  const open = rows.filter(isDue).sort((one, other) => Number(other.isActive) - Number(one.isActive))
   for (let some = 1; some < 2 ** open.length; some++) {
     const set = open.filter((_, at) => Math.floor(some / 2 ** at) % 2)
     if (sum(set, (row) => row.amount) === total) return set
@@ -192,8 +202,8 @@ export function createPaying(house: House, cashier: Cashier) {
     house.met.add('share back')
   }
 
-  /** Equal shares, or what one of them had. */
-  async function divides(by: 'equal' | 'items'): Promise<void> {
+  /** Equal shares, or what one of them had. Those who have their card or cash at hand say so at once. */
+  async function divides(table: string, by: 'equal' | 'items', draw: Dice): Promise<void> {
     if (!(await tap('[data-action="split-open"]'))) return
     await tap(`#split-sheet [data-action="split-mode"][data-id="${by}"]`)
     if (by === 'items') await tap('#split-sheet [data-action="split-step"][data-step="1"]')
@@ -202,6 +212,38 @@ export function createPaying(house: House, cashier: Cashier) {
     await tap('[data-action="split-apply"]')
     await tap('[data-action="split-back"]')
     house.met.add(`divided by ${by}`)
+    const says = (id = '') => tap(`[data-action="pay-row"][data-id="${id}"]`)
+    const guests = rowsOf(cashier).filter(isDue)
+    for (const { id, way, isActive } of guests) {
+      // Whoever pays by card as the one before has a slip of their own.
+      if (isActive || (way !== 'card' && draw.chance(0.6))) continue
+      await says(id)
+      await paysWith(draw.pick(['cash', 'card', 'terminal']), table, draw)
+      house.met.add('several ways')
+    }
+    await says(guests.find(({ isActive }) => isActive)?.id)
+    addsUp(table)
+  }
+
+  /** What all of them are asked for is what the sheet says is left of their bill. */
+  function addsUp(table: string): void {
+    const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
+    const rows = rowsOf(cashier)
+    const together = sum(rows, (row) => (isMoney(row) ? row.amount : 0)) + amount('.pay-left')
+    if (house.shop.isCalm && together !== amountIn(left))
+      house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
+  }
+
+  /** The guest at hand says how they pay. The number on the slip of their card is typed. */
+  async function paysWith(way: string, table: string, draw: Dice, share = ''): Promise<void> {
+    const active = () => rowsOf(cashier).find((row) => row.isActive && !row.isThere)
+    await tap(`.method[data-id="${way}"]`)
+    await house.shop.ways.find(({ id }) => id === way)?.choose?.(cashier, draw)
+    const due = active()?.amount ?? 0
+    if (share === 'amount' && due > 10_000) await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
+    if (way !== 'card' || !active()?.amount || !see(`${ACTIVE} [data-edc]`)) return
+    const slip = paysBy('card', table, (active()?.amount ?? 0) + tipped(), draw)
+    await told(slip, slip.amount, () => type(`${ACTIVE} [data-edc]`, slip.word))
   }
 
   /** What the button names; less than nothing goes back. */
@@ -230,19 +272,13 @@ export function createPaying(house: House, cashier: Cashier) {
     if (see('#qris-screen') || !active()) return { isShare: false }
     const slip = await shows(table, active()?.amount ?? 0, draw)
     if (slip) return { isShare: false, slip }
-    const way = isLast ? 'cash' : draw.pick(['cash', 'qris', 'card', 'terminal'])
+    const way = isLast ? 'cash' : draw.pick(house.shop.ways).id
     const share = isLast || draw.chance(0.5) ? '' : draw.pick(['amount', 'equal', 'items'])
     says(`takes ${way} of ${table}${share && `, a share by ${share}`}: ${read('#pay-due')}`)
-    if (share === 'equal' || share === 'items') await divides(share)
+    if (share === 'equal' || share === 'items') await divides(table, share, draw)
     else if (!share && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
       guests.tip(table, tipped())
-    await tap(`.method[data-id="${way}"]`)
-    const due = active()?.amount ?? 0
-    if (share === 'amount' && due > 10_000) await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
-    if (way === 'card' && active()?.amount && see(`${ACTIVE} [data-edc]`)) {
-      const slip = paysBy('card', table, (active()?.amount ?? 0) + tipped(), draw)
-      await told(slip, slip.amount, () => type(`${ACTIVE} [data-edc]`, slip.word))
-    }
+    await paysWith(way, table, draw, share)
     return { isShare: share !== '' }
   }
 
@@ -258,7 +294,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const [there, others] = [
       sum(rows, (row) => (row.isThere ? row.amount : 0)),
       sum(rows, (row) =>
-        row.isThere || row.way === 'cash' ? 0 : row.amount + (row.isActive && row.way !== 'terminal' ? tipped() : 0),
+        !isDue(row) || row.way === 'cash' ? 0 : row.amount + (row.isActive && row.way !== 'terminal' ? tipped() : 0),
       ),
     ]
     const takesShare = isShare && see('[data-action="pay-part"]') !== undefined
@@ -329,6 +365,6 @@ export function createPaying(house: House, cashier: Cashier) {
     await cashier.fill(party, draw)
     await settles(party, draw, false)
   }
-  return { charge, sell, finish, paysOut }
+  return { charge, settles, sell, finish, paysOut }
 }
 export type Paying = ReturnType<typeof createPaying>

@@ -20,9 +20,20 @@ export interface Dish {
   costs(line: SaleLine): number
 }
 
+/** How guests pay. */
+export interface Way {
+  /** The shop's name for it, or the till's own for what was paid ahead. */
+  id: string
+  /** Answers what it asks, such as which card. */
+  choose?(hand: Hand, draw: Dice): Promise<void>
+}
+/** Money changes hands for these. What is paid in any other way was paid before, or will be later. */
+export const MONEY: readonly Way[] = [{ id: 'cash' }, { id: 'qris' }, { id: 'card' }, { id: 'terminal' }]
+
 export interface Shop {
   state: State
   menu: Dish[]
+  ways: Way[]
   /** Who has something else than a till, and what. */
   devices: Map<string, DeviceProfile>
   /** No till dies and no network drops there: whatever goes wrong is the program's own doing. */
@@ -34,12 +45,14 @@ const person = (id: string, role: string) => ({ id, name: id, role, active: true
 export const newShop = (isCalm: boolean): Shop => ({
   isCalm,
   menu: [],
+  ways: [...MONEY],
   devices: new Map(),
   state: shop({
     settings: { onboarding: 'skipped', requireShift: true } as never,
     stores: [{ id: 'main', name: 'Main', tipsEnabled: true }],
     staff: [person('owner', 'owner'), ...PEOPLE.map((id) => person(id, id === MANAGER ? 'manager' : 'cashier'))],
     items: [],
+    customers: ['Sari', 'Wayan', 'Rina'].map((name) => ({ id: name.toLowerCase(), name })),
     paymentMethods: [
       { id: 'cash', name: 'Cash', type: 'cash', active: true },
       { id: 'qris', name: 'QRIS', type: 'qris', active: true },

@@ -7,6 +7,7 @@ import { colleagues } from './colleagues.ts'
 import { favours } from './favours.ts'
 import { kitchen } from './kitchen.ts'
 import { mornings } from './mornings.ts'
+import { orders } from './orders.ts'
 import { shifts } from './shifts.ts'
 import { waiters } from './waiters.ts'
 
@@ -18,6 +19,7 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   favours,
   kitchen,
   mornings,
+  orders,
   shifts,
   waiters,
 }

@@ -1,0 +1,135 @@
+import { sum } from '../../../shared/core/money.ts'
+import type { Engagement } from '../../../shared/orders/rows.ts'
+import { DEFAULT_POLICY } from '../../../shared/orders/settings.ts'
+import type { Dice } from '../../../shared/testing/random-day.ts'
+import type { Fault } from '../books.ts'
+import type { Feature, Person } from '../feature.ts'
+
+/** Guests whom the shop knows order for tomorrow and pay some of it ahead. They come for it, or change their minds. */
+
+const SUBMIT = '#modal-form button[type=submit]'
+/** An order for tomorrow is late to be cancelled: half of its deposit stays with the shop. */
+const STRICT = {
+  ...DEFAULT_POLICY,
+  id: 'strict',
+  name: 'Strict',
+  deposit: { type: 'percent' as const, value: 30, min: 10_000 },
+  refundWindowHours: 48,
+  afterWindow: { outcome: 'keep' as const, percent: 50 },
+}
+
+/** Confirms a sheet about money. Whether the till booked it; what its button named is then handed over, or comes back. */
+async function moves({ house, cashier }: Person, party: string, way: string, sign: 1 | -1): Promise<boolean> {
+  const { amount, read, page, confirm, awake, leave, says } = cashier
+  const booked = () => {
+    const { state, envelope } = page().client
+    return (state.valueReceipts ?? []).filter((row) => 'deviceId' in row && row.deviceId === envelope?.deviceId).length
+  }
+  const [before, asked] = [booked(), amount('#modal-form .submit-amount')]
+  says(`confirms ${read(SUBMIT)} of ${party}, by ${way}`)
+  await confirm()
+  await awake()
+  says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)}`)
+  await leave()
+  if (booked() <= before) return false
+  if (way) house.guests.pay(party, way, sign * asked, page().client.currentShift()?.id)
+  return true
+}
+
+/** Some of what the order costs, or all of it, in whole thousands. */
+async function paysAhead(person: Person, party: string, field: string, most: number, draw: Dice): Promise<boolean> {
+  const { tap, type } = person.cashier
+  const way = draw.pick(['cash', 'card', 'qris'])
+  await tap(`#modal-form [name="methodId"][value="${way}"]`)
+  await type(`#modal-form [name="${field}"]`, Math.ceil((most * draw.pick([0.2, 0.5, 0.8, 1])) / 1_000) * 1_000)
+  return moves(person, party, way, 1)
+}
+
+async function takes(person: Person, draw: Dice): Promise<void> {
+  const { house, cashier } = person
+  const { clear, basket, fill, tap, type, serves } = cashier
+  const { id, name } = draw.pick(house.shop.state.customers)
+  await clear()
+  if (basket().length || !(await serves(id))) return
+  house.tables.set(id, name)
+  await fill(name, draw)
+  await tap('[data-action="order-create"]')
+  await tap('#modal-form label:nth-child(2) [name="dueDay"]')
+  await type('#modal-form [name="dueTime"]', '17:00')
+  const total = cashier.amount('#modal-form [data-order-total]')
+  if (await paysAhead(person, name, 'depositAmount', total, draw)) house.met.add('ordered ahead')
+}
+
+/** Does something with one of the orders that are open, as far as this till has heard. */
+const withOrder =
+  (action: string, work: (person: Person, order: Engagement, draw: Dice) => Promise<void>) =>
+  async (person: Person, draw: Dice): Promise<void> => {
+    const { house, cashier } = person
+    const { clear, basket, page, goTo, tap } = cashier
+    const order = draw.pick([...(page().client.state.engagements ?? [])])
+    if (!order) return takes(person, draw)
+    // On calm evenings a colleague who hands it over is left alone.
+    const isAtHand = house.tills.some((till) => JSON.stringify(till().client.page.basket).includes(order.id))
+    await clear()
+    if (basket().length || (house.shop.isCalm && isAtHand)) return undefined
+    await goTo('orders')
+    await tap('[data-action="order-filter"][data-id="all"]')
+    await tap(`[data-action="order-open"][data-id="${order.id}"]`)
+    if (await tap(`[data-action="${action}"]`)) await work(person, order, draw)
+    return cashier.leave()
+  }
+
+export const orders: Feature = {
+  odds: 50,
+  opens({ state }, draw) {
+    const defaultPolicyId = draw.pick([DEFAULT_POLICY.id, STRICT.id])
+    state.settings.orders = { enabled: true, policies: [STRICT], defaultPolicyId }
+  },
+  deeds: [
+    { weight: 14, run: takes },
+    {
+      weight: 16,
+      /** Whoever comes for it may have a drink as well. */
+      run: withOrder('order-pickup', async ({ house, cashier, paying }, { id: orderId, customerName: party }, draw) => {
+        for (const { id = '' } of cashier.basket()) house.tables.set(id, party)
+        if (draw.chance(0.5)) await cashier.fill(party, draw)
+        await paying.settles(party, draw, false)
+        if (cashier.page().client.state.sales.some((row) => 'engagementId' in row && row.engagementId === orderId))
+          house.met.add('picked up')
+      }),
+    },
+    {
+      weight: 4,
+      run: withOrder('order-deposit', async (person, { customerName }, draw) => {
+        const left = person.cashier.amount('#modal-form .owed .amount')
+        if (await paysAhead(person, customerName, 'amount', left, draw)) person.house.met.add('paid more ahead')
+      }),
+    },
+    {
+      weight: 5,
+      run: withOrder('order-cancel', async (person, { customerName }, draw) => {
+        const { house, cashier } = person
+        const outcome = draw.pick(['refund', 'credit'])
+        await cashier.tap(`#modal-form [name="outcome"][value="${outcome}"]`)
+        await cashier.type('#modal-form [name="reason"]', 'Ill')
+        const way = cashier.see('#modal-form [name="methodId"]') ? 'cash' : ''
+        house.guests.mayGetBack(customerName)
+        if (await moves(person, customerName, way, -1)) house.met.add(`deposit back ${way || 'as credit'}`)
+      }),
+    },
+  ],
+  /** What was paid ahead for an order pays it first, whoever shares the rest. */
+  *reads({ state, shop }): Generator<Fault> {
+    const { sales, valueReceipts = [] } = state()
+    for (const sale of shop.isCalm ? sales : []) {
+      if (sale.type !== 'SALE' || !sale.engagementId || 'system' in sale) continue
+      const ahead = valueReceipts.flatMap((row) =>
+        row.type === 'DEPOSIT' && row.engagementId === sale.engagementId ? row.amount : [],
+      )
+      const used = sale.payments.flatMap(({ type, amount }) => (type === 'deposit' ? amount : []))
+      const [paid, due] = [sum(ahead, Number), sum(used, Number)]
+      if (due < Math.min(paid, sale.total))
+        yield { kind: 'paid ahead for nothing', detail: `${sale.customerName}: ${due} of ${paid}` }
+    }
+  },
+}
