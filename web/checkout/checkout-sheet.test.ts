@@ -10,7 +10,7 @@ import type { State } from '../../shared/state/model.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { command, item, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
-import { resetBasket } from '../client/basket.ts'
+import { type PickupLine, resetBasket } from '../client/basket.ts'
 import type { Client, CommandOptions, SheetListener, SheetOptions } from '../client/client.ts'
 import { LATER } from '../client/fake-adds.ts'
 import { createPageMemory } from '../client/page-memory.ts'
@@ -53,7 +53,7 @@ type Kept = Pick<Storage, 'getItem' | 'setItem'>
 function till(
   state: State,
   more: {
-    basket?: { itemId: string; quantity: number }[]
+    basket?: PickupLine[]
     fast?: boolean
     news?: State
     asks?: PayExtra
@@ -149,7 +149,7 @@ function till(
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
     basket: {
       salePayload: () => ({
-        lines: page.basket,
+        lines: page.basket.map(({ pickupEngagementId: _, ...line }: PickupLine) => line),
         storeId: 'main',
         customerId: page.customerId || null,
         ticketId: page.currentTicket,
@@ -335,6 +335,18 @@ describe('a sale', () => {
     tap('pay-method', { id: 'gift' })
     type(2, '50000')
     expect(['.quick-amounts', '.submit-amount'].map(see)).toEqual(['Quick amountsExact amount 20000', '55000'])
+  })
+
+  test('asks for the rest of an order once a card has paid some of it', () => {
+    const ahead = { methodId: 'value:deposit', amount: 30_000 }
+    const methods = () => [{ id: ahead.methodId, name: 'Deposit', type: 'deposit' }]
+    const basket = [{ itemId: 'coffee', quantity: 3, pickupEngagementId: 'o' }]
+    const { tap, type, see } = till(state, { basket, asks: { name: 'pickup', methods, ahead: () => ahead } })
+    tap('checkout')
+    tap('pay-method', { id: 'edc' })
+    type(2, '20000')
+    type(2, '4711', 'edc')
+    expect(see('#pay-due')).toBe('Change due0')
   })
 
   test('takes no gift card for a share of a table', async () => {

@@ -4,6 +4,7 @@ import { html } from '../ui/html.ts'
 import { addRest, keepingExact, mostOf } from './pay-amounts.ts'
 import {
   activeRow,
+  isForOrder,
   isSeen,
   isThere,
   type PayMethod,
@@ -44,7 +45,7 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
   /** Once the money of all payments has come, another one asks for the rest. */
   function askRest(open: PaySession): void {
     const [method] = open.methods
-    if (!method || !open.rows.every(isThere)) return
+    if (!method || !open.rows.every((row) => isThere(row) || isForOrder(open, row))) return
     const row = addRest(open, method.id)
     if (row.amount > 0) view.addRow(paymentRow(row, open))
     else open.rows.pop()
