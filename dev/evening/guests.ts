@@ -53,10 +53,12 @@ export function createGuests({ note, surprised, met }: Told) {
     return other ? partyOf(other) : table
   }
 
+  const hasChanged = (table: string) => [...changed].some((one) => partyOf(one) === partyOf(table))
+
   function pay(table: string, way: string, amount: number, shiftId = ''): void {
     if (!amount) return
     flows.push({ table, way, amount, shiftId })
-    if (amount < 0 && ![...changed].some((one) => partyOf(one) === partyOf(table))) surprised(table, -amount)
+    if (amount < 0 && !hasChanged(table)) surprised(table, -amount)
     met.add(`${way.split(' ')[0]}${amount < 0 ? ' back' : ''}`)
     note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
   }
@@ -79,6 +81,7 @@ export function createGuests({ note, surprised, met }: Told) {
     partyOf,
     /** Something that this party has paid may go back from now on. */
     mayGetBack: (party: string) => void changed.add(party),
+    hasChanged,
     tip(table: string, amount: number) {
       tips.set(table, (tips.get(table) ?? 0) + amount)
       met.add('tip')

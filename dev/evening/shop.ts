@@ -52,7 +52,10 @@ export const newShop = (isCalm: boolean): Shop => ({
     stores: [{ id: 'main', name: 'Main', tipsEnabled: true }],
     staff: [person('owner', 'owner'), ...PEOPLE.map((id) => person(id, id === MANAGER ? 'manager' : 'cashier'))],
     items: [],
-    customers: ['Sari', 'Wayan', 'Rina'].map((name) => ({ id: name.toLowerCase(), name })),
+    customers: ['Sari', 'Wayan', 'Rina', 'Joko', 'Dewi', 'Made', 'Tari', 'Putu'].map((name) => ({
+      id: name.toLowerCase(),
+      name,
+    })),
     paymentMethods: [
       { id: 'cash', name: 'Cash', type: 'cash', active: true },
       { id: 'qris', name: 'QRIS', type: 'qris', active: true },

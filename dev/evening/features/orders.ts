@@ -119,17 +119,17 @@ export const orders: Feature = {
     },
   ],
   /** What was paid ahead for an order pays it first, whoever shares the rest. */
-  *reads({ state, shop }): Generator<Fault> {
+  *reads({ state, shop, guests }): Generator<Fault> {
     const { sales, valueReceipts = [] } = state()
-    for (const sale of shop.isCalm ? sales : []) {
-      if (sale.type !== 'SALE' || !sale.engagementId || 'system' in sale) continue
-      const ahead = valueReceipts.flatMap((row) =>
-        row.type === 'DEPOSIT' && row.engagementId === sale.engagementId ? row.amount : [],
-      )
-      const used = sale.payments.flatMap(({ type, amount }) => (type === 'deposit' ? amount : []))
-      const [paid, due] = [sum(ahead, Number), sum(used, Number)]
-      if (due < Math.min(paid, sale.total))
-        yield { kind: 'paid ahead for nothing', detail: `${sale.customerName}: ${due} of ${paid}` }
+    for (const { id, name } of shop.isCalm ? shop.state.customers : []) {
+      const sale = sales.find((row) => row.type === 'SALE' && row.engagementId && row.customerId === id)
+      // Who sends back what their friends have paid for leaves some of it for another day.
+      if (sale?.type !== 'SALE' || guests.hasChanged(name)) continue
+      const ahead = valueReceipts.filter((row) => row.type === 'DEPOSIT' && row.engagementId === sale.engagementId)
+      const paid = sum(ahead, ({ amount }) => amount)
+      const used = sum(sale.payments, ({ type, amount }) => (type === 'deposit' ? amount : 0))
+      if (used < Math.min(paid, sale.total))
+        yield { kind: 'paid ahead for nothing', detail: `${name}: ${used} of ${paid}` }
     }
   },
 }
