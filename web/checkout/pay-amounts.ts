@@ -237,17 +237,23 @@ export function settlingRows(session: PaySession): SettlingRow[] {
   })
 }
 
-/** More of the ticket was paid meanwhile: of a divided bill, the last guests who have not paid owe that much less. */
+/** More of a divided bill was paid than its payers' shares: the last guests who have not paid owe that much less. */
+export function oweLess(session: PaySession): void {
+  const ahead = (row: PayRow) => (paysAhead(session, row) ? row.amount : 0)
+  let over = sum(session.rows, (row) => row.share ?? ahead(row)) - payDue(session)
+  for (const row of session.rows.toReversed()) {
+    if (row.share === null || over <= 0 || isThere(row)) continue
+    const less = Math.min(row.share, over)
+    row.share -= less
+    over -= less
+  }
+}
+
+/** More of the ticket was paid meanwhile. */
 export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'paidShares' | 'rows'>): void {
   keepingExact(session, () => {
     Object.assign(session, held)
-    let over = sum(session.rows, (row) => row.share ?? 0) - payDue(session)
-    for (const row of session.rows.toReversed()) {
-      if (row.share === null || over <= 0 || isThere(row)) continue
-      const less = Math.min(row.share, over)
-      row.share -= less
-      over -= less
-    }
+    oweLess(session)
   })
 }
 

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
-import { command, run, shop } from '../../shared/testing/shop.ts'
+import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
+import { createPageMemory } from '../client/page-memory.ts'
+import { openSession } from './open-session.ts'
+import { sayAmount } from './pay-amounts.ts'
+import { splitEvenly } from './split-draft.ts'
 import { createTicketShares } from './ticket-shares.ts'
 
 const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
@@ -38,4 +42,30 @@ test.each([
   await given
   expect(told).toMatch(/Cash.*10000/)
   expect(client.state.ticketPayments?.at(-1)).toMatchObject({ kind: 'refund', methodId: 'cash', amount: 10_000 })
+})
+
+test('whose share was more than they owed leaves the others of a divided bill that much less', async () => {
+  const basket = [{ id: 'l1', itemId: 'coffee', quantity: 3 }]
+  const bank = { id: 'bank', name: 'Bank', type: 'transfer', active: true } as const
+  const start = shop({ paymentMethods: [...shop().paymentMethods, bank] })
+  const client = {
+    state: run(start, command('ticket.save', { id: 't1', lines: basket })),
+    page: { ...createPageMemory(), basket, currentTicket: 't1' },
+    currentShift: () => undefined,
+    uid: () => 'paid',
+    now: () => NOON,
+    async command(type: string, data: object) {
+      client.state = run(client.state, command(type, { ...data }))
+    },
+  }
+  const till = client as unknown as Client
+  const shares = createTicketShares(till, { askReason: () => undefined, giveBack: async () => undefined })
+  const session = openSession(till, { payload: { lines: basket, ticketId: 't1' }, catalog: client.state, extras: [] })
+  splitEvenly(session, 3)
+  const [first] = session.rows
+  if (!first) throw new Error('no payment')
+  first.methodId = 'bank'
+  sayAmount(session, first, 40_000)
+  await shares.takeShares(session, [first])
+  expect([session.held, ...session.rows.map(({ amount }) => amount)]).toEqual([40_000, 25_000, 10_000])
 })

@@ -17,7 +17,7 @@ import { switchRow } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { notice } from '../ui/states.ts'
-import { cashLast, payDue, roundShares, rowDue, tipWith } from './pay-amounts.ts'
+import { cashLast, oweLess, payDue, roundShares, rowDue, tipWith } from './pay-amounts.ts'
 import { isSeen, isThere, type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
@@ -108,6 +108,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       session.rows = session.rows.filter((each) => each !== row)
       Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))
     }
+    oweLess(session)
     for (const row of proposed) row.amount = rowDue(session, row)
     if (!taken) throw new Error(t('ticketPay.nothing'))
     void giveBack()
