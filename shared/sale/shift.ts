@@ -46,12 +46,25 @@ export function resolveShift(
   return shift
 }
 
-/** The shift in whose report it shows, when nobody says which: the only open one, else this till's. There may be none. */
-export function openShiftOf(state: State, storeId: string, deviceId: string, actor: string): Shift | null {
-  const open = openShifts(state, storeId)
-  if (open.length === 1) return open[0] ?? null
-  const here = open.filter((shift) => shift.deviceId === deviceId)
+/** The shift in whose report it shows, when nobody says which: the only one, else this till's. There may be none. */
+function shiftAmong(shifts: readonly Shift[], { deviceId, actor }: Pick<Trace, 'deviceId' | 'actor'>): Shift | null {
+  if (shifts.length === 1) return shifts[0] ?? null
+  const here = shifts.filter((shift) => shift.deviceId === deviceId)
   return here.find((shift) => shift.staffId === actor) ?? here[0] ?? null
+}
+
+export const openShiftOf = (state: State, storeId: string, deviceId: string, actor: string): Shift | null =>
+  shiftAmong(openShifts(state, storeId), { deviceId, actor })
+
+/** The same at the time of a command: what a phone tells a day late is nothing of a shift that was opened since. */
+export function shiftAtWork(state: State, storeId: string, command: Trace): Shift | null {
+  const { at } = command
+  const then = state.shifts.filter(
+    ({ storeId: of, openedAt, status, closedAt = '' }) =>
+      of === storeId && openedAt <= at && (status === 'open' || at < closedAt),
+  )
+  // A clock may have been behind when the shift was opened.
+  return shiftAmong(then.length ? then : openShifts(state, storeId), command)
 }
 
 /** Whether a receipt's money still lies where it was taken: its session is open or, without one, its day isn't over. */

@@ -315,6 +315,8 @@ test('a deleted ticket names a reason and all its lines, sent or not', () => {
   ])
 })
 
+const AN_HOUR_LATER = '2026-03-02T05:00:00.000Z'
+
 test.each<[string, State['shifts'], string | null]>([
   ['the only open shift', [openShift('a', { deviceId: 'till-9' })], 'a'],
   ['the one this operator opened on this till', [openShift('a'), openShift('b', { staffId: 'owner' })], 'b'],
@@ -323,6 +325,11 @@ test.each<[string, State['shifts'], string | null]>([
     'none when two others are open',
     [openShift('a', { deviceId: 'till-8' }), openShift('b', { deviceId: 'till-9' })],
     null,
+  ],
+  [
+    'the one of its time, where a phone tells it after the next was opened',
+    [openShift('a', { status: 'closed', closedAt: AN_HOUR_LATER }), openShift('b', { openedAt: AN_HOUR_LATER })],
+    'a',
   ],
 ])('a void belongs to %s', (_name, shifts, shiftId) => {
   const open = run({ ...cafe(), shifts }, save([line('coffee', 1)]))

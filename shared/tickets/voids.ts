@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import type { BasketLine } from '../sale/rows.ts'
-import { openShiftOf } from '../sale/shift.ts'
+import { shiftAtWork } from '../sale/shift.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import { isReplayed } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
@@ -29,7 +29,7 @@ export function recordVoid(
     ticketId: ticket.id,
     ticketName: ticket.name ?? '',
     storeId,
-    shiftId: openShiftOf(state, storeId, command.deviceId, command.actor)?.id ?? null,
+    shiftId: shiftAtWork(state, storeId, command)?.id ?? null,
     lines,
     amount: sum(lines, (line) => line.amount),
     sent: kind === 'line' || sentQuantities(state, ticket.id).size > 0,

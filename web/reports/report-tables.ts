@@ -17,6 +17,7 @@ import type { ValuedSlot } from '../../shared/stock/valuation.ts'
 import { formatDate, formatMoney, formatNumber, signedMoney, type TextKey, t, tIf } from '../i18n.ts'
 import type { Column } from '../ui/column-table.ts'
 import { joined } from '../ui/html.ts'
+import { soldName } from '../ui/sold-name.ts'
 import { dayText } from './periods.ts'
 
 /** Every table of the reports, once for the screen and for its file: a file never says something else. */
@@ -107,8 +108,8 @@ const turnover = <Row extends Turnover>(): Column<Row>[] => [
   money('reports.col.net', (row) => row.net, main),
 ]
 
-const itemLabel = ({ name, variantName }: { name: string; variantName: string | null }) =>
-  variantName ? `${name} · ${variantName}` : name
+const itemLabel = ({ variantName, ...item }: { itemId: string; name: string; variantName: string | null }) =>
+  variantName ? `${soldName(item)} · ${variantName}` : soldName(item)
 const typeLabel = ({ type }: { type: 'void' | 'comp' }) => t(`voids.type.${type}`)
 const two = (hour: number) => String(hour % 24).padStart(2, '0')
 const storeColumn = <Row extends { storeId: string | null }>({ allStores, store }: Labels): Column<Row>[] =>
