@@ -1,4 +1,5 @@
 import { cardRef } from '../shared/value/cards.ts'
+import { attachCustomer } from '../web/client/basket.ts'
 import type { Client } from '../web/client/client.ts'
 
 /** A studio: classes, a pass for ten of them, balances and gift cards, some half spent. */
@@ -79,6 +80,6 @@ export async function openStudio(client: Client): Promise<void> {
   const reference = 'Kue ulang tahun 24 Des'
   await command('deposit.take', { customerId: 'sariani', amount: 300_000, payments: cash(300_000), storeId, reference })
   if (!client.canView('pos')) return
-  Object.assign(page, { customerId: 'sariani' })
+  attachCustomer(page, 'sariani')
   client.render()
 }

@@ -109,11 +109,12 @@ test('a ticket open in two windows ends in both, and stays where it was opened a
   const sold = { ...envelope(), endedLines: ['l1', 'l1'] }
   const sent = { id: 'l1', itemId: 'coffee', quantity: 1 }
   const added = { id: 'l2', itemId: 'tea', quantity: 1 }
-  Object.assign(page, { basket: [sent, added], ticketLines: [sent], currentTicket: 't1' })
+  Object.assign(page, { basket: [sent, added], ticketLines: [sent], currentTicket: 't1', basketDiscount: 500 })
   saver.follow({ ...laidAside, endedLines: [] }, laidAside)
   expect(page.basket).toEqual([sent, added])
   saver.follow(laidAside, sold)
-  expect(page).toMatchObject({ basket: [added], ticketLines: null, currentTicket: null })
+  // The table had its discount.
+  expect(page).toMatchObject({ basket: [added], ticketLines: null, currentTicket: null, basketDiscount: 0 })
 })
 
 test('a customer who is deleted while they are served leaves the basket to be sold', () => {
