@@ -87,7 +87,9 @@ export function createPromotionsUI(client: PromotionsClient) {
       { label: t('common.status'), cell: ({ promotion }) => statusTag(promotion) },
       { label: '', card: 'action', cell: ({ promotion }) => editButton('promotions', promotion.id) },
     ]
-    const none = empty(t('promo.emptyTitle'), t('promo.emptyHint'), { icon: 'percent' })
+    const none = words
+      ? empty(t('list.noResults'), '')
+      : empty(t('promo.emptyTitle'), t('promo.emptyHint'), { icon: 'percent' })
     return html`<div class="stack">${notice(t('promo.hint'))}${found.length ? table(columns, found) : none}</div>`
   }
 
@@ -101,7 +103,7 @@ export function createPromotionsUI(client: PromotionsClient) {
     const chosen = live.filter(({ id }) => ticked.includes(id)).sort(byName)
     const others = live.filter((item) => !ticked.includes(item.id) && itemText(item).includes(words)).sort(byName)
     const options = [...chosen, ...others.slice(0, ITEMS_IN_SIGHT)]
-    if (!options.length) return html`<p class="muted">${t('list.emptyDefault')}</p>`
+    if (!options.length) return html`<p class="muted">${t(words ? 'list.noResults' : 'list.emptyDefault')}</p>`
     return tickChips({ label: t('promo.items'), name: 'itemIds', options, ticked })
   }
 

@@ -496,8 +496,8 @@ export const stock = {
   },
   'rp.noTracked': {
     en: 'No tracked item found.',
-    id: 'Tidak ada produk yang stoknya dipantau.',
-    fr: 'Aucun article suivi en stock.',
+    id: 'Tidak ditemukan produk yang stoknya dipantau.',
+    fr: 'Aucun article suivi en stock trouvé.',
   },
   'rp.rulesSave': { en: 'Save rules', id: 'Simpan aturan', fr: 'Enregistrer les règles' },
   'rp.rulesSaved': {

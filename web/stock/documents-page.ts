@@ -89,7 +89,8 @@ export function createDocumentsPage(
       .filter((document) => !words || textOf(document).includes(words))
       .sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))
     const shown = found.slice(0, page.listLimit)
-    const list = found.length || words ? table(columns(), shown) : empty(t('doc.none'), t('doc.noneHelp'))
+    const none = words ? empty(t('list.noResults'), '') : empty(t('doc.none'), t('doc.noneHelp'))
+    const list = found.length ? table(columns(), shown) : none
     return [list, listEnd(state, 'documents', found.length, shown.length)]
   }
 
