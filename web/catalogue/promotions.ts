@@ -134,6 +134,13 @@ export function createPromotionsUI(client: PromotionsClient) {
     ]
   }
 
+  const valueHelp = (type: string) => t(type === 'price' ? 'promo.priceHelp' : 'promo.valueHelp')
+
+  function tellValue({ form, value }: HTMLInputElement): void {
+    const help = form?.querySelector('#field-value-help')
+    if (help) help.textContent = valueHelp(value)
+  }
+
   const openStores = () => client.state.stores.filter(isActive)
 
   function edit(id?: string): void {
@@ -156,7 +163,7 @@ export function createPromotionsUI(client: PromotionsClient) {
         required: true,
         min: 0,
         step: 0.01,
-        help: t('promo.valueHelp'),
+        help: valueHelp(type),
       }),
       fieldGroup(t('promo.targets'), targetFields(promotion)),
       fieldGroup(t('promo.when'), whenFields(promotion)),
@@ -199,6 +206,7 @@ export function createPromotionsUI(client: PromotionsClient) {
       name: 'edit-promotions',
       wide: true,
       input: [{ on: '#promotion-items', run: searchItems }],
+      change: [{ on: '#field-type', run: tellValue }],
     })
   }
 

@@ -487,9 +487,14 @@ export const catalogue = {
   'promo.type.price': { en: 'Special price per item', id: 'Harga khusus per produk', fr: 'Prix spécial par article' },
   'promo.priceAt': { en: 'Price {price}', id: 'Harga {price}', fr: 'Prix {price}' },
   'promo.valueHelp': {
-    en: 'Percent (1-100), or an amount in IDR. A special price is the same for all variants.',
-    id: 'Persen (1-100), atau nominal dalam IDR. Harga khusus sama untuk semua varian.',
-    fr: 'Pourcentage (1-100), ou montant en IDR. Un prix spécial est le même pour toutes les variantes.',
+    en: 'Percent (1-100), or an amount in IDR.',
+    id: 'Persen (1-100), atau nominal dalam IDR.',
+    fr: 'Pourcentage (1-100), ou montant en IDR.',
+  },
+  'promo.priceHelp': {
+    en: 'All variants are sold at this price, also the dearest.',
+    id: 'Semua varian dijual dengan harga ini, juga yang paling mahal.',
+    fr: 'Toutes les variantes sont vendues à ce prix, même la plus chère.',
   },
   'promo.valueInvalid': {
     en: 'Enter a percent between 1 and 100, or an amount of 0 or more.',
