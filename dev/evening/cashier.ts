@@ -152,7 +152,7 @@ export async function createCashier(house: House, name: string) {
       '#modal-root [data-action="new-sale"]',
       '#modal-root [data-action="leave-modal"], #modal-root [data-leave]',
       '.pay-screen [data-pay-attempt="cancel"]',
-      '#modal-root [data-back]',
+      '#modal-root [data-back], #modal-root [data-action="close-shift-edit"]',
       '#modal-root [data-action="close-modal"]',
     ]
     for (let turn = 0; turn < 8 && see('#modal-root *, #approval-root, #pay-exceptions-sheet'); turn++) {

@@ -114,10 +114,13 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
       await settleList(house, manager.cashier, manager.paying)
       if (round === ROUNDS - 2) await settleSlips(house, manager.cashier)
     }
+    for (const { cashier, paying } of tills)
+      for (const { ends } of features) await ends?.({ house, cashier, paying, does })
     // Nothing that somebody gave up comes later.
     await clock.pause(2 * MINUTE)
     for (const { kind, detail } of await house.differences()) fault(kind, detail)
-    for (const { reads } of features) for await (const { kind, detail } of reads?.(house) ?? []) fault(kind, detail)
+    for (const { reads } of features)
+      for await (const { kind, detail } of reads?.(house, manager.cashier) ?? []) fault(kind, detail)
   }
 
   let isOver = false

@@ -13,8 +13,10 @@ export interface Feature {
   opens?(shop: Shop, draw: Dice): void
   /** What people do with it now and then. */
   deeds?: readonly Deed[]
+  /** What each person does before they go home. */
+  ends?(person: Person): unknown
   /** Once the guests have gone: where something that people read differs from what they did. */
-  reads?(house: House): Iterable<Fault> | AsyncIterable<Fault>
+  reads?(house: House, manager: Cashier): Iterable<Fault> | AsyncIterable<Fault>
 }
 
 /** Somebody at work, with their till. */

@@ -1,6 +1,10 @@
+import type { Shift } from '../../../shared/cash/rows.ts'
 import { sumsBy } from '../../../shared/core/money.ts'
+import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { Fault } from '../books.ts'
+import type { Cashier } from '../cashier.ts'
 import type { Feature } from '../feature.ts'
+import { words } from '../hand.ts'
 import type { House } from '../house.ts'
 import { PEOPLE } from '../shop.ts'
 
@@ -8,56 +12,164 @@ import { PEOPLE } from '../shop.ts'
 
 const DAY = '2026-03-02'
 
-/** By whom, who let them, and the keeper of the shift: each only where it is another person. */
-const who = (by = '?', agreed = '', keeper = '') =>
+interface Done {
+  what: string
+  amount: number
+  by: string
+  /** Who let them. */
+  agreed?: string | undefined
+  /** Whose shift it was. */
+  keeper?: string | undefined
+  shiftId?: string | null | undefined
+  at?: string
+}
+
+/** Each is named only where it is another person. */
+const who = ({ by, agreed, keeper }: Done) =>
   [by, agreed && agreed !== by && `let by ${agreed}`, keeper && keeper !== by && `in the shift of ${keeper}`]
     .filter(Boolean)
     .join(', ')
 
-type Told = readonly [what: string, amount: number]
-
 interface Row {
   at: string
-  deviceId: string
+  deviceId?: string
   shiftId?: string | null
 }
 
-/** As people noted it. */
-function* done({ doings, state }: House): Generator<Told> {
-  const { shifts, voids = [], sales, cashMovements, ticketPayments = [], paymentCorrections = [] } = state()
-  function by({ at, deviceId, shiftId }: Row): string {
-    const doing = doings.findLast((one) => one.deviceId === deviceId && one.from <= Date.parse(at))
-    return who(doing?.by, doing?.agreed, shifts.find(({ id }) => id === shiftId)?.staffId)
+/** All that an owner wants to hear of, by those who noted that they did it. */
+function* done({ doings, state }: House): Generator<Done> {
+  const { shifts, voids = [], sales, audit, cashMovements, ticketPayments = [], paymentCorrections = [] } = state()
+  function of(what: string, { at, deviceId, shiftId }: Row, amount: number): Done {
+    const { by = '?', agreed } = doings.findLast((one) => one.deviceId === deviceId && one.from <= Date.parse(at)) ?? {}
+    return { what, amount, by, agreed, at, shiftId, keeper: shifts.find(({ id }) => id === shiftId)?.staffId }
   }
-  for (const row of voids) yield [`Void: ${by(row)}`, row.amount]
+  const undone = new Set(sales.map((row) => row.type === 'REFUND' && row.void && row.originalSaleId))
+  for (const row of voids) yield of('Void', row, row.amount)
   for (const row of sales) {
-    if (row.type === 'REFUND' && row.void) yield [`Void: ${by(row)}`, row.total]
-    const comps = row.type === 'SALE' && row.ticketDiscountDetail?.comp ? row.ticketDiscount : 0
-    if (comps) yield [`Comp: ${by(row)}`, comps]
+    yield of('Receipt', row, row.total)
+    if (row.type === 'REFUND') yield of(row.void ? 'Void' : 'Refund', row, row.total)
+    else if (row.ticketDiscountDetail?.comp && !undone.has(row.id)) yield of('Comp', row, row.ticketDiscount)
   }
-  for (const row of cashMovements) if (row.type === 'out' && !row.moneyId) yield [`Cash out: ${by(row)}`, row.amount]
-  for (const row of ticketPayments) if (row.kind === 'refund') yield [`Share: ${by(row)}`, row.amount + (row.tip ?? 0)]
-  for (const row of paymentCorrections) yield [`Corrected: ${by(row)}`, row.total]
+  for (const row of cashMovements.filter(({ type }) => type === 'out')) {
+    yield of('Cash out', row, row.amount)
+    // What guests got back needs no slip.
+    if (!row.moneyId) yield of('To justify', row, row.amount)
+  }
+  for (const row of ticketPayments) if (row.kind === 'refund') yield of('Share', row, row.amount + (row.tip ?? 0))
+  for (const row of paymentCorrections) yield of('Corrected', row, row.total)
+  const written: readonly Row[] = [...voids, ...sales, ...cashMovements, ...ticketPayments, ...paymentCorrections]
+  for (const { approval, at, deviceId = '' } of audit) {
+    const { shiftId } = written.find((row) => row.at === at && row.deviceId === deviceId) ?? {}
+    if (approval) yield of('Agreed', { at, deviceId, shiftId: shiftId ?? null }, 1)
+  }
 }
 
+// ---------- what they read ----------
+
 const SECTIONS: Readonly<Record<string, string>> = {
-  'Cash outs to justify': 'Cash out',
+  'Cash outs to justify': 'To justify',
   'Shares given back to guests': 'Share',
   'Payment methods corrected': 'Corrected',
 }
-const NAMED = new RegExp(
-  `\\b(${[...PEOPLE, 'owner'].join('|')})\\b(?: \\(authorised by (\\w+)\\))?(?: · (\\w+)’s shift)?`,
-)
+const NAMES = [...PEOPLE, 'owner'].join('|')
+const PERSON = `\\b(${NAMES})\\b`
+const APPROVED = new RegExp(`Approved by (${NAMES})`)
+const NAMED = new RegExp(`${PERSON}(?: \\(authorised by (\\w+)\\))?(?: · (\\w+)’s shift)?`)
+const amountOf = (text: string) => Number(/Rp\s([\d.]+)/.exec(text)?.[1]?.replaceAll('.', ''))
 
-/** As the daily summary tells it. */
-function* told(text: string): Generator<Told> {
+/** The daily summary, line by line. */
+function* inSummary(text: string): Generator<Done> {
   let section = ''
   for (const line of text.split('\n')) {
     section = /^\*(.*)\*$/.exec(line)?.[1] ?? section
     const what = section === 'Voids and comps' ? /\w+/.exec(line)?.[0] : SECTIONS[section]
-    const [, by, agreed, keeper] = NAMED.exec(line) ?? []
-    const amount = Number(/Rp\s([\d.]+)/.exec(line)?.[1]?.replaceAll('.', ''))
-    if (what && line.startsWith('- ')) yield [`${what}: ${who(by, agreed, keeper)}`, amount]
+    const [, by = '?', agreed, keeper] = NAMED.exec(line) ?? []
+    if (what && line.startsWith('- ')) yield { what, amount: amountOf(line), by, agreed, keeper }
+  }
+}
+
+/** The tables of the office. */
+function* inOffice(report: PlainObject): Generator<Done> {
+  const rowsOf = (key: string): PlainObject[] => {
+    const table = report[key] as PlainObject | PlainObject[]
+    return Array.isArray(table) ? table : (table.rows as PlainObject[])
+  }
+  const told = (what: string, row: PlainObject, amount = row.amount) => ({
+    what,
+    amount: Number(amount),
+    by: String(row.staffName),
+  })
+  for (const row of rowsOf('voids')) yield told(row.type === 'comp' ? 'Comp' : 'Void', row)
+  for (const row of rowsOf('refunds')) yield told('Refund', row, row.total)
+  for (const row of rowsOf('sharesBack')) yield told('Share', row)
+  for (const row of rowsOf('approvals'))
+    yield { what: 'Agreed', amount: 1, by: String(row.requesterName), agreed: String(row.approverName) }
+}
+
+const ON_PAPER = ['Void', 'Comp', 'Cash out', 'Corrected']
+const VOIDS = /^(Voided sale|Lines removed|Tickets? deleted|Comp)s? .*\(\d+\)/
+
+/** The paper of a shift that was counted: whom it doesn't name is its keeper. */
+function* onPaper(lines: readonly string[], keeper: string): Generator<Done> {
+  for (const line of lines) {
+    const amount = amountOf(line)
+    const [, sum] = VOIDS.exec(line) ?? []
+    if (sum) yield { what: sum === 'Comp' ? sum : 'Void', amount, by: keeper }
+    const [, what, by = ''] = /^· (Void|Comp) by (\w+)/.exec(line) ?? []
+    // It is part of the sum above.
+    if (what)
+      yield* [
+        { what, amount, by },
+        { what, amount: -amount, by: keeper },
+      ]
+    const [, asked, agreed] = new RegExp(`^· .* ${PERSON} · .* · by (\\w+)`).exec(line) ?? []
+    if (asked) yield { what: 'Agreed', amount: 1, by: asked, agreed }
+    const moved = { '−': 'Cash out', '#': 'Corrected' }[line.charAt(0)]
+    if (moved) yield { what: moved, amount, by: NAMED.exec(line)?.[1] ?? keeper }
+  }
+}
+
+/** A receipt names who let somebody sell or give back like that. */
+async function* onReceipts({ state }: House, manager: Cashier, all: readonly Done[]): AsyncGenerator<Fault> {
+  const { leave, goTo, tap, read } = manager
+  await leave()
+  await goTo('sales')
+  for (const { id, at } of state().sales) {
+    const { by, agreed } = all.find((row) => row.what === 'Receipt' && row.at === at) ?? {}
+    if (!(await tap(`[data-action="receipt"][data-id="${id}"]`))) continue
+    const [, named] = APPROVED.exec(read('.receipt-paper')) ?? []
+    if (named ? named !== (agreed ?? by) : agreed)
+      yield { kind: 'who did it, on the receipt', detail: `${id} by ${by}: ${named}, and not ${agreed}` }
+    await leave()
+  }
+}
+
+/** Such a paper names nobody but who did it, or who let them. */
+const briefly = (row: Done): Done => ({
+  ...row,
+  agreed: row.what === 'Agreed' ? row.agreed : undefined,
+  keeper: undefined,
+})
+
+/** Where a paper names somebody else, twice, or nobody. */
+function* differs(paper: string, were: readonly Done[], are: Iterable<Done>): Generator<Fault> {
+  const sums = [were, [...are]].map((rows) => sumsBy(rows, (row) => [`${row.what}: ${who(row)}`, row.amount]))
+  for (const what of new Set(sums.flatMap((rows) => [...rows.keys()]))) {
+    const [was = 0, is = 0] = sums.map((rows) => rows.get(what))
+    if (was !== is) yield { kind: `who did it, in the ${paper}`, detail: `${what}: ${is}, and not ${was}` }
+  }
+}
+
+/** The manager opens the paper of each shift that was counted. */
+async function* papers({ state }: House, manager: Cashier): AsyncGenerator<[shift: Shift, lines: string[]]> {
+  const { leave, goTo, tap, page } = manager
+  await leave()
+  await goTo('shifts')
+  for (const shift of state().shifts.filter(({ closedAt }) => closedAt)) {
+    await tap(`[data-action="shift-detail"][data-id="${shift.id}"]`)
+    const rows = [...page().document.querySelectorAll('.z-report .receipt-row')]
+    yield [shift, rows.map((row) => [...row.children].map(words).join(' '))]
+    await leave()
   }
 }
 
@@ -66,13 +178,19 @@ export const mornings: Feature = {
   opens({ state }) {
     state.settings.receiptLanguage = 'en'
   },
-  async *reads(house): AsyncGenerator<Fault> {
+  async *reads(house, manager): AsyncGenerator<Fault> {
+    const all = [...done(house)]
+    const only = (...kinds: string[]) => all.filter(({ what }) => kinds.includes(what))
     const { text } = await house.ask(`GET /api/digest?storeId=main&day=${DAY}`)
     house.note(String(text))
-    const [were, are] = [[...done(house)], [...told(String(text))]].map((rows) => sumsBy(rows, (row) => row))
-    for (const what of new Set([...were!.keys(), ...are!.keys()])) {
-      const [was = 0, is = 0] = [were!.get(what), are!.get(what)]
-      if (was !== is) yield { kind: 'the summary names somebody else', detail: `${what}: ${is}, and not ${was}` }
+    yield* differs('summary', only('Void', 'Comp', 'To justify', 'Share', 'Corrected'), inSummary(String(text)))
+    const report = await house.ask('GET /api/reports?kind=breakdown&storeId=main')
+    yield* differs('office', only('Void', 'Comp', 'Refund', 'Share', 'Agreed').map(briefly), inOffice(report))
+    yield* onReceipts(house, manager, all)
+    for await (const [{ id, staffId }, lines] of papers(house, manager)) {
+      house.note(`The paper of ${staffId}: ${lines.join(' | ')}`)
+      const own = only(...ON_PAPER, 'Agreed').filter(({ shiftId }) => shiftId === id)
+      yield* differs('shift', own.map(briefly), onPaper(lines, staffId))
     }
   },
 }

@@ -42,6 +42,7 @@ export const shifts: Feature = {
       },
     },
   ],
+  ends: ({ house, cashier }) => counts(house, cashier),
   /** Where no network failed, each count agrees with what was booked. */
   *reads({ shop, state }): Generator<Fault> {
     for (const { staffId, difference, methodCounts = [] } of shop.isCalm ? state().shifts : []) {
