@@ -6,6 +6,7 @@ import { ofShop } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { documentFormat, documentText } from '../../shared/documents/text.ts'
+import { approverOf } from '../../shared/reports/who.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -43,12 +44,14 @@ const section = (title: string, mark: Markup, rows: readonly Markup[]): Markup |
 /** What became of a receipt since: payments put right, and copies printed. */
 export function copiesSection(state: State, saleId: string): Markup {
   const names = (rows: ReadonlyArray<{ name: string }>) => rows.map(({ name }) => name).join(' + ')
-  const corrections = correctionHistory(state, saleId).map(({ from, to, actor, reason, at }) =>
-    listRow({
+  const corrections = correctionHistory(state, saleId).map(({ from, to, actor, reason, at }) => {
+    const approver = actor && approverOf(state, actor, at)
+    return listRow({
       title: t('repay.historyRow', { from: names(from), to: names(to), name: staffName(state, actor), reason }),
+      subtitle: approver && t('receipt.approvedBy', { name: staffName(state, approver) }),
       trailing: formatDate(at),
-    }),
-  )
+    })
+  })
   const copies = receiptCopies(state, saleId).map(({ copyIndex = 1, actor, at }) =>
     listRow({
       title: t('documents.copyRow', { n: copyIndex, name: staffName(state, actor) }),
