@@ -4,7 +4,7 @@ import { findById } from '../core/validate.ts'
 import type { Trace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { findEngagement } from '../value/orders.ts'
-import { approvalDay, dayIn } from './written.ts'
+import { approvalDay, dayWritten } from './written.ts'
 
 /** Whom reports name for a row: who did it, who let them, and who kept the shift that it stands in. */
 
@@ -50,7 +50,7 @@ export const inShift = (state: State, keeper: string, doer: string, approver: st
 
 /** Who let somebody do something, where that is another person: what a command wrote has its time and its author. */
 export function approverOf(state: State, doer: string, at: string): string | null {
-  for (const { actor, at: time, approval } of newestWith(state.audit ?? [], approvalDay, dayIn(at))) {
+  for (const { actor, at: time, approval } of newestWith(state.audit ?? [], approvalDay, dayWritten(at))) {
     if (actor === doer && time === at && approval) return approval.staffId === doer ? null : approval.staffId
   }
   return null

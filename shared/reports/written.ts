@@ -28,10 +28,10 @@ export const voidOf = (row: ReceiptRow): string | null =>
   row.type === 'REFUND' && row.void === true ? row.originalSaleId : null
 
 /** Empty for a time that is written in another way. */
-export const dayIn = (at: string): string => (at.endsWith('Z') ? at.slice(0, 10) : '')
+export const dayWritten = (at: string): string => (at.endsWith('Z') ? at.slice(0, 10) : '')
 
 /** The day in UTC of what needed an approval. Where it is empty, the row is looked at whatever the days. */
-export const approvalDay = ({ approval, at }: AuditRow) => (approval ? dayIn(at) : null)
+export const approvalDay = ({ approval, at }: AuditRow) => (approval ? dayWritten(at) : null)
 
 /** The device that sent a change. */
 export const sentFrom = ({ deviceId }: AuditRow): readonly string[] => (deviceId ? [deviceId] : [])
