@@ -217,25 +217,22 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
     const isCounted = !isCalm && state.shifts.some(({ status }) => status === 'closed')
     if (isCounted && !state.settings.requireShift) return
     const drawers = isCounted ? [state.shifts] : state.shifts.map((shift) => [shift])
+    const came = (way: string, shifts: readonly Shift[]) =>
+      isCounted ? guests.cameBy(way) : sum(shifts, ({ id }) => guests.cameBy(way, id))
+    const whose = ([shift]: readonly Shift[]) => (isCounted ? 'all' : (shift?.staffId ?? ''))
     for (const shifts of drawers) {
       const cash = sum(shifts, (shift) => shiftExpected(state, shift) - shift.startingCash)
-      yield ['drawer', sum(shifts, ({ id }) => guests.cameBy('cash', id)), cash, shifts[0]?.staffId ?? '']
+      yield ['drawer', came('cash', shifts), cash, whose(shifts)]
     }
     for (const way of ['card', 'qris', 'terminal']) {
       const expected = (shift: Shift) => shiftMethodExpected(state, shift, way)
       const back = state.cashMovements.filter(({ came }) => isPlain && !came)
       const untold = guests.untold(way) + byWay(back, way)
-      const outside = guests.cameBy(way, '')
+      const outside = isCounted ? 0 : guests.cameBy(way, '')
       yield [`slips of ${way}`, guests.cameBy(way) - untold - outside, sum(state.shifts, expected), 'all']
       // What was shown again, or used at another till, is in that one's shift.
       if (way === 'terminal' || untold || guests.isShownTwice()) continue
-      for (const shifts of drawers)
-        yield [
-          `slips of ${way}`,
-          sum(shifts, ({ id }) => guests.cameBy(way, id)),
-          sum(shifts, expected),
-          shifts[0]?.staffId ?? '',
-        ]
+      for (const shifts of drawers) yield [`slips of ${way}`, came(way, shifts), sum(shifts, expected), whose(shifts)]
     }
   }
 

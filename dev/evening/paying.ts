@@ -326,15 +326,26 @@ export function createPaying(house: House, cashier: Cashier) {
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
   }
 
+  /** A price that no waiter could type is asked for before anybody pays. */
+  async function checksOut(draw: Dice): Promise<void> {
+    await cashier.confirm('[data-action="checkout"]')
+    for (const { itemId, price } of cashier.basket()) {
+      const isOpen = price === undefined && house.state().items.find(({ id }) => id === itemId)?.variablePrice
+      if (!isOpen || !see('#modal-form [name="price"]')) continue
+      await house.shop.menu.find(({ id }) => id === itemId)?.choose?.(cashier, draw)
+      house.met.add('priced at last')
+    }
+  }
+
   /** Guests send a dish back after they have paid for it. */
   async function changesOrder(draw: Dice): Promise<void> {
     await cashier.leave()
     await cashier.strikeLine(draw)
-    if (draw.chance(0.5)) await cashier.confirm('[data-action="checkout"]')
+    if (draw.chance(0.5)) await checksOut(draw)
   }
 
   async function settles(table: string, draw: Dice, isLast: boolean): Promise<void> {
-    await cashier.confirm('[data-action="checkout"]')
+    await checksOut(draw)
     for (let turn = 0; turn < (isLast ? 6 : 3) && isOpen(); turn++) {
       // What came at a till that has died since pays here.
       if (await tap('[data-action="pay-use-here"]')) house.met.add('used elsewhere')

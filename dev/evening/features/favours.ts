@@ -1,3 +1,4 @@
+import { moved } from '../../../shared/sale/records.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { Feature, Person } from '../feature.ts'
 import { refund } from '../manager.ts'
@@ -65,8 +66,9 @@ async function putsRight({ house, cashier }: Person, saleId: string | undefined)
     const corrected = page().client.state.paymentCorrections?.find((row) => row.saleId === saleId)
     if (corrected) {
       house.guests.mayGetBack(party)
-      for (const { methodId, amount } of sale.payments) house.guests.pay(party, methodId, -amount, sale.shiftId ?? '')
-      house.guests.pay(party, way, sale.total, sale.shiftId ?? '')
+      for (const row of sale.payments) house.guests.pay(party, row.methodId, -moved(row), sale.shiftId ?? '')
+      // Cash came in the coins that there are.
+      house.guests.pay(party, way, sale.total + (corrected.rounding ?? 0), sale.shiftId ?? '')
       house.met.add('put right')
     }
   }

@@ -5,6 +5,7 @@ import { cafe } from './cafe.ts'
 import { charges } from './charges.ts'
 import { colleagues } from './colleagues.ts'
 import { favours } from './favours.ts'
+import { goods } from './goods.ts'
 import { kitchen } from './kitchen.ts'
 import { mornings } from './mornings.ts'
 import { orders } from './orders.ts'
@@ -14,14 +15,16 @@ import { waiters } from './waiters.ts'
 /** Each throws dice of its own, by its name: a new one changes nothing in the shops of the others. */
 const FEATURES: Readonly<Record<string, Feature>> = {
   cafe,
-  charges,
   colleagues,
   favours,
+  goods,
   kitchen,
   mornings,
   orders,
   shifts,
   waiters,
+  // Taxes go on all that is sold.
+  charges,
 }
 
 function diceOf(seed: number, name: string): Dice {

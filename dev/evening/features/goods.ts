@@ -1,0 +1,111 @@
+import { sum } from '../../../shared/core/money.ts'
+import { item } from '../../../shared/testing/shop.ts'
+import type { Fault } from '../books.ts'
+import type { Feature } from '../feature.ts'
+import type { Dish } from '../shop.ts'
+
+/** What is weighed, comes in sizes or with something on it, is made of something that runs out, or costs what somebody says. */
+
+const SUBMIT = '#modal-form button[type=submit]'
+const PLATE = 85_000
+const SIZES = { small: 15_000, large: 22_500 }
+const EXTRAS = { egg: 5_000, chili: 1_500 }
+const RICE = 14_900
+const BURGER = 38_000
+const BREAKFAST = 47_500
+const BUNS = 9
+
+const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
+  {
+    id: 'rice',
+    row: item('rice', RICE, { soldByWeight: true }),
+    costs: ({ quantity }) => Math.round(quantity * RICE),
+    async choose({ type, tap }, draw) {
+      await type('#modal-form [name="quantity"]', (1 + draw.below(2_000)) / 1_000)
+      await tap(SUBMIT)
+    },
+  },
+  {
+    id: 'juice',
+    row: item('juice', 0, { variants: Object.entries(SIZES).map(([id, price]) => ({ id, name: id, price })) }),
+    costs: ({ quantity, variantId }) => quantity * SIZES[variantId as keyof typeof SIZES],
+    async choose({ tap }, draw) {
+      await tap(`[data-action="pick-variant"][data-id="${draw.pick(Object.keys(SIZES))}"]`)
+    },
+  },
+  {
+    id: 'noodles',
+    row: item('noodles', 28_000, { modifierGroupIds: ['extras'] }),
+    costs: ({ quantity, modifierIds }) =>
+      quantity * (28_000 + sum(modifierIds, (id) => EXTRAS[id as keyof typeof EXTRAS])),
+    async choose({ tap }, draw) {
+      for (const id of Object.keys(EXTRAS)) if (draw.chance(0.5)) await tap(`#modal-form [value="${id}"]`)
+      await tap(SUBMIT)
+    },
+  },
+  {
+    // What is on it decides: a waiter's phone has no field for that.
+    id: 'plate',
+    row: item('plate', 0, { variablePrice: true }),
+    costs: ({ quantity }) => quantity * PLATE,
+    async choose({ type, tap }) {
+      await type('#modal-form [name="price"]', PLATE)
+      await tap(SUBMIT)
+    },
+  },
+  {
+    id: 'burger',
+    row: item('burger', BURGER, { components: [{ itemId: 'bun', quantity: 1 }] }),
+    costs: ({ quantity }) => quantity * BURGER,
+  },
+  {
+    id: 'breakfast',
+    row: item('breakfast', BREAKFAST, {
+      menu: {
+        allocation: 'list',
+        steps: [
+          {
+            id: 'drink',
+            name: 'Drink',
+            min: 1,
+            max: 1,
+            choices: ['coffee', 'tea'].map((itemId) => ({ itemId, supplement: 0 })),
+          },
+        ],
+      },
+    }),
+    costs: ({ quantity }) => quantity * BREAKFAST,
+    async choose({ tap }, draw) {
+      await tap(`#modal-form [value^="${draw.pick(['coffee', 'tea'])}"]`)
+      await tap(SUBMIT)
+    },
+  },
+]
+
+export const goods: Feature = {
+  odds: 60,
+  opens({ state, menu }, draw) {
+    state.modifierGroups.push({
+      id: 'extras',
+      name: 'Extras',
+      options: Object.entries(EXTRAS).map(([id, price]) => ({ id, name: id, price })),
+    })
+    state.items.push(item('bun', 0, { trackStock: true, stockByStore: { main: BUNS } }))
+    for (const { row, ...dish } of MENU.filter(() => draw.chance(0.5))) {
+      state.items.push(row)
+      menu.push(dish)
+    }
+  },
+  /** What was sold is gone from the shelf, and nothing else. */
+  *reads({ state }): Generator<Fault> {
+    const { items, sales } = state()
+    const left = items.find(({ id }) => id === 'bun')?.stockByStore?.main
+    const sold = sum(sales, ({ type, lines }) =>
+      sum(
+        lines.filter((line) => line.itemId === 'burger' && !('restocked' in line)),
+        ({ quantity }) => (type === 'SALE' ? quantity : -quantity),
+      ),
+    )
+    if (left !== BUNS - sold) yield { kind: 'stock is off', detail: `${left} buns, and not ${BUNS - sold}` }
+  },
+}
