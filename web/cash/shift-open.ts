@@ -6,8 +6,9 @@ import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
+import { cashSinceCount } from '../device/refused/refused-money.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
-import { formatDate, t } from '../i18n.ts'
+import { formatDate, signedMoney, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -32,6 +33,7 @@ export type ShiftOpenClient = Pick<
   | 'can'
   | 'currentShift'
   | 'uid'
+  | 'money'
   | OpensSheets
 >
 
@@ -42,16 +44,22 @@ export interface ShiftOpenDeps {
   newMember(saved: () => unknown): unknown
 }
 
-const cashField = (name: string): Markup =>
-  field(name, t('shift.startingCash'), 0, 'number', {
-    min: 0,
-    step: 0.01,
-    required: true,
-    full: true,
-    className: 'tf-large',
-  })
-
 export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
+  /** Whoever counted late cash in the drawer, and again with its sale, would miss it at the end. */
+  function sinceCount(): Markup | false {
+    const cash = client.envelope ? cashSinceCount(client.envelope, client.actor()) : 0
+    return cash !== 0 && notice(t('shift.sinceCount', { cash: signedMoney(cash, client.money) }), 'warn')
+  }
+
+  const cashField = (name: string): Markup =>
+    html`${sinceCount()}${field(name, t('shift.startingCash'), 0, 'number', {
+      min: 0,
+      step: 0.01,
+      required: true,
+      full: true,
+      className: 'tf-large',
+    })}`
+
   const personal = () => client.state.settings.personalShifts === true
   const activeStaff = () => client.state.staff.filter(isActive)
 
