@@ -1,12 +1,16 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { PushAnswer, Refusal } from '../../../shared/wire/exchange.ts'
 import { RECEIPT_PREFIX, salePrefix } from '../../../shared/wire/receipt-prefix.ts'
+import type { Envelope } from '../envelope.ts'
+import { quarantine, settled } from '../refused/quarantine.ts'
+import { withSent } from './put-back.ts'
+import { isShownFirst } from './rebase.ts'
 
 /**
  * The refusals that still hold: another window may have numbered or signed a command anew while the answer was under
  * way, and the server has not judged it as it stands now.
  */
-export function holding(
+function holding(
   { rejected }: PushAnswer,
   sent: readonly ClientCommand[],
   outbox: readonly ClientCommand[],
@@ -17,6 +21,27 @@ export function holding(
     const queued = textOf(outbox, id)
     return queued === undefined || queued === textOf(sent, id)
   })
+}
+
+interface Sent {
+  batch: readonly ClientCommand[]
+  /** What of it the server took, to be sent again if that is put back from a copy. */
+  taken: readonly ClientCommand[]
+  /** Other commands came before these, or are still to come. */
+  isReordered: boolean
+}
+
+/** The workspace once the server has judged a batch: what it took has left the queue, and what it refused is on the list of that. */
+export function withJudged(latest: Envelope, answer: PushAnswer, sent: Sent, at: string): Envelope {
+  const { batch, taken, isReordered } = sent
+  const refused = holding(answer, batch, latest.outbox)
+  const next = {
+    ...settled(quarantine(latest, refused, at), answer.accepted),
+    ...withSent(latest, taken, at),
+    lastSync: at,
+  }
+  // The server has it in another order than it stands here.
+  return isReordered || !isShownFirst(latest, batch) ? { ...next, pullTag: null } : next
 }
 
 /** The prefix that the server gives this till, and the one that a refused sale was wrongly numbered with. */

@@ -19,7 +19,7 @@ import type { EngineRules } from '../engine-rules.ts'
 import { type Envelope, isOwnServer } from '../envelope.ts'
 import { codeOf, failure } from '../failure.ts'
 import { createFollowing } from '../refused/follow.ts'
-import { marked, markKept, openRefusals, quarantine, settled } from '../refused/quarantine.ts'
+import { marked, markKept, openRefusals, quarantine } from '../refused/quarantine.ts'
 import { withCarried } from '../relay/carried.ts'
 import { prunePeers } from '../relay/layer.ts'
 import { readAhead } from '../store/pieces.ts'
@@ -28,7 +28,7 @@ import type { ServerError, ServerRequest } from '../transport.ts'
 import { createWhyWaits, isEarly } from '../why-waits.ts'
 import { renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, rebuilt } from './pull.ts'
-import { holding, prefixToAdopt } from './push.ts'
+import { prefixToAdopt, withJudged } from './push.ts'
 import {
   beganBy,
   broughtBack,
@@ -43,7 +43,6 @@ import {
   withRefusedOrders,
   withSent,
 } from './put-back.ts'
-import { isShownFirst } from './rebase.ts'
 import { createRelayHooks } from './relay-hooks.ts'
 import { shareAhead } from './sharing.ts'
 
@@ -232,17 +231,8 @@ export function createSync(deps: SyncDeps) {
       if (!accepted.length && !rejected.length) throw new Error(error || t('sync.noneAccepted'))
       const at = now()
       const taken = await toRemember(batch, accepted)
-      await persist((latest) => {
-        const refused = holding(answer, batch, latest.outbox)
-        const next = {
-          ...settled(quarantine(latest, refused, at), accepted),
-          ...withSent(latest, taken, at),
-          lastSync: at,
-        }
-        // The server has it in another order than it stands here.
-        const isMoved = carried || held.size > 0 || !isShownFirst(latest, batch)
-        return isMoved ? { ...next, pullTag: null } : next
-      })
+      const isReordered = carried !== undefined || held.size > 0
+      await persist((latest) => withJudged(latest, answer, { batch, taken, isReordered }, at))
       const prefix = prefixToAdopt(answer, batch)
       if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
       if (errors.length) throw new Error(failures(answer))
