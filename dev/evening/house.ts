@@ -61,6 +61,7 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
     fault,
     ask,
     shop,
+    isPlain,
     float: FLOAT,
     async setupCode(name: string) {
       const profile = shop.devices.get(name)

@@ -44,9 +44,10 @@ export const shifts: Feature = {
   ],
   ends: ({ house, cashier }) => counts(house, cashier),
   /** Where no network failed, each count agrees with what was booked. */
-  *reads({ shop, state }): Generator<Fault> {
+  *reads({ shop, state, isPlain }): Generator<Fault> {
     for (const { staffId, difference, methodCounts = [] } of shop.isCalm ? state().shifts : []) {
-      const slips = methodCounts.filter((row) => row.difference)
+      // A server that somebody else wrote isn't told which slip went back in cash.
+      const slips = isPlain ? [] : methodCounts.filter((row) => row.difference)
       if (difference || slips.length)
         yield { kind: 'a count is off', detail: `${staffId}: ${difference} in cash, ${JSON.stringify(slips)}` }
     }
