@@ -129,7 +129,12 @@ export async function createCashier(house: House, name: string) {
 
   /** Confirms a sheet. Why it is done, and who agrees, is asked on the way. */
   async function confirm(button = SUBMIT): Promise<void> {
-    const done: Doing = { deviceId: page.client.envelope?.deviceId ?? '', from: clock.now(), by: who }
+    const deviceId = page.client.envelope?.deviceId ?? ''
+    const bill = see('#payment-rows') && page.client.page.saleId
+    const before = house.doings.findLast((one) => one.deviceId === deviceId)
+    // What somebody agreed to holds for the bill that they saw.
+    const agreed = bill && before?.bill === bill ? before.agreed : undefined
+    const done: Doing = { deviceId, from: clock.now(), by: who, bill, agreed }
     house.doings.push(done)
     await tap(button)
     if (await tap('[name="reasonId"]')) await tap(SUBMIT)

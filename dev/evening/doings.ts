@@ -1,7 +1,60 @@
-/** Who did something at a till, and who let them: people note it themselves, apart from what the program writes. */
+import type { State } from '../../shared/state/model.ts'
+
+/** What an owner wants to hear of: who did it, who let them, and in whose shift. People note that themselves, as they do it. */
+
+/** Somebody at a till, from a moment on. */
 export interface Doing {
   deviceId: string
   from: number
   by: string
-  agreed?: string
+  /** Who let them. */
+  agreed?: string | undefined
+  /** The sale whose payment is open before them. */
+  bill?: string | undefined
+}
+
+export interface Done {
+  what: string
+  amount: number
+  by: string
+  agreed?: string | undefined
+  /** Whose shift it was. */
+  keeper?: string | undefined
+  shiftId?: string | null | undefined
+  at?: string
+}
+
+interface Row {
+  at: string
+  deviceId?: string
+  shiftId?: string | null
+}
+
+/** All that was done, by those who noted that they were there. */
+export function* allDone(doings: readonly Doing[], state: State): Generator<Done> {
+  const { shifts, voids = [], sales, audit, cashMovements, ticketPayments = [], paymentCorrections = [] } = state
+  function of(what: string, { at, deviceId, shiftId }: Row, amount: number): Done {
+    const { by = '?', agreed } = doings.findLast((one) => one.deviceId === deviceId && one.from <= Date.parse(at)) ?? {}
+    return { what, amount, by, agreed, at, shiftId, keeper: shifts.find(({ id }) => id === shiftId)?.staffId }
+  }
+  const undone = new Set(sales.map((row) => row.type === 'REFUND' && row.void && row.originalSaleId))
+  for (const row of voids) yield of('Void', row, row.amount)
+  for (const row of sales) {
+    yield of('Receipt', row, row.total)
+    if (row.type === 'REFUND') yield of(row.void ? 'Void' : 'Refund', row, row.total)
+    else if (row.ticketDiscount && !undone.has(row.id))
+      yield of(row.ticketDiscountDetail?.comp ? 'Comp' : 'Discount', row, row.ticketDiscount)
+  }
+  for (const row of cashMovements.filter(({ type }) => type === 'out')) {
+    yield of('Cash out', row, row.amount)
+    // What guests got back needs no slip.
+    if (!row.moneyId) yield of('To justify', row, row.amount)
+  }
+  for (const row of ticketPayments) if (row.kind === 'refund') yield of('Share', row, row.amount + (row.tip ?? 0))
+  for (const row of paymentCorrections) yield of('Corrected', row, row.total)
+  const written: readonly Row[] = [...voids, ...sales, ...cashMovements, ...ticketPayments, ...paymentCorrections]
+  for (const { approval, at, deviceId = '' } of audit) {
+    const { shiftId } = written.find((row) => row.at === at && row.deviceId === deviceId) ?? {}
+    if (approval) yield of('Agreed', { at, deviceId, shiftId: shiftId ?? null }, 1)
+  }
 }

@@ -63,8 +63,10 @@ async function putsRight({ house, cashier }: Person, saleId: string | undefined)
     const way = cashier.see('[name="repayMethod"]:checked')?.value ?? ''
     await confirm()
     says(`puts ${party} right: ${way} ${read('#toasts')}`)
-    const corrected = page().client.state.paymentCorrections?.find((row) => row.saleId === saleId)
-    if (corrected) {
+    // Whoever has just counted that drawer counts no other money in it.
+    const isOnItsWay = () => page().client.envelope?.outbox.some(({ type }) => type === 'sale.repay')
+    while (isOnItsWay()) await house.clock.pause(1_000)
+    if (house.state().paymentCorrections?.some((row) => row.saleId === saleId)) {
       house.guests.mayGetBack(party)
       for (const row of sale.payments) house.guests.pay(party, row.methodId, -moved(row), sale.shiftId ?? '')
       // Cash came in the coins that there are.

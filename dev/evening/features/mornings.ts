@@ -3,6 +3,7 @@ import { sumsBy } from '../../../shared/core/money.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
+import { allDone, type Done } from '../doings.ts'
 import type { Feature } from '../feature.ts'
 import { words } from '../hand.ts'
 import type { House } from '../house.ts'
@@ -12,59 +13,11 @@ import { PEOPLE } from '../shop.ts'
 
 const DAY = '2026-03-02'
 
-interface Done {
-  what: string
-  amount: number
-  by: string
-  /** Who let them. */
-  agreed?: string | undefined
-  /** Whose shift it was. */
-  keeper?: string | undefined
-  shiftId?: string | null | undefined
-  at?: string
-}
-
 /** Each is named only where it is another person. */
 const who = ({ by, agreed, keeper }: Done) =>
   [by, agreed && agreed !== by && `let by ${agreed}`, keeper && keeper !== by && `in the shift of ${keeper}`]
     .filter(Boolean)
     .join(', ')
-
-interface Row {
-  at: string
-  deviceId?: string
-  shiftId?: string | null
-}
-
-/** All that an owner wants to hear of, by those who noted that they did it. */
-function* done({ doings, state }: House): Generator<Done> {
-  const { shifts, voids = [], sales, audit, cashMovements, ticketPayments = [], paymentCorrections = [] } = state()
-  function of(what: string, { at, deviceId, shiftId }: Row, amount: number): Done {
-    const { by = '?', agreed } = doings.findLast((one) => one.deviceId === deviceId && one.from <= Date.parse(at)) ?? {}
-    return { what, amount, by, agreed, at, shiftId, keeper: shifts.find(({ id }) => id === shiftId)?.staffId }
-  }
-  const undone = new Set(sales.map((row) => row.type === 'REFUND' && row.void && row.originalSaleId))
-  for (const row of voids) yield of('Void', row, row.amount)
-  for (const row of sales) {
-    yield of('Receipt', row, row.total)
-    if (row.type === 'REFUND') yield of(row.void ? 'Void' : 'Refund', row, row.total)
-    else if (row.ticketDiscountDetail?.comp && !undone.has(row.id)) yield of('Comp', row, row.ticketDiscount)
-  }
-  for (const row of cashMovements.filter(({ type }) => type === 'out')) {
-    yield of('Cash out', row, row.amount)
-    // What guests got back needs no slip.
-    if (!row.moneyId) yield of('To justify', row, row.amount)
-  }
-  for (const row of ticketPayments) if (row.kind === 'refund') yield of('Share', row, row.amount + (row.tip ?? 0))
-  for (const row of paymentCorrections) yield of('Corrected', row, row.total)
-  const written: readonly Row[] = [...voids, ...sales, ...cashMovements, ...ticketPayments, ...paymentCorrections]
-  for (const { approval, at, deviceId = '' } of audit) {
-    const { shiftId } = written.find((row) => row.at === at && row.deviceId === deviceId) ?? {}
-    if (approval) yield of('Agreed', { at, deviceId, shiftId: shiftId ?? null }, 1)
-  }
-}
-
-// ---------- what they read ----------
 
 const SECTIONS: Readonly<Record<string, string>> = {
   'Cash outs to justify': 'To justify',
@@ -88,6 +41,17 @@ function* inSummary(text: string): Generator<Done> {
   }
 }
 
+/** What each of them did in the last seven days, and how often somebody agreed. */
+function* inWeek(text: string): Generator<Done> {
+  for (const line of text.split('\n')) {
+    const [, by = ''] = new RegExp(`^- (${NAMES}): `).exec(line) ?? []
+    const did = by ? line.matchAll(/\d+ (void|comp)s? \(Rp\s([\d.]+)\)/g) : []
+    for (const [sums, kind] of did) yield { what: kind === 'comp' ? 'Comp' : 'Void', amount: amountOf(sums), by }
+    const [, times] = /^- (\d+) approvals? ·/.exec(line) ?? []
+    if (times) yield { what: 'Agreed', amount: Number(times), by: '' }
+  }
+}
+
 /** The tables of the office. */
 function* inOffice(report: PlainObject): Generator<Done> {
   const rowsOf = (key: string): PlainObject[] => {
@@ -100,6 +64,8 @@ function* inOffice(report: PlainObject): Generator<Done> {
     by: String(row.staffName),
   })
   for (const row of rowsOf('voids')) yield told(row.type === 'comp' ? 'Comp' : 'Void', row)
+  for (const row of rowsOf('given')) if (row.kind !== 'comp') yield told('Discount', row)
+  for (const row of rowsOf('cashOut')) yield told('Cash out', row)
   for (const row of rowsOf('refunds')) yield told('Refund', row, row.total)
   for (const row of rowsOf('sharesBack')) yield told('Share', row)
   for (const row of rowsOf('approvals'))
@@ -179,13 +145,16 @@ export const mornings: Feature = {
     state.settings.receiptLanguage = 'en'
   },
   async *reads(house, manager): AsyncGenerator<Fault> {
-    const all = [...done(house)]
+    const all = [...allDone(house.doings, house.state())]
     const only = (...kinds: string[]) => all.filter(({ what }) => kinds.includes(what))
     const { text } = await house.ask(`GET /api/digest?storeId=main&day=${DAY}`)
     house.note(String(text))
     yield* differs('summary', only('Void', 'Comp', 'To justify', 'Share', 'Corrected'), inSummary(String(text)))
+    const times = only('Agreed').map((row) => ({ ...row, by: '', agreed: '' }))
+    yield* differs('week', [...only('Void', 'Comp'), ...times].map(briefly), inWeek(String(text)))
     const report = await house.ask('GET /api/reports?kind=breakdown&storeId=main')
-    yield* differs('office', only('Void', 'Comp', 'Refund', 'Share', 'Agreed').map(briefly), inOffice(report))
+    const tabled = only('Void', 'Comp', 'Discount', 'Cash out', 'Refund', 'Share', 'Agreed')
+    yield* differs('office', tabled.map(briefly), inOffice(report))
     yield* onReceipts(house, manager, all)
     for await (const [{ id, staffId }, lines] of papers(house, manager)) {
       house.note(`The paper of ${staffId}: ${lines.join(' | ')}`)
