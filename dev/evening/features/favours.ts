@@ -66,7 +66,8 @@ async function putsRight({ house, cashier }: Person, saleId: string | undefined)
     // Whoever has just counted that drawer counts no other money in it.
     const isOnItsWay = () => page().client.envelope?.outbox.some(({ type }) => type === 'sale.repay')
     while (isOnItsWay()) await house.clock.pause(1_000)
-    if (house.state().paymentCorrections?.some((row) => row.saleId === saleId)) {
+    const corrected = house.state().paymentCorrections?.find((row) => row.saleId === saleId)
+    if (corrected) {
       house.guests.mayGetBack(party)
       for (const row of sale.payments) house.guests.pay(party, row.methodId, -moved(row), sale.shiftId ?? '')
       // Cash came in the coins that there are.
