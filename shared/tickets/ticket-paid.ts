@@ -31,11 +31,11 @@ import { ticketLineVoid } from './voids.ts'
  * `shared/tickets/late-tills.md`.
  */
 
-/** The amount off and the points went with the sale. */
+/** The ticket without its fixed discount and its points, which the sale has used. */
 const withoutGiven = (state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket =>
   lessFixedDiscount(state, ticket)
 
-/** The shares that guests had paid before are on this receipt now, and pay nothing of what is still open. */
+/** Marks the shares that this receipt lists, so that they pay nothing of what is still open. */
 function settleShares(state: State, data: SalePayload): void {
   const known = settledWith(data)
   for (const bill of state.tickets) {
@@ -47,7 +47,7 @@ function settleShares(state: State, data: SalePayload): void {
   }
 }
 
-/** A ticket goes on with what a sale left on it, if anything. */
+/** Leaves a ticket the lines that a sale didn't pay, and closes it where there are none. */
 function goOn(state: State, ticket: Ticket, lines: BasketLine[], command: Command): void {
   state.tickets = state.tickets.flatMap((row) => {
     if (row.id !== ticket.id) return row
@@ -65,7 +65,7 @@ function noteTakenOff(state: State, sale: SaleRow, command: Command, off: Basket
   if (off.length) leaveTrace(state, command, 'off', sale.id, { takenOff })
 }
 
-/** The tables whose dishes a sale may have. By them, a till that took such a dish off finds the receipt. */
+/** The tables whose dishes a sale may have paid: a till that took such a dish off finds the receipt by them. */
 export function tablesPaid(state: State, { type, data }: Command): { tables: string[] } | null {
   if (type !== 'sale.complete' || typeof data.ticketId !== 'string') return null
   const ticket = billOf(state, data.ticketId)
@@ -73,7 +73,7 @@ export function tablesPaid(state: State, { type, data }: Command): { tables: str
 }
 
 /**
- * Guests pay the dishes that their till had on the table, on whatever bill these stand by now. What was ordered since stays open,
+ * Takes the dishes that the paying till had on the table, on whatever bill they stand by now. What was ordered since stays open,
  * with the shares that others paid for it.
  */
 function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
@@ -91,7 +91,7 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
   }
 }
 
-/** Closes the ticket that a sale pays. Dishes that a station had got, and the sale lacks, are recorded as voided. */
+/** Closes the ticket that a sale pays. Dishes that a station had got and the sale lacks are recorded as voided. */
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
   const data = command.data as unknown as SalePayload
   const { ticketId, lines, voidReason, expectedVersion, changedFrom } = data
@@ -99,14 +99,14 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     if (changedFrom?.deleted && wasDeletedWith(state, changedFrom.deleted, lines)) {
       noteTakenOff(state, sale, command, lines)
     }
-    // The order that was to open their table never came to the shop. It may still do, without the dishes that are paid here.
+    // The order that was to open this table never reached the shop. It may still come, without the dishes that are paid here.
     const paid = (changedFrom?.lines ?? []).map((line) => {
       return { name: firstId(changedFrom ?? {}, line.id ?? ''), line: { ...line } }
     })
     noteGone(state, command, explained(paid, neverHeard(state, changedFrom)))
     return
   }
-  // Only a till that tells its copy may have missed a split, and find its dishes on other bills.
+  // A till that missed a split finds its dishes on other bills, by the copy of the ticket that it sends along.
   const isIt = ({ id, storeId = MAIN_STORE }: Ticket) =>
     storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)
   const find = () => ticketsOfSale(state, data).filter(isIt)
@@ -120,7 +120,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     payWhatItKnew(state, sale, command, find())
     return
   }
-  // A dish was switched off, so its order came without it. The guests have paid it: it must not come later.
+  // A dish that was switched off is missing on the ticket. The guests have paid it here, so no later order may bring it.
   const copy = copyOfLines(data)
   const isHere = (id: string) => ticket.lines.some((line, index) => ticketLineKey(line, index) === id)
   const missing = lines.flatMap(({ id, quantity }) =>
@@ -128,7 +128,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   )
   noteGone(state, command, missing)
   ticketLineVoid(state, command, ticket, lines, voidReason)
-  // Dishes that the sale lacks are still to be cancelled at the stations.
+  // Stations are still to cancel the dishes that the sale lacks.
   forgetPaid(state, ticket, sale.id, { gone: lines, kept: [] })
   state.tickets = state.tickets.filter((row) => row !== ticket)
 }

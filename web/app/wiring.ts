@@ -14,8 +14,8 @@ import type { Shop } from './shop.ts'
 import { createStart, type StartDeps } from './start.ts'
 
 /**
- * The client, put together once a page. It wires and decides nothing. What works with a shop's data comes as a file of its
- * own, before any workspace opens: on a slow network a new device signs in meanwhile.
+ * Puts the client together, once for each load of the page: it wires, and decides nothing. The code that works with a shop's data
+ * comes as a file of its own (`shop.ts`), so that a new device on a slow network can sign in meanwhile.
  */
 export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | 'registerWorker' | 'opened'>) {
   const { page } = platform
@@ -58,7 +58,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const screens = createScreens(client, core.slots)
   screens.add({ parts: [language, shell, access, backup] })
 
-  /** A tap that nobody made: some ways lead through another screen's button. */
+  /** Taps a button that isn't on screen: some ways lead through another screen's action. */
   function act(action: string, data: DOMStringMap = {}): void {
     const button = page.createElement('button')
     Object.assign(button.dataset, data)
@@ -106,7 +106,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   })
   if (page.defaultView && !platform.bridge.native()) followBrowserBack(page.defaultView, handleBack, sheets.holdsTyped)
   const start = createStart(core, { ...asked, bringShop, applyLanguage: language.applyLanguage })
-  /** Whoever loads the page again finds all of it. */
+  /** Whether the page can be loaded again without losing anything. */
   const isAtRest = () => !sheets.modalOpen() && cart.isStored()
   return { client, screens, adds: core.adds, start, bringShop, handleBack, isAtRest }
 }

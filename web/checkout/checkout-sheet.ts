@@ -35,13 +35,13 @@ export interface CheckoutDeps extends CompletionDeps, InputDeps {
   needPrice(then: () => unknown): boolean
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
   needVoidReason(then: () => unknown): boolean
-  /** Stops the payment of a ticket whose bill is not given yet, or whose dishes wait for a word; true when it did. */
+  /** Stops the payment where the shop wants the guests to have their bill first; true when it did. */
   requireBill(ticketId: string): boolean
   /** What payments may ask beside their amounts. */
   extras(): readonly PayExtra[]
   /** Gives a share of an open ticket back. */
   refundPart(partId: string): void
-  /** A share that a cashier had ticked by mistake. */
+  /** Takes back a share that a cashier ticked by mistake, then runs `then`. */
   unseePart(partId: string, then: () => void): void
 }
 
@@ -60,7 +60,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function showSheet(opened: PaySession): void {
     const { input, change, focus } = typed.fields
     const body = checkoutBody(client, opened, { fastPay: preferences.fastCheckout(), more: deps.more() })
-    /** What goes back first is asked for by the button that says so. */
+    /** Makes the sale. Where guests have paid more than the bill, the button first gives the difference back. */
     const submit = () => {
       if (opened.isOver) return completion.complete()
       if (sharesTooMuch(opened) > 0) return typed.payExact()
@@ -95,7 +95,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       html`<div id="pay-waits" role="status"></div><div id="pay-due" role="status"></div>`,
     )
     updatePaymentTotals()
-    // What was paid ahead stands there already: the rest is typed.
+    // What was paid ahead has a row already: the cashier types the rest.
     if (opened.rows.length > 1) view.beginAt(opened.activeId)
   }
 
@@ -127,13 +127,13 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     stay: t('back.paymentStay'),
   })
 
-  /** Money that came is not forgotten with the page. */
+  /** Money came already: whoever leaves reads that it stays with the order. */
   function asksToLeave(): LeaveQuestion | null {
     const paid = sum(session?.rows.filter(isThere) ?? [], (row) => row.amount)
     return paid ? leaving(paid) : null
   }
 
-  /** Shares that guests have paid are safe too. */
+  /** Something was typed: whoever leaves reads that shares of the table stay paid. */
   const typedToLeave = () => leaving(session?.held ?? 0)
 
   /** Opens the payment of the basket, or first what has to be settled before it. */
@@ -184,8 +184,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   }
 
   /**
-   * What will be refused is said before anybody hands over money. The whole sale is tried for it once the amounts are on the
-   * glass: whoever opens the payment or types waits for none of it.
+   * Tries the whole sale, so that a refusal is read before anybody hands over money. This waits until the amounts are on the
+   * glass, so that opening the payment and typing stay fast.
    */
   function tryOnceSeen(): void {
     if (isTrying) return
@@ -235,7 +235,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       Promise.resolve(typed.pickMethod(methodId)).catch(client.showError)
     },
     resume,
-    // A code that a guest is scanning stays over it, and a page that its cashier has left stays closed.
+    // Draws in place: showing the sheet anew would cover a code that a guest is scanning.
     redraw() {
       if (!session) return
       for (const { id, amount } of session.rows) view.writeAmount(id, amount)

@@ -45,7 +45,7 @@ export interface PaidSale {
   paid: number
   change: number
   sale: SaleRow
-  /** The order that it closed. */
+  /** The order that the sale closed. */
   table: { id: string | null; name: string }
 }
 
@@ -57,11 +57,11 @@ export interface PaymentWatcher {
 }
 
 export interface CompletionDeps extends DrawerDeps {
-  /** Money that came before its sale is made. */
+  /** Money that came and is on no receipt yet. */
   inHand: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf' | 'leave'>
   basket: Pick<Basket, 'salePayload' | 'catalogState' | 'sellTo'>
   resetBasket(): void
-  /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
+  /** Opens a shift first. With `toCheckout`, the payment goes on after it. */
   openShift(toCheckout: boolean): unknown
   /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
   settleConflict(error: unknown): boolean
@@ -74,9 +74,9 @@ export interface CompletionDeps extends DrawerDeps {
   view: PayView
 }
 
-/** What it asks of the sheet that it works for. */
+/** What completing a sale asks of the open sheet. */
 interface CompletedSheet extends ShownSheet, PayRows {
-  /** The next customer comes. */
+  /** Forgets the session: the next customer comes. */
   end(): void
   /** False where guests have to hear another sum, since the prices are no longer those of the sheet. */
   isCurrent(): boolean
@@ -103,7 +103,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  /** What asks for the money of a payment: its provider, or the shop's own code. Cash, and what has come, is asked of nobody. */
+  /** What asks for the money of a payment: its provider, or the shop's own code. Nothing does for cash, or once it has come. */
   function asking(open: PaySession, row: PayRow): ((then?: () => Promise<unknown>) => unknown) | undefined {
     const method = row.amount > 0 && !isThere(row) && rowMethod(open, row)
     const provider = method && providerOf(open.extras, method)
@@ -123,7 +123,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return next
   }
 
-  /** Goes on with what is left, where a colleague took a share of the ticket or gave one back. True where it had to. */
+  /** Follows the shares that a colleague took or gave back. True where the sheet now asks for another sum. */
   function followShares(open: PaySession): boolean {
     const now = heldOf(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
     const { held } = now
@@ -132,13 +132,16 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (held === open.held && rows.length <= open.rows.length) return false
     setHeld(open, { ...now, rows })
     sheet.show(open)
-    // Where money goes back now, the sheet says so itself.
+    // The sheet itself says so where money goes back now.
     const due = client.money(payDue(open))
     if (!givenBack(open)) client.toast(t('ticketPay.summary', { paid: client.money(held), due }))
     return true
   }
 
-  /** Whether the ticket is as this till opened it. With a version, its sale is checked for that; else its revision tells. */
+  /**
+   * Whether the ticket is as this till opened it, by its revision. Where it has a version, the engine compares that with the
+   * sale.
+   */
   function isAsOpened(): boolean {
     const { currentTicket, ticketRevision, ticketVersion } = page
     const ticket = findById(client.state.tickets, currentTicket)
@@ -147,11 +150,11 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   }
 
   /**
-   * Hears what others did, and follows it. False where the sheet says something new now: nobody is asked for money before it is
-   * read. `atHand` are the payments that are confirmed.
+   * Hears what others did, and follows it. False where the sheet now says something that has to be read before anybody is asked
+   * for money. `atHand` are the payments that are confirmed.
    */
   async function isUpToDate(open: PaySession, atHand = (session: PaySession) => session.rows): Promise<boolean> {
-    // While the next guest looks for their money, the shift of the one who has paid may be closed elsewhere.
+    // While the next guest looks for their money, a colleague may have closed the shift in which the first one paid.
     const isUnderWay = open.rows.some(isThere) && !open.rows.every(isThere)
     await keepingSheet(page, async () => {
       if (isUnderWay && !orderAtHand(page)) await hearOthers(client)
@@ -159,7 +162,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     })
     const elsewhere = paidElsewhereText(open)
     if (elsewhere) throw new Error(elsewhere)
-    // The till was closed before this money came.
+    // The shift was closed before this money came.
     if (open.rows.some(isThere) && lacksShift(client)) {
       deps.openShift(true)
       return false
@@ -178,7 +181,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       throw new Error(t('checkout.positive'))
     }
     const asked = nextAsked(open, open.rows)
-    // What only follows the money, such as a photo of the slip, is asked for once it is there.
+    // Payments whose money is still to come may lack what follows it, such as a photo of the slip.
     const there = open.rows.filter((row) => !asking(open, row))
     const gap = firstGap(open, there)
     if (gap) {
@@ -209,16 +212,16 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return `${goneText(client.state, page.currentTicket, page.pendingTicketName)} ${t('ticketPay.takeNone')}`
   }
 
-  /** After each sync, the sheet says what others did to this order: the money may still be in the guest's hand. */
+  /** After each sync, says in the sheet what others did to this order: the money may still be in the guest's hand. */
   function follow(): void {
     const open = sheet.session()
     if (!open) return
     const text = paidElsewhereText(open)
-    // Nobody is asked for what colleagues have taken. A code that a guest is scanning stays as it is.
+    // The sheet no longer asks for what colleagues have taken, unless a guest is scanning a code.
     if (!text && !atWork.has(open) && !view.isAsking()) followShares(open)
     if (!text) return
     view.refuse(text)
-    // Another window of this device may have made its money a share of the table that was closed.
+    // Another window of this device may have made this sheet's money a share of the closed table.
     const rows = deps.inHand.rowsOf(open)
     const isSame = rows.length === open.rows.length
     open.rows = rows
@@ -226,7 +229,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     else sheet.drawRows()
   }
 
-  /** Money for an order that others have paid: the list of refusals names it, and somebody gives it back there. */
+  /** Puts money for an order that others have paid on the list of refusals, from where somebody gives it back. */
   async function putOnList(open: PaySession): Promise<void> {
     await deps.inHand.leave(true)
     open.rows = deps.inHand.rowsOf(open)
@@ -237,7 +240,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   const complete = () =>
     once(async (open) => {
-      // There is nothing to take, nor to give back.
+      // Others have paid, and no money came here: there is nothing to take or to give back.
       if (open.isOver && !open.rows.some(isThere)) return client.closeModal()
       if (open.isOver && open.rows.some(isSeen)) return putOnList(open)
       try {
@@ -253,7 +256,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   const confirm = () => complete().catch(tell)
 
-  /** The next customer. */
+  /** Closes the sheet, and makes the till ready for the next customer. */
   function leaveSheet(): void {
     sheet.end()
     deps.resetBasket()
@@ -262,7 +265,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     client.closeModal()
   }
 
-  /** A share brings its tip along only where its money has come, and not to every shop server. */
+  /** A share keeps its tip only where a cashier saw its money come, and not at every shop server. */
   const losesTip = (open: PaySession, row: PayRow) => (open.plainShares || !isSeen(row)) && onTopOf(open, row) > 0
 
   /** Takes what is entered as a share; the ticket waits for the others. */
@@ -273,7 +276,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       const { held } = open
       try {
         if (!(await isUpToDate(open, sharesAtHand))) return
-        // Once the first guest has paid, nobody can ask for another price any more.
+        // Refusals come before the first share: once a guest has paid, nobody can ask for another price.
         await rehearse(open)
         const shares = sharesAtHand(open)
         if (!shares.length) {
@@ -285,7 +288,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
           asking(open, asked)?.(payPart)
           return
         }
-        // The sheet that showed it closes.
+        // Read first, since the sheet that shows the change closes.
         const change = sum(shares, (row) => ownChange(open, row))
         const amount = client.money(await deps.takeShares(open, shares))
         leaveSheet()
@@ -299,7 +302,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       }
     })
 
-  /** What one of its guests has paid by a code is the table's at once, not only this sheet's: others pay the rest anywhere. */
+  /** Makes what one guest paid by a code a share of the table at once, so that the others can pay the rest at any till. */
   async function keepShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return
     await once(async (open) => {
@@ -314,7 +317,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     })
   }
 
-  /** The sale stands from here on: what fails now is said, and changes nothing about it. */
+  /** Ends a sale that is recorded: whatever fails from here on is told, and changes nothing about the sale. */
   async function finish({ saleId, printReceipt }: PaySession): Promise<void> {
     const { state } = client
     const sale = rowById(state.sales, saleId) as SaleRow

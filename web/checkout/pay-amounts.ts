@@ -16,8 +16,8 @@ import {
 } from './pay-session.ts'
 
 /**
- * How much each payment of an open sheet is to be, and how the sale is told of them. What they come to, with fees, rounding and
- * change, is worked out by the engine (`rehearsal.ts`).
+ * How much each payment of an open sheet pays, and how payments are sent with the sale. The engine works out their fees, rounding
+ * and change (`rehearsal.ts`).
  */
 
 /** What goes back in cash to guests who paid a share, since the money that has come here pays for their dishes too. */
@@ -30,7 +30,7 @@ export const givenBack = ({ total, held, rows, plainShares }: PaySession): numbe
         sum(rows.filter(isThere), (row) => row.amount),
       )
 
-/** The shares on a ticket are more than it comes to by now, and nobody has said yet that the difference goes back. */
+/** How much the shares of a ticket are above its total; 0 once somebody has said why that goes back. */
 export const sharesTooMuch = (session: PaySession): number =>
   session.givesBack ? 0 : sharesOver(session.held, session.total, 0)
 
@@ -66,11 +66,11 @@ function shareDue(session: PaySession, row: PayRow): number {
   return coins(upTo(place + 1)) - coins(upTo(place))
 }
 
-/** The tip that comes with a payment. That of cash is in the notes that are handed over. */
+/** The tip that comes with a payment. A tip in cash is in the notes that are handed over. */
 export const onTopOf = (session: PaySession, row: PayRow): number =>
   sum(session.extras, (extra) => extra.onTop?.(row, session) ?? 0)
 
-/** The tip that came with money, and whose it is where somebody said so. */
+/** The tip that came with a payment, and whose it is where somebody said so. */
 export function tipWith(session: PaySession, row: PayRow): Pick<SavedSheet, 'onTop' | 'tipStaff'> {
   const alone = { ...session, rows: [row] }
   const { tipStaff }: Partial<SalePayload> = Object.assign({}, ...session.extras.map((extra) => extra.sale?.(alone)))
@@ -104,11 +104,11 @@ export function addRest(session: PaySession, methodId: string): PayRow {
   return row
 }
 
-/** Somebody counted it, or has it with the shop: it changes only where nobody else can make up for it. */
+/** Somebody counted this amount, or paid it ahead: it changes only where no other payment can make up for the difference. */
 const isFirm = (session: PaySession, row: PayRow): boolean =>
   paysAhead(session, row) || (row.share === null && row.counted === true)
 
-/** Does work that changes what is due. Payments that were exactly their due are so afterwards. */
+/** Does work that changes what is due. Payments of exactly their due stay exact. */
 export function keepingExact(session: PaySession, work: () => void): void {
   const exact = session.rows.filter((row) => !isThere(row) && row.amount === rowDue(session, row))
   const tips = exact.map((row) => cashOnTop(session, row))
@@ -124,7 +124,7 @@ export function keepingExact(session: PaySession, work: () => void): void {
     row.amount = others.length ? Math.min(row.amount, mostOf(session, row)) : within(session, row, rowDue(session, row))
 }
 
-/** The most that a payment may be. Only cash has change: any other pays what those beside cash leave of the bill. */
+/** The most that a payment may be. Only cash has change: a card pays at most what the others beside cash leave of the bill. */
 export function mostOf(session: PaySession, row: PayRow): number {
   if (isCash(session, row)) return Number.POSITIVE_INFINITY
   const others = session.rows.filter((other) => other !== row && !isCash(session, other))
@@ -141,7 +141,7 @@ function leftFor(session: PaySession, row: PayRow): number {
 const within = (session: PaySession, row: PayRow, amount: number): number =>
   Math.min(amount, ...session.extras.map((extra) => extra.most?.(row, session) ?? amount))
 
-/** Cash beside a payment whose amount nobody has said: it pays the rest, whatever that payment takes. */
+/** Cash payments beside this one whose amount nobody has said: they pay the rest, whatever this one takes. */
 const uncountedBeside = (session: PaySession, row: PayRow): PayRow[] =>
   session.rows.filter((other) => {
     const isFree = other !== row && !other.counted && other.share === null && isCash(session, other)
@@ -162,7 +162,7 @@ const sharesBeside = (session: PaySession, row: PayRow): PayRow[] =>
     return isFree && other.amount === rowDue(session, other)
   })
 
-/** Somebody says how much a payment is. Those whose amount nobody has said pay what is left after it. */
+/** Sets an amount that somebody says. Payments whose amount nobody has said pay what is left. */
 export function sayAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
   const uncounted = [...sharesBeside(session, row), ...uncountedBeside(session, row)]
   Object.assign(row, { amount, counted, picked: true })
@@ -210,7 +210,7 @@ export function isTaken(session: PaySession, row: PayRow): boolean {
   return [row, ...others].some((each) => (taken.get(each) ?? 0) > 0)
 }
 
-/** What goes back to the guest who pays their own share. */
+/** The change of a guest who pays their own share in cash. */
 export function ownChange(session: PaySession, row: PayRow): number {
   if (row.share === null || !isCash(session, row)) return 0
   return Math.max(0, (row.amount || 0) - cashOnTop(session, row) - (settledBy(session).get(row) ?? 0))
@@ -249,7 +249,7 @@ export function oweLess(session: PaySession): void {
   }
 }
 
-/** More of the ticket was paid meanwhile. */
+/** Follows shares of the ticket that were paid or given back meanwhile. */
 export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'paidShares' | 'rows'>): void {
   keepingExact(session, () => {
     Object.assign(session, held)

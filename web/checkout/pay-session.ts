@@ -20,7 +20,7 @@ import { orderAtHand, pickedUp } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
 import type { Markup } from '../ui/html.ts'
 
-/** All that is known of one open payment. The page only shows it, so that nothing typed is lost when it is drawn again. */
+/** One open payment. The page only shows what is kept here, so that drawing it again loses nothing typed. */
 
 export type PayMethod = Pick<
   PaymentMethod,
@@ -34,18 +34,18 @@ export const isManualQris = (method: PayMethod | undefined): boolean =>
 export interface PayRow {
   readonly id: number
   methodId: string
-  /** No number while what is typed is none. */
+  /** `NaN` while what is typed is no number. */
   amount: number
   /** Somebody typed this amount, or tapped a note: it stays as it is when others pay more or less. */
   counted?: boolean
   /** Somebody chose the amount in any way, or how this share is paid: it is no longer the till's proposal. */
   picked?: boolean
   reference: string
-  /** Printed by the card terminal. */
+  /** The number on the card terminal's slip. */
   edcReference: string
-  /** The money, once it has come: a provider says so, or a cashier has `seen` it. Only giving it back changes it from then on. */
+  /** The money, once a provider confirmed it or a cashier has `seen` it. From then on, only giving it back changes it. */
   came: { id: string; amount: number; seen?: true } | null
-  /** What each extra remembers of it, such as its tip. */
+  /** What each extra remembers of this payment, such as its tip. */
   notes: Record<string, object>
   /** What its guest owes of a divided bill; null where the payment takes whatever the others leave. */
   share: number | null
@@ -65,7 +65,7 @@ export interface PaySession {
   /** Every submit of one sheet names the same sale, so a payment taken by a provider finds it. */
   readonly saleId: string
   pricedAt: string
-  /** The basket that is paid. Once the page holds another list, this one was sold, saved or cleared. */
+  /** The basket that is paid. Once `page.basket` is another list, this basket was sold, saved or cleared. */
   readonly basket: readonly BasketLine[]
   /** The sale without its payments, and the rules by which they are settled. */
   priced: { state: State; sale: PricedBasket }
@@ -73,7 +73,7 @@ export interface PaySession {
   total: number
   /** The customer group that these prices are for. The sale names it, or a group joined meanwhile would change them. */
   customerGroupId: string | null
-  /** What its guests have paid as shares of the open ticket. */
+  /** What guests have paid as shares of the open ticket. */
   held: number
   /** The dishes of guests who paid their own and left. */
   paidShares: readonly LineShare[]
@@ -90,20 +90,20 @@ export interface PaySession {
   givesBack?: ReasonSpec
   externalRef: string
   printReceipt: boolean
-  /** What its payments may ask beside their amounts. */
+  /** What payments may ask beside their amounts. */
   readonly extras: readonly PayExtra[]
 }
 
-/** What is kept of a sheet whose money is on its way, to make its sale after a till that died. */
+/** A payment sheet as it is stored while its money is on the way, so that a till that died can still make the sale. */
 export interface SavedSheet
   extends Pick<PaySession, 'saleId' | 'pricedAt' | 'basket' | 'rows' | 'externalRef' | 'printReceipt'> {
   /** The payment that was asked for. */
   rowId: number
-  /** What was still to pay then. */
+  /** What was still to pay when the sheet was stored. */
   due?: number
   /** What its guests' table was called. */
   table?: string
-  /** The tip that came with it, and whose it is where somebody said so. */
+  /** The tip that came with the payment, and whose it is where somebody said so. */
   onTop?: number
   tipStaff?: SalePayload['tipStaff']
 }
@@ -115,7 +115,7 @@ export function isSameOrder(one: readonly BasketLine[], other: readonly BasketLi
   return other.some(({ id }) => id !== undefined && ids.has(id))
 }
 
-/** As it is stored. `came` is named `attempt` there, as pages have always stored it. */
+/** The stored form names `came` `attempt`, as pages have always done. */
 export const savedSheet = (session: PaySession, row: PayRow) => {
   const { saleId, pricedAt, basket, externalRef, printReceipt, total, held } = session
   const rows = session.rows.map(({ came, ...kept }) => ({ ...kept, attempt: came }))
@@ -129,11 +129,11 @@ export function readSheet(stored: unknown): SavedSheet {
 
 /** The payment sheet, as the files that it is made of see it. */
 export interface ShownSheet {
-  /** Nothing while none is open. */
+  /** Nothing while no payment is open. */
   session(): PaySession | null
   /** Draws again what follows from the rows. */
   paint(): void
-  /** Draws all of it anew. */
+  /** Draws the whole sheet anew. */
   show(session: PaySession): void
 }
 
@@ -144,15 +144,15 @@ export interface OpenSheet extends Pick<ShownSheet, 'session' | 'paint'> {
   takeLess(row: PayRow, amount: number): void
   /** Pays by another way of the shop. */
   useMethod(row: PayRow, methodId: string): void
-  /** Changes what rows owe: amounts that were exact stay so. */
+  /** Does work that changes what rows owe: amounts that were exact stay exact. */
   adjust(work: () => void): void
   /** Makes the sale as its button would, and says in the sheet what keeps it from being made. */
   confirm(): Promise<void>
   /** Makes money that is there a share of the ticket at hand, whose other guests are still to pay. */
   keepShare(row: PayRow): Promise<void>
-  /** Opens a saved sheet again, with the money that it holds; nothing where its basket is gone. */
+  /** Opens a saved sheet again with its money; nothing where its basket is gone. */
   resume(saved: SavedSheet): PaySession | null
-  /** Draws again what is told of the bill, and what each payment comes to. */
+  /** Draws the headline and the amount of each payment again. */
   redraw(): void
   /** The sale is somebody else's from now on, with their prices and what they have with the shop. */
   sellTo(customerId: string): void
@@ -167,13 +167,13 @@ export interface PayExtra {
   headline?(session: PaySession): Markup | false
   /** What others do with this bill meanwhile, said as soon as it is known. */
   news?(session: PaySession): Markup | false
-  /** What it asks once for the whole bill. */
+  /** What the extra asks once for the whole bill. */
   whole?(session: PaySession): Markup
   /** Ways to pay beside the shop's own, such as what a customer has left with it. */
   methods?(payload: SalePayload): readonly PayMethod[]
-  /** What has been paid already: it stands in the sheet when it opens, and the rest is asked for. */
+  /** What was paid ahead: the sheet opens with a row for it, and asks for the rest. */
   ahead?(payload: SalePayload, due: number): Pick<PayRow, 'methodId' | 'amount'> | null
-  /** A payment has just taken this method: what has to be chosen first is asked now. True when it asked. */
+  /** A payment has just taken another method: asks for what has to be chosen first, such as a card. True when it asked. */
   chosen?(row: PayRow, session: PaySession): boolean
   /** What is collected with a payment beside its share of the bill, as a tip is. */
   onTop?(row: PayRow, session: PaySession): number
@@ -181,33 +181,33 @@ export interface PayExtra {
   most?(row: PayRow, session: PaySession): number | undefined
   /** Why the sale can't be made yet. */
   missing?(row: PayRow, session: PaySession): string | null
-  /** The same where nothing else comes before it: its button is shut until then. */
+  /** What somebody has to add now, such as a photo: the sheet says so, and its button is shut until then. */
   waits?(session: PaySession): string | null | undefined
   /** Takes the money of some methods outside the till, and confirms the sheet again once it has come. */
   provider?: {
     takes(method: PayMethod): boolean
-    /** For a share of an open ticket, `share` takes it once the money came. */
+    /** For a share of an open ticket, `share` books it once the money came. */
     collect(row: PayRow, session: PaySession, share?: () => Promise<unknown>): unknown
   }
   /** Money for this basket is on its way, or has come: goes on with it in the place of a new payment. True when it did. */
   goesOn?(): boolean
-  /** Before the money of some rows is taken: fails with what others did at this table, which nobody here has heard yet. */
+  /** Before the money of some rows is taken, hears what others did at this table, and fails where that needs a look. */
   hears?(session: PaySession, rows: readonly PayRow[]): Promise<void>
-  /** What has come is more than the bill: hands the rest out before the sale is made. True when it asked. */
+  /** Where more money came than the bill, hands the difference out before the sale is made. True when it asked. */
   givesBack?(session: PaySession): boolean
-  /** The last question before the sale is made: what it brings goes along with the command, and null stops it. */
+  /** The last question before the sale is made. Its answer goes along with the command; null stops the sale. */
   asks?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
-  /** What it adds to the payment that is sent. */
+  /** What the extra adds to the payment that is sent. */
   sends?(row: SettlingRow, session: PaySession): Partial<PaymentInput>
-  /** One payment as the several that the sale takes, such as one for each deposit. */
+  /** Divides a payment into several, such as one for each deposit. */
   splits?(payment: PaymentInput, session: PaySession, row: PayRow): readonly PaymentInput[]
-  /** What the sale says beside its payments. */
+  /** What the extra adds to the sale that is sent. */
   sale?(session: PaySession): Partial<SalePayload>
 }
 
 /**
- * Others have paid or closed the order at hand, or joined it to another: no money is asked for it here any more. What had come
- * before still pays for its dishes, where they stand on another ticket now.
+ * Others have paid or closed the order at hand, or joined it to another: this sheet asks for no more money. Money that came
+ * before still pays for these dishes where they are open on another ticket.
  */
 export function isPaidElsewhere(
   { state, page }: Pick<Client, 'state' | 'page'>,
@@ -220,7 +220,7 @@ export function isPaidElsewhere(
   return !isOwed || !rows.some(isThere)
 }
 
-/** Who takes the money of a method that the till can't confirm by itself. */
+/** The extra that takes the money of this method outside the till. */
 export const providerOf = (extras: readonly PayExtra[], method: PayMethod) =>
   extras.find(({ provider }) => provider?.takes(method))?.provider
 
@@ -234,7 +234,7 @@ export const extraNote =
 
 const ofWay = extraNote('way', (): PayRow['notes'] => ({}))
 
-/** The same about the way that a row is paid, such as its card: it is forgotten where the row takes another way. */
+/** What an extra remembers of the way a row is paid, such as its card: forgotten where the row takes another method. */
 export function wayNoteOf<Note extends object>(name: string, blank: () => Note) {
   const note = extraNote(name, blank)
   return (row: PayRow): Note => note({ notes: ofWay(row) })
@@ -259,7 +259,7 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
   return row
 }
 
-/** The payment that a tap is about. Where its money has come, now or ahead, it is the one of the next guest. */
+/** The payment that a tap is about. Where the money of the chosen row has come, the next guest's row takes its place. */
 export function activeRow(session: PaySession): PayRow | undefined {
   const { rows, activeId } = session
   const open = rows.filter((row) => !isThere(row) && !isForOrder(session, row))
@@ -270,18 +270,18 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
   return session.methods.find((method) => method.id === row.methodId)
 }
 
-/** It came on a cashier's word. */
+/** The money came on a cashier's word. */
 export const isSeen = ({ came }: PayRow): boolean => came?.seen === true
 
-/** What a guest left with the shop before, on a card too: no money changes hands for it now. */
+/** Pays with money that a guest left with the shop before, as a deposit or on a card: none changes hands now. */
 export const isPaidAhead = (method: PayMethod | undefined): boolean =>
   method?.type === 'deposit' || method?.type === 'prepaid'
 
-/** It was paid ahead, and for the whole bill: it is no guest's own share. */
+/** The row was paid ahead for the whole bill, and not for one guest's share. */
 export const paysAhead = (session: PaySession, row: PayRow): boolean =>
   row.share === null && isPaidAhead(rowMethod(session, row))
 
-/** What was paid ahead for the order that is picked up. It pays first, and what guests owe is the rest. */
+/** The row is the deposit for an order that is picked up. It pays first, and guests owe the rest. */
 export const isForOrder = (session: PaySession, row: PayRow): boolean =>
   rowMethod(session, row)?.type === 'deposit' && pickedUp(session) !== undefined
 
@@ -289,8 +289,8 @@ export const isForOrder = (session: PaySession, row: PayRow): boolean =>
 export const isThere = ({ came }: PayRow): boolean => came !== null
 
 /**
- * What "Pay a share" takes: the payments that somebody has chosen, or whose money has come. Where nobody has touched an evenly
- * divided bill, it is the one at hand.
+ * What "Pay a share" takes: the payments that somebody has chosen, or whose money has come. On an evenly divided bill that nobody
+ * has touched, the next guest's.
  */
 export function sharesAtHand(session: PaySession): PayRow[] {
   const named = session.rows.filter((row) => row.picked || row.part || isThere(row))
@@ -299,12 +299,12 @@ export function sharesAtHand(session: PaySession): PayRow[] {
   return [next]
 }
 
-/** What a provider confirmed. */
+/** The attempt by which a provider confirmed this payment. */
 export const rowAttempt = ({ came }: PayRow): string | null => (came && !came.seen ? came.id : null)
 
 export const MAX_REFERENCE = 120
 
-/** Who says that the money of a payment came, and by what it is found again. */
+/** What proves that the money of a payment came: a provider's attempt, the number of a slip, a cashier's word. */
 export function proofOf(
   method: PayMethod | undefined,
   row: PayRow,

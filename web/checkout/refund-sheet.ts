@@ -52,7 +52,7 @@ export function createRefundSheet(
       }</div>`
   }
 
-  /** Value goes back whole, as far as nobody has spent it. */
+  /** Value that was sold, such as a gift card, has a switch and no quantity: all that is unspent goes back. */
   const valueBlock = ({ id, name, amount }: ValueLine, isLeft: boolean): Markup =>
     switchRow({ label: name, help: money(amount), name: `refund-value-${id}`, checked: false, disabled: !isLeft })
 
@@ -61,7 +61,7 @@ export function createRefundSheet(
     const sale = saleNamed(state, id)
     const reasons = reasonChoices('refund', REASON, {}, { open: true })
     const rest = restOfSale(state, sale, client.now())
-    // One dish may go back by a way that doesn't take them all.
+    // Goods may go back one by one in a way that can't take them all together.
     const pieces = [rest, ...rest.map((line) => [{ ...line, quantity: Math.min(1, line.quantity) }])]
     const leftOf = (lineId: SaleLine['id']) => rest.find((entry) => entry.lineId === lineId)?.quantity ?? 0
     const stocked = sale.lines.some((line) => touchesStock(state, line))
@@ -102,12 +102,12 @@ export function createRefundSheet(
     }
   }
 
-  /** Takes away what these goods can't go back by, such as credit for value that was sold; gives the way that is chosen. */
+  /** Closes the ways by which these goods can't go back, such as credit for value that was sold; gives the way that is chosen. */
   function keepOpen(form: HTMLFormElement, isOpen: (by: string) => boolean): string | undefined {
     const choice = form.querySelector<HTMLSelectElement>('[name="refundMethod"]')
     if (!choice) return undefined
     const open = [...choice.options].filter((option) => isOpen(option.value))
-    // Of a quantity that is still being typed, none may be open.
+    // While a quantity is half typed, no way may be open: then all stay.
     for (const option of choice.options) option.disabled = open.length > 0 && !open.includes(option)
     if (open[0] && choice.selectedOptions[0]?.disabled) choice.value = open[0].value
     return choice.value
@@ -118,7 +118,7 @@ export function createRefundSheet(
     const values = formValues(form)
     const lines = refundEntries(sale, values)
     const by = keepOpen(form, opens(state, sale, lines)) ?? String(values.refundMethod)
-    // Of a quantity that is still being typed, a refusal is no news.
+    // While a quantity is half typed, a refusal is no news.
     const back = lines.length ? unlessRefused(() => wayBack(state, sale, { lines, by, at: client.now() })) : null
     const total = form.querySelector('[data-refund-total]')
     if (total) total.textContent = back ? money(back.total) : NO_TOTAL

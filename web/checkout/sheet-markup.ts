@@ -30,7 +30,7 @@ import { partWords } from './split-draft.ts'
 
 type Money = Client['money']
 
-/** Filled by `paintedParts`, which is drawn again at every change; the amount field itself never is. */
+/** A payment's row with empty places, which `paintedParts` fills at every change. The amount field is drawn only once. */
 export function paymentRow({ id, amount }: PayRow, { extras }: PaySession): Markup {
   const fieldId = `pay-amount-${id}`
   const own = { name: 'amount', id: fieldId, required: true, min: 0, step: 0.01, inputmode: moneyKeyboard() }
@@ -43,7 +43,7 @@ export function paymentRow({ id, amount }: PayRow, { extras }: PaySession): Mark
     ${extras.map(({ name, part }) => part && html`<div class="full" id="pay-${name}-${id}"></div>`)}</div>`
 }
 
-/** From the bill to what the guests hand over, in the order in which one comes to the other. */
+/** The sums, from the bill down to what guests hand over: each line leads to the next. */
 function summary(figures: PayFigures, money: Money): Markup {
   const { bill, remaining, change, rounding, collect, fees, onTop } = figures
   const owed = remaining > 0
@@ -95,7 +95,7 @@ function note(row: PayRow, session: PaySession, { rate, fee, charge }: RowFee, m
   }`
 }
 
-/** What has come already, or was left with the shop before: nobody is asked for it. */
+/** What nobody is asked for any more: money that has come, and what was left with the shop before. */
 const paidAhead = (session: PaySession, { rows }: PayFigures): number => {
   const paid = session.rows.map((row, at) => {
     if (isPaidAhead(rowMethod(session, row))) return row.amount
@@ -111,7 +111,7 @@ const shareTaken = (session: PaySession): number =>
     sum(sharesAtHand(session), (row) => (row.amount || 0) - ownChange(session, row)),
   )
 
-/** What its button does, and for how much: nobody is asked for money that is there, or that others have paid. */
+/** What the submit button does, and for how much: nobody is asked for money that is there, or that others have paid. */
 function submitText(session: PaySession, figures: PayFigures, money: Money): [does: string, amount: string | false] {
   if (session.isOver) return [t(session.rows.some(isThere) ? 'checkout.backFirst' : 'common.close'), false]
   const asked = (figures.collect ?? figures.bill) - paidAhead(session, figures)
@@ -121,7 +121,7 @@ function submitText(session: PaySession, figures: PayFigures, money: Money): [do
   return [t('checkout.submit'), back > 0 ? t('checkout.handOut', { amount: money(back) }) : t('checkout.settled')]
 }
 
-/** Everything on the sheet that follows from its rows, by the place where it stands. */
+/** Everything on the sheet that follows from the payments, by the place where it stands. */
 export function paintedParts(session: PaySession, money: Money): Record<string, Markup> {
   const { extras } = session
   const figures = payFigures(session)

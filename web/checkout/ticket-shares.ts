@@ -39,7 +39,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   function savedTicket() {
     const { state, page } = client
     const ticket = findById(state.tickets, page.currentTicket)
-    // What was sent to the kitchen since is no change of the order.
+    // Slips that the kitchen has got since then are no change of the order.
     const lines = ticket && withKitchenData(ticket, { lines: [...page.basket] }).lines
     const sameLines = ticket && JSON.stringify(ticket.lines) === JSON.stringify(lines)
     if (!sameLines || (ticket.customerId || '') !== page.customerId) throw new Error(t('ticketPay.saveFirst'))
@@ -61,7 +61,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     }
   }
 
-  /** The dishes that a payment was for. None where it is less than they cost: the others still owe them. */
+  /** The dishes that a payment was for; none where it is less than they cost, since the others still owe the rest. */
   function dishesOf(session: PaySession, row: PayRow, paid: number, due = 0) {
     const { lineShares = [] } = row.part ?? {}
     if (!lineShares.length || paid < Math.min(row.share ?? 0, due)) return {}
@@ -73,8 +73,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   }
 
   /**
-   * Takes each of these payments as a share, and returns what they came to. Each leaves the sheet as soon as it is taken: after a
-   * refusal, only those that are left are taken again.
+   * Takes each payment as a share, and returns what they come to. A share leaves the sheet as soon as it is taken: after a
+   * refusal, only the others are taken again.
    */
   async function takeShares(session: PaySession, rows: readonly PayRow[]): Promise<number> {
     const ticket = savedTicket()
@@ -84,13 +84,13 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       shiftId: moneyShift(client),
     }
     const others = rows.filter((row) => rowMethod(session, row)?.type !== 'cash')
-    // What a guest has transferred is never left out.
+    // Only cash can be too much: what a guest has transferred must count in full.
     if (sum(others, (row) => row.amount || 0) > payDue(session)) throw new Error(t('error.OVERPAYMENT'))
     const together = { ...session, rows: [...rows] }
     if (!payFigures(together).remaining) roundShares(together)
-    // Worked out before the first is taken, which would change the rounding of the next.
+    // Worked out before the first share is taken, since that changes the rounding of the next.
     const dues = new Map(rows.flatMap((row) => (row.share === null ? [] : [[row, rowDue(session, row)]])))
-    // Payments of those who stay, as the till proposed them: afterwards they follow what is left.
+    // Amounts that the till proposed to the guests who stay: afterwards they follow what is left.
     const proposed = session.rows.filter(
       (row) => !rows.includes(row) && !isThere(row) && row.amount === rowDue(session, row),
     )
@@ -115,9 +115,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     return taken
   }
 
-  /** Asks why shares go back. A cashier reads first that a manager has to agree. */
+  /** Asks why shares go back. A cashier also reads that a manager has to agree. */
   function askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void {
-    // A server that somebody else wrote gives none back with a sale: somebody gives a share back before it.
+    // At a server that somebody else wrote, no share goes back with a sale: somebody gives it back before.
     if (!isOwnServer(client.envelope)) throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
     const title = t('payBack.cash', { amount: client.money(amount) })
     const words = client.role() === 'cashier' && notice(t('approval.title'), 'warn')
@@ -148,7 +148,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const method = own && paysOut(own) ? own : (cash ?? { id: share.methodId, name: share.name, type: share.type })
     const back = [partBack(share, method)]
     const title = t('ticketPay.refund')
-    // Ticked by mistake, it leaves no drawer.
+    // A share that was ticked by mistake takes no money out of a drawer.
     const label = t('ticketPay.neverCame')
     const unseen =
       isOnWord(share) && isOwnServer(client.envelope) && switchRow({ label, name: 'unseen', help: neverCame(share) })

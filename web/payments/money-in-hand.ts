@@ -40,13 +40,13 @@ export interface InHand extends StoredAttempt {
   sheet: SavedSheet
 }
 
-/** The provider says so, or a cashier has seen it. */
+/** The money has come: a provider says so, or a cashier saw it. */
 export const hasCome = ({ attempt }: StoredAttempt): boolean => attempt.state === 'succeeded'
 
-/** The provider took, or returned, nothing. */
+/** The attempt ended without money: the provider took, or returned, nothing. */
 const isOver = (entry: StoredAttempt): boolean => isTerminal(entry.attempt.state) && !hasCome(entry)
 
-/** It came on a cashier's word. */
+/** The money came on a cashier's word. */
 export const isSeenAttempt = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
 
 type MoneyClient = Pick<
@@ -65,14 +65,14 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   const practice = createAttemptStore(undefined)
   const store = () => (client.envelope && isTrainingState(client.state) ? practice : real)
 
-  /** Refunds that a provider was asked for stand among them, without a `sheet`. */
+  /** Also refunds that a provider was asked for, which have no `sheet`. */
   const all = () => store().all() as InHand[]
   const refused = () => client.envelope?.rejected ?? []
 
   /** What the provider was asked to return of a payment. Its answer may never have come. */
   const backOf = (id: string) => all().find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
 
-  /** Without what went back to its guest, and without what the list of refusals names as above the bill. */
+  /** What is left of a payment without what went back to its guest, and what the list of refusals names as above the bill. */
   function leftOf(entry: InHand): number {
     const { id, amount } = entry.attempt
     if (isOver(entry) || backOf(id)?.state === 'succeeded') return 0
@@ -93,7 +93,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const isRefused = refused().some(({ command }) => isNamed(command))
     if (isSeenAttempt(entry)) {
       if (rowById(state.ticketPayments, id) ?? rowById(state.sales, saleId)) return 'counted'
-      // Also while it is sent again from the list of refusals.
+      // Money that is sent again from the list of refusals counts as refused until the shop has answered.
       return isRefused || envelope?.outbox.some(isNamed) ? 'refused' : 'page'
     }
     // Where the shop refused what this till had made of it, a provider's money is on its page again.
@@ -111,16 +111,16 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     })
   }
 
-  /** Its sale was made, with this money or another. */
+  /** The sale of a payment was made, with its money or other money. */
   const isSold = ({ body }: StoredAttempt): boolean => rowById(client.state.sales, body.saleId) !== undefined
 
   /** What came for the order at hand, whatever its guests ordered or sent back since. */
   const ofOrder = (basket: readonly BasketLine[]) =>
     open().filter(({ sheet }) => sheet.saleId === client.page.saleId || isSameOrder(sheet.basket, basket))
 
-  /** What came in this window, or in one that was closed. Only this window makes it a share of its table. */
+  /** Ids of money that came in this window, or in one that was closed: only this window makes it a share of its table. */
   const ours = new Set<string>()
-  /** Of these, what came before this page was loaded: its guest may have paid elsewhere since. */
+  /** Those of `ours` that came before this page was loaded: their guests may have paid elsewhere since. */
   const wasOff = new Set<string>()
 
   /** A cashier saw money come, or typed its slip. Called again, it stores what is known of the same money now. */
@@ -185,7 +185,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
       storeId: body.storeId ?? client.page.activeStore,
       shiftId: client.currentShift()?.id ?? null,
       methodId,
-      // Where no share has a tip, all of it pays for the table.
+      // Where a share can't hold a tip, the tip pays for the table too.
       amount: row.amount + (takesTip ? 0 : heldTip),
       ...proofOf(method, row),
       ...(row.part?.label && { payer: row.part.label }),
@@ -199,20 +199,20 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     return { id: share.id, type: 'ticket.pay', data: share, at: client.now(), deviceId }
   }
 
-  /** A slip like this one that another till booked for the table while this one was off: the guest may have shown it there too. */
+  /** A similar slip that another till booked for this table while this one was off: the guest may have shown it there too. */
   function bookedSince({ sheet }: InHand, share: Share): LikeSlip | null {
     const like = wasOff.has(share.id) ? slipLike(client.state, paying(share)) : null
     return like && like.at > sheet.pricedAt ? like : null
   }
 
-  /** The same for a payment of the table at hand. */
+  /** The similar slip at another till, for a payment of the table at hand. */
   function likeOf({ came }: PayRow): LikeSlip | null {
     const entry = came && wasOff.has(came.id) ? open().find(({ attempt }) => attempt.id === came.id) : undefined
     const share = entry?.body.ticketId && shareOf(entry, entry.body.ticketId)
     return entry && share ? bookedSince(entry, share) : null
   }
 
-  /** Pays a table what it owes. The rest is its guest's: the list of refusals names it until somebody has given it back. */
+  /** Pays a table what it owes. The list of refusals names the rest until somebody has given it back to the guest. */
   async function pay(entry: InHand, share: Share, open: Ticket | undefined): Promise<void> {
     const [at, table] = [client.now(), open?.name || entry.sheet.table || t('common.openTicket')]
     const { due = 0 } = ticketDue(client.state, share.ticketId, at) ?? {}
@@ -236,7 +236,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
    * pay. What the table can't take yet stays on its payment page. `atOnce` leaves the order at hand too.
    */
   async function leave(atOnce = false): Promise<void> {
-    // The first digits of a slip aren't its number.
+    // A slip's number that is half typed says nothing yet.
     if (isBooking || (isTyping() && !atOnce)) return
     isBooking = true
     try {
@@ -244,13 +244,14 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
         const { body, sheet } = entry
         const { tickets, engagements } = client.state
         const isAtHand = !atOnce && isSameOrder(sheet.basket, client.page.basket)
-        // An order that was saved since is found by its dishes. Those of a table may stand on its guests' next order by now.
+        // An order that was saved since is found by its dishes. Those of a known table may stand on its guests' next order by
+        // now.
         const table = body.ticketId
           ? billOf(client.state, body.ticketId)
           : tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
         const ticketId = table?.id ?? body.ticketId
         if (!ticketId || findById(engagements, ticketId)) continue
-        // Kept: once others have closed that table, it can't be found by its dishes any more.
+        // The table is remembered: once others have closed it, its dishes no longer lead to it.
         if (ticketId !== body.ticketId) store().put(entry.attempt.id, { body: { ...body, ticketId } })
         const share = shareOf(entry, ticketId)
         if (!share || (table && isAtHand && !wasOff.has(share.id))) continue
@@ -265,7 +266,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     }
   }
 
-  /** Takes over what was left by pages that are closed, and by none that is open in another window. */
+  /** Takes over money from windows that were closed. Each open window keeps its own. */
   async function start(): Promise<void> {
     const others = await windows.others()
     for (const { attempt, window } of open().filter(isSeenAttempt)) {
@@ -301,7 +302,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     void client.persist((latest) => ({ ...latest, rejected: over.reduce(settle, latest.rejected ?? []) }))
   }
 
-  /** Forgets what a cashier saw once it is elsewhere than on its page. */
+  /** Forgets money that a cashier saw once it has left its payment page. */
   function afterSync(): void {
     settleRefusals()
     for (const entry of all()) {

@@ -44,11 +44,11 @@ export interface ProviderDeps {
   terminal: Pick<PaySheet, 'pay'>
   /** A live QRIS code. */
   psp: {
-    /** Has it ready before the network may drop. */
+    /** Loads the page of the code before the network may drop. */
     warm(): void
     pay(body: AskedPayment, told: PspTold, saved: unknown): Promise<void>
   }
-  /** Payments at other tills for the same table, of which the cashier has read: this one is taken all the same. */
+  /** Payments for the same table at other tills, which the cashier has read about and goes on beside. */
   knows(): readonly string[]
   /** Hands money out of the drawer. */
   payOut(given: PayingOut): void
@@ -73,12 +73,12 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const isOpen = (row: PayRow, session: PaySession) => sheet.session() === session && session.rows.includes(row)
 
-  /** The money of a payment is there. */
+  /** Notes that the money of a payment has come. */
   function take(row: PayRow, { id, amount }: Pick<KnownAttempt, 'id' | 'amount'>, reference = ''): void {
     Object.assign(row, { amount, came: { id, amount }, reference: reference || row.reference })
   }
 
-  /** Follows the payment until the provider has decided. With an id it was asked for before. */
+  /** Asks for a payment, and follows it until the provider has decided. With an id in `body`, it was asked for before. */
   function ask(row: PayRow, session: PaySession, body: AskedPayment, then: () => unknown = sheet.confirm): void {
     const method = findById(session.methods, row.methodId)
     const saved = savedSheet(session, row)
@@ -113,7 +113,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     }
   }
 
-  /** After a payment page was opened again: its sale is made where all of it is paid, and else waits for the cashier. */
+  /** Goes on with a payment page that was opened again: makes its sale where all is paid, and else leaves it to the cashier. */
   async function takeStock(session: PaySession): Promise<unknown> {
     // Others may have gone on with this table since.
     if (orderAtHand(client.page)) await hearOthers(client)
@@ -123,7 +123,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const paying = session.rows.filter((row) => row.amount > 0)
     const paid = sum(paying.filter(isThere), (row) => row.amount)
     sheet.paint()
-    // A cashier may still have to correct what they noted themselves: they confirm it.
+    // The sale is made by itself only where providers confirmed everything: a cashier may still correct what they noted.
     if (paying.every(isThere)) return paying.every(rowAttempt) && sheet.confirm()
     for (const row of paying.filter(rowAttempt)) await sheet.keepShare(row)
     return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
@@ -135,7 +135,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
    */
   function goOn({ sheet: saved }: InHand): boolean {
     const live = sheet.session()
-    // The open page knows what was done since it was stored.
+    // Where this payment is still open, its sheet knows more than what was stored.
     const rows = inHand.rowsOf(live?.saleId === saved.saleId ? live : saved)
     const session = sheet.resume({ ...saved, rows })
     if (!session) return false
@@ -155,23 +155,23 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     // A provider is asked for the bill alone: a tip could no longer be taken off once the money has come.
     if (onTopOf(session, row)) throw new Error(t('tip.inMoney'))
     const used = new Set(session.rows.map(({ came }) => came?.id))
-    // It was asked for before, or has come: its guest pays once.
+    // This payment was asked for before, or has come: its guest pays once.
     const earlier = inHand.ofOrder(session.basket).find(({ attempt }) => !used.has(attempt.id))
     if (earlier) {
-      // The sheet that asked is still about to end.
+      // The sheet is still being confirmed, and takes no other confirmation until that ends.
       setTimeout(() => isOpen(row, session) && goOn(earlier))
       return
     }
     if (client.networkDown()) {
       // Whoever tries again finds out whether the shop is back.
       void client.sync(false)
-      // A live code says so on its own page, which leads to the printed one.
+      // The page of a live code says itself that the network is down, and leads to the printed code.
       if (!(method && isPspMethod(method))) throw new Error(t('payStatus.offline'))
     }
     const { methodId, amount } = row
     const { activeStore: storeId } = client.page
     const ticketId = orderAtHand(client.page)
-    // Guests may pay their shares at several tills at once: those name their table, and no sale.
+    // Guests may pay shares at several tills at once, so a share names its table and no sale.
     const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
     const knows = deps.knows()
     const about = { ...subject, shiftId: client.currentShift()?.id ?? null, ...(knows.length && { knows }) }
@@ -183,7 +183,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const sendButton = ({ id, amount }: PayRow): Markup =>
     ghost(t('payBack.send', { amount: client.money(amount) }), 'pay-send-back', { id })
 
-  /** Others have paid its table. A provider sends it back; what a cashier saw goes on the list of refusals, once they confirm. */
+  /**
+   * Others have paid this table. A provider returns its money; other money goes on the list of refusals once somebody confirms.
+   */
   function tooMuch(row: PayRow, { methods }: PaySession): Markup {
     const amount = client.money(row.amount)
     const method = findById(methods, row.methodId)?.name ?? row.methodId
@@ -193,8 +195,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   }
 
   /**
-   * The bill is smaller by now than what came for it. A provider sends all of it back; of other money, what is too much leaves the
-   * drawer. A cashier may hand that out, once a manager agrees.
+   * More money came than the bill is by now. A provider sends a whole payment back; of other money, the drawer gives what is too
+   * much. A cashier may hand that out once a manager agrees.
    */
   function moreThanDue(row: PayRow, session: PaySession): Markup {
     const amount = client.money(rowAttempt(row) ? row.amount : overOf(row, session))
@@ -204,7 +206,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     return way || notice(t('payBack.managerSends', { amount }), 'warn')
   }
 
-  /** The provider returns it to where it came from. Asked twice, it is the same refund. */
+  /** Has the provider return a payment. Asking twice makes one refund. */
   async function sendBack(row: PayRow): Promise<void> {
     const { came, methodId } = row
     if (!came) return
@@ -220,7 +222,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     client.toast(t('payBack.sent', { amount: client.money(amount) }))
   }
 
-  /** It went back to its guest, who still owes it unless others have paid. */
+  /** The money went back to its guest, who owes it again unless others have paid. */
   function returned(row: PayRow, session: PaySession): void {
     inHand.wentBack(row)
     row.amount = 0
@@ -233,13 +235,13 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const feeOf = ({ methodId }: PayRow, amount: number) =>
     surchargeFor(findById(client.state.paymentMethods, methodId), amount)
 
-  /** What of a payment is above the bill. Where that is all, its tip and its fee go back with it. */
+  /** How much of a payment is above the bill. Where that is the whole payment, its tip and its fee go back too. */
   function overOf(row: PayRow, session: PaySession): number {
     const over = Math.min(row.amount, payFigures(session).over)
     return over < row.amount ? over : over + onTopOf(session, row) + feeOf(row, over)
   }
 
-  /** Gives back, out of the drawer, what came too much by the shop's own code or a bank's terminal. The rest still pays. */
+  /** Gives back out of the drawer what came too much by the shop's own code or a bank's terminal. The rest pays the bill. */
   function payBack(row: PayRow, session: PaySession): void {
     const { methodId, came } = row
     const amount = overOf(row, session)
@@ -251,7 +253,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     // The bank's slip also holds the fee on what goes back.
     const onSlip = amount < row.amount ? amount + feeOf(row, amount) : amount
     const money = { moneyId: came.id, came: [{ methodId, amount: onSlip }], word }
-    // Once others close the table, all of it stands in the list of refusals.
+    // Once others have closed the table, this money is given back from the list of refusals.
     const isOwed = () => inHand.open().some(({ attempt }) => attempt.id === came.id)
     function noted(): void {
       const left = row.amount - amount
@@ -292,7 +294,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     provider: { takes, collect },
     goesOn,
     givesBack(session) {
-      // Of several, the cashier says whose it was.
+      // Where several payments came, the cashier chooses which one goes back.
       const [row, other] = session.rows.filter(isThere)
       if (!row || other || rowAttempt(row) || !overOf(row, session) || !client.can('cash.move')) return false
       payBack(row, session)
