@@ -189,6 +189,7 @@ export async function createCashier(house: House, name: string) {
   async function save(table: string): Promise<void> {
     await confirm('[data-action="save-ticket"]')
     if (see('#modal-root [name="name"]')?.value === '') await type('#modal-root [name="name"]', table)
+    if (see(SEND)) for (const { id = '' } of basket()) house.sent.add(id)
     await confirm(see(SEND) ? SEND : SUBMIT)
     await leave()
   }
@@ -245,7 +246,11 @@ export async function createCashier(house: House, name: string) {
     const line = draw.below(basket().length)
     house.guests.mayGetBack(house.tableOf({ lines: basket() }))
     says(`strikes ${basket()[line]?.itemId} off ${house.tableOf({ lines: basket() })}`)
-    if (await tap(`[data-action="decrease"][data-id="${line}"]`)) house.met.add('struck off')
+    const { id = '', itemId = '' } = basket()[line] ?? {}
+    if (!(await tap(`[data-action="decrease"][data-id="${line}"]`))) return
+    house.met.add('struck off')
+    const deviceId = page.client.envelope?.deviceId ?? ''
+    if (house.sent.has(id)) house.lost.push({ itemId, deviceId, from: clock.now(), by: who })
   }
   async function strikes({ id, name = '' }: Ticket, draw: Dice): Promise<void> {
     if (!(await take(id))) return

@@ -13,6 +13,14 @@ export interface Doing {
   bill?: string | undefined
 }
 
+/** A dish that a station had got, and that somebody took off a table. */
+export interface Lost {
+  itemId: string
+  deviceId: string
+  from: number
+  by: string
+}
+
 export interface Done {
   what: string
   amount: number

@@ -4,7 +4,7 @@ import { dice } from '../../shared/testing/random-day.ts'
 import { plainly } from '../plain-shop.ts'
 import { createBooks, type Fault } from './books.ts'
 import { createClock } from './clock.ts'
-import type { Doing } from './doings.ts'
+import type { Doing, Lost } from './doings.ts'
 import { createGuests } from './guests.ts'
 import { createNetwork } from './network.ts'
 import type { Shop } from './shop.ts'
@@ -46,10 +46,14 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
   /** The tills as they stand now. */
   const tills: Array<() => TillPage> = []
   const doings: Doing[] = []
+  const lost: Lost[] = []
   let parties = 0
   return {
     tills,
     doings,
+    /** The lines that stations have got, by their ids. */
+    sent: new Set<string>(),
+    lost,
     ...createBooks({ isPlain, shop, server, guests, tills, ask }),
     clock,
     weather,

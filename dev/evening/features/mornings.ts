@@ -145,6 +145,14 @@ export const mornings: Feature = {
     state.settings.receiptLanguage = 'en'
   },
   async *reads(house, manager): AsyncGenerator<Fault> {
+    const { voids = [] } = house.state()
+    for (const { itemId, deviceId, from, by } of house.shop.isCalm ? house.lost : []) {
+      const isTold = voids.some(
+        (row) =>
+          row.deviceId === deviceId && Date.parse(row.at) >= from && row.lines.some((line) => line.itemId === itemId),
+      )
+      if (!isTold) yield { kind: 'who did it, nowhere', detail: `${by} took ${itemId} off a table` }
+    }
     const all = [...allDone(house.doings, house.state())]
     const only = (...kinds: string[]) => all.filter(({ what }) => kinds.includes(what))
     const { text } = await house.ask(`GET /api/digest?storeId=main&day=${DAY}`)
