@@ -125,7 +125,7 @@ interface LineOptions {
 
 const dishOf = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([itemId, variantId ?? null, choices])
 
-/** Tells of each line whether its dishes were ordered already, whatever its id: a merge gives it another. */
+/** Tells of each line whether its dishes were ordered already. The id of a line doesn't matter, since a merge changes it. */
 function heldDishes(ordered: readonly BasketLine[]): (line: BasketLine) => boolean {
   const held = sumsBy(ordered, (line) => [dishOf(line), line.quantity])
   return (line) => {
@@ -193,7 +193,7 @@ function applyTicketDiscount(
   return detail
 }
 
-/** Points pay through the ticket discount: it must be worth at least what they are. */
+/** Points pay by the ticket discount, which must be at least what they are worth. */
 function redeemedPoints(state: State, value: unknown, customer: Customer | null, discount: number): number {
   const points = value ?? 0
   if (!Number.isSafeInteger(points) || (points as number) < 0) {
@@ -249,7 +249,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const pricedAt = data.pricedAt == null ? null : assertISODate(data.pricedAt, `${path}.pricedAt`)
   const at = pricedAt ?? options.at ?? new Date().toISOString()
 
-  // A ticket is priced under its own id, the sale that pays it names it.
+  // The data of a ticket has the ticket's own id; that of a sale names the ticket that it pays.
   const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
   const promised: Partial<Record<Parameters<IsKept>[0], string>> = pickup?.engagement ?? {}
   const kept: IsKept = (key, id) =>
@@ -264,7 +264,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const terms = saleTerms(state, store, data, at, path, kept)
   const { orderType, customer, customerGroupId } = terms
 
-  // Only a till that could not know of a split or a merge pays what went to other tickets.
+  // Only a till that may have missed a split or a merge pays dishes of other tickets.
   const tickets = data.changedFrom && allowedKeys === SALE_KEYS ? ticketsWith(state, data.ticketId) : [ticket]
   const ordered = tickets.flatMap((row) => row?.lines ?? [])
   const context = pricingContext(state, terms, { ticket, ordered }, entries, at, options.at ?? at)
@@ -275,7 +275,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     ordered: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
   })
 
-  // One that was switched off since is given to nobody else.
+  // A discount that was switched off since still counts for the ticket that has it.
   const preset = presetOf(data.discount)
   const given = preset !== undefined && preset === presetOf(ticket?.discount) ? asOrdered(state) : state
   const discount = applyTicketDiscount(given, data.discount, goods, `${path}.discount`)
@@ -284,7 +284,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     if (line.menu) line.menu.parts = allocateParts(line.menu.parts, line.taxable)
     return applyLineTaxes(state, store, line, taxes, at)
   })
-  // Another bill of the same order carries its fee, or did as these guests paid.
+  // The order's fee is on another of its bills, or was when these guests paid.
   const { feeWith = ticket?.orderTypeId === orderType?.id ? ticket?.feeWith : null } = data.changedFrom ?? {}
   const charged = feeWith && orderType ? { ...orderType, fee: null } : orderType
   const charges = applyOrderCharges(state, store, lines, orderTaxes, charged)
@@ -320,7 +320,7 @@ export function calculateSale(state: State, payload: unknown, options: BasketOpt
   const basket = computeBasket(state, payload, { ...options, value: true })
   const data = payload as SalePayload
   const automatic = redeemRows(basket)
-  // Shares that were paid on its ticket before leave less to settle. What is too much of them goes back in cash.
+  // Shares that were paid on the ticket leave less to settle. What they exceed the bill by goes back in cash.
   const paid = data.expectedPaid == null ? 0 : assertMoney(data.expectedPaid, `${path}.expectedPaid`)
   const sharesBack = sharesOver(paid, valueDue(basket, automatic), moneyThere(data.payments))
   const settlement = settlePayments(

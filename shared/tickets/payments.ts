@@ -70,7 +70,7 @@ export function ticketDue(state: State, ticketId: string, at = new Date().toISOS
 /** A guest paid 72.000 for a table that owes 41.000: the other 31.000 have an id of their own. */
 export const aboveBillId = (shareId: string): string => `${shareId}:over`
 
-/** Those 31.000 as a share of their own. The tip and the rounding stay with the 41.000. */
+/** Those 31.000 as a share of their own. The tip and the rounding stay with the 41.000 that the table owes. */
 export function aboveBill<Share extends { id: string; clears?: unknown; heldTip?: unknown; tipStaff?: unknown }>(
   share: Share,
   amount: number,
@@ -143,7 +143,7 @@ export interface TicketPaying {
   storeId?: string
   methodId: string
   amount: number
-  /** It paid all that this till knew of the ticket, so the sum was rounded to coins. Others may have ordered since. */
+  /** The share paid all that its till knew of the ticket, so it was rounded to coins. Others may have ordered since. */
   clears?: boolean
   tendered?: number
   reference?: string
@@ -269,7 +269,7 @@ export function unseeTicketPayment(state: State, command: Command<PartUndoing>):
   const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
   const part = returnedPart(state, data.paymentId, (share) => isLeftOver(state, share))
   if (!isOnWord(part)) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
-  // It is missing in the shift that counted it, whoever finds out.
+  // The share is taken out of the shift that counted it, whoever finds the mistake.
   const isUncounted = isDrawerOpen(state, part, command.at)
   const shift = shiftGivingBack(state, part, isUncounted, data.shiftId, command.deviceId)
   return append(state, {

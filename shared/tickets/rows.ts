@@ -33,7 +33,7 @@ export interface Ticket {
   externalRef?: string
   /** Raised by every accepted change; absent on tickets stored before revisions, which count as 0. */
   revision?: number
-  /** Tells one history of the ticket from another: it follows from every command that changed it. */
+  /** A fingerprint of all commands that changed the ticket: it tells two histories apart. */
   version?: string
   updatedBy?: string
   updatedDeviceId?: string
@@ -42,19 +42,19 @@ export interface Ticket {
   claim?: TicketClaim
   /** The last share that is on a receipt already: those up to it pay nothing of what is still open. */
   settledPart?: string
-  /** The same for each table that joined this one. */
+  /** The last share on a receipt of each table that joined this one. */
   settledJoined?: string[]
-  /** The tickets whose dishes it took in, by a split or a merge: a late till still pays them. */
+  /** The tickets whose dishes came here by a split or a merge: a late till still pays them. */
   cameFrom?: string[]
-  /** Tables that joined it whole. A share for one of them, from a till that hadn't heard of that, counts here. */
+  /** Tables that joined this one whole. A share for one of them counts here, where its till hadn't heard of the merge. */
   joined?: string[]
   /** What each line was called before a merge renamed it: a till that missed the merge still calls it so. */
   firstIds?: Record<string, string>
-  /** How much of each line was taken off, by its first name: at another till its guests may have paid it all the same. */
+  /** How much of each line was taken off, by its first name: guests at another till may have paid it all the same. */
   takenOff?: Record<string, number>
-  /** The bill of the same order that has its fee. */
+  /** Another bill of the same order, which has the order's fee. */
   feeWith?: string
-  /** Lines that came after this slip, and how much of each: no station has got them. */
+  /** How much of which lines came after the slip `slipId`: no station has got that. */
   unsent?: { slipId: string; lines: Array<{ id: string; quantity: number }> }
 }
 
@@ -77,7 +77,7 @@ export interface TicketPart extends PartBase, Pick<PaymentRow, Proof> {
   tipStaff?: TipShare[]
 }
 
-/** A share that went back, once at most: whole while its table is open, or the surplus alone as the bill was paid. */
+/** A share that went back, which happens once: all of it while its table is open, or what was above the bill as that was paid. */
 export interface TicketPartRefund extends PartBase {
   kind: 'refund'
   refundOf: string
@@ -121,7 +121,7 @@ export interface VoidRow extends Trace {
 }
 
 export const SLIP_STATUSES = ['new', 'preparing', 'ready', 'served', 'cancelled'] as const
-/** A dish that a slip asked for, and that went `to` another ticket, or was paid with a sale: where it is served then. */
+/** Where a dish of a slip is served by now: it went `to` another ticket, or was paid with a sale. */
 export interface LeftDish {
   key: string
   quantity: number
@@ -152,11 +152,11 @@ export interface SlipLine {
   /** On the slip of a pass: the station that makes the dish. */
   stationId?: string
   stationName?: string
-  /** What is in it that its guests can't eat. */
+  /** What the dish contains that its guests can't eat. */
   allergens?: Allergen[]
   /** On a line of options that another station prepares: the dish that they belong to. */
   optionOf?: string
-  /** How much of it is for guests who sit elsewhere by now. */
+  /** How much of the line is for guests who sit elsewhere by now. */
   elsewhere?: { quantity: number; ticketName: string }
 }
 
@@ -198,7 +198,7 @@ export interface KitchenOrder {
   closedAt?: string
   /** Its station cancelled it, and somebody dealt with that: a new slip asks for it `again`, or its guests were told. */
   answered?: { at: string; actor: string; again?: true }
-  /** It came late, since its till had no network: somebody may have told the cooks, and they have served it already. */
+  /** The slip came late, since its till had no network: somebody may have told the cooks, who have served it already. */
   unheard?: true
   kind?: SlipKind
   /** The station's name when it was written. */

@@ -86,7 +86,7 @@ export function assertPrepared(state: State, changes: readonly SlipLine[]): void
 export const soldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
   newDishes(changes).filter((line) => unlessRefused(() => assertPrepared(state, [line])) === null)
 
-/** Each new dish needs its choices, such as how well done. Those that were sent before followed the menu of then. */
+/** Each new dish needs its choices, such as how well done. Dishes that were sent before followed an earlier menu. */
 export function assertChosen(state: State, lines: readonly BasketLine[], changes: readonly SlipLine[]): void {
   const due = new Set(newDishes(changes).map(({ key }) => dishOfKey(key)))
   const isDue = (line: BasketLine) => slipDishes(state, [line]).some(({ key }) => due.has(key))

@@ -56,7 +56,7 @@ const SPLIT_KEYS = [
 interface SplitLines {
   moved: BasketLine[]
   kept: BasketLine[]
-  /** A line may have been divided: both tickets must have a price then. */
+  /** Lines may have been divided: both tickets must have a price then. */
   partial: boolean
 }
 
@@ -168,7 +168,7 @@ export function splitTicket(state: State, command: Command<TicketSplit>): void {
   }
 
   const { moved, kept, partial } = splitLines(state, source, late ? { newId, lines: late.lines } : data)
-  // The till had left some dishes there, and others took these off or paid them since: nothing stays.
+  // Others have taken off or paid the dishes that this till had left on the ticket: nothing stays.
   const isAll = late !== null && !kept.length
   if (!kept.length && !isAll) fail('INVALID_SPLIT', 'Leave something on the ticket')
   const payload = pricedTicket(source)
@@ -207,7 +207,7 @@ export function splitTicket(state: State, command: Command<TicketSplit>): void {
   left.lines = kept
   stampTicket(left, command)
   state.tickets.push(ticket)
-  // The command's own trace names the ticket that was split: the new one is known by this, once it is paid and gone.
+  // The command's own trace names the ticket that was split. This one tells of the new ticket, also once that is paid and gone.
   leaveTrace(state, command, `${command.type}:${newId}`, newId)
   if (isAll) closeUnpaid(state, left)
 }

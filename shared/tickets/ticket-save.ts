@@ -82,13 +82,13 @@ interface TicketSaving extends Omit<TicketData, 'id' | 'lines'> {
   voidReason?: ReasonSpec | null
   expectedRevision?: number | null
   expectedVersion?: string | null
-  /** The copy that it changes, as its till had it. */
+  /** The ticket as the till had it before this change. */
   changedFrom?: unknown
 }
 
 /**
- * `ticket.save`: opens a ticket, or replaces it whole. One that tells the copy that it changed (`changedFrom`) only changes what is
- * different there. So it needs no revision, and a colleague may have taken the ticket meanwhile.
+ * `ticket.save`: opens a ticket, or replaces it whole. With `changedFrom`, the copy that its till had, a save only writes what
+ * differs from that copy: it needs no revision, and a colleague may have claimed the ticket meanwhile.
  */
 export function saveTicket(state: State, command: Command<TicketSaving>): void {
   const { voidReason, expectedRevision, expectedVersion, ...sent } = allowKeys(
@@ -104,7 +104,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   if (!changes) assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
   const data = savedOver(state, ticket, sent)
   if (changes) noteTakenBack(state, command as unknown as Command)
-  // One till took off some of its dishes, and this one the rest.
+  // Another till took off some dishes, and this one took off the rest: the ticket is empty.
   if (changes && !(data.lines as BasketLine[]).length) {
     assertNoParts(state, ticket)
     ticketLineVoid(state, command, ticket, [], voidReason)

@@ -50,7 +50,7 @@ type GrantAnswer = Partial<Omit<StaffGrant, 'staffId'>>
 
 /** A grant of a week is renewed once a day. */
 const RENEWED_FROM = 6 * DAY_MS
-/** Where the server didn't renew them: they may have changed, or its clock is another. */
+/** Grants that the server didn't renew are asked for again after an hour: rights may have changed, or the clocks differ. */
 const ASKED_AGAIN = 3_600_000
 
 interface Renewed {
@@ -59,14 +59,14 @@ interface Renewed {
   expiresAt: number
 }
 
-/** A cashier with guests waits no longer for a server that doesn't answer, where what it left here opens the till too. */
+/** A cashier with guests waits no longer for a silent server, where a grant that is kept here opens the till too. */
 const SERVER_WAIT_MS = 5_000
-/** Where it didn't answer the last time either. */
+/** The same wait, where the server was silent the last time too. */
 const SILENT_WAIT_MS = 1_000
-/** After the page that the sign-in opened has been drawn. */
+/** Waiting tasks are told once the page that the sign-in opened has been drawn. */
 const TASKS_NOTICE_MS = 50
 
-/** Everybody's PIN is known in a demo. A training session stands in one too, but over a real shop's staff. */
+/** Everybody's PIN is known in a demo. A training session is a demo too, but with a real shop's staff. */
 export const opensWithDemoPin = (envelope: Envelope | null): boolean => envelope?.demo === true && !envelope.training
 
 function sealedGrants(envelope: Envelope | null): Record<string, SealedGrant> {
@@ -105,7 +105,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   async function grantedOnline(staffId: string, pin: string): Promise<StaffGrant> {
     const { grant, expiresAt = 0, rightsVersion = '' } = await requestStaffGrant(staffId, pin)
     if (!grant) throw failure('pin.denied')
-    // The server would refuse all that is sold: what it granted just now has expired by this clock.
+    // By this device's clock, the new grant has expired already: the server would refuse all that is sold.
     if (expiresAt <= now()) throw clockFailure(now(), deps.clockError())
     const sealed = { ...(await sealGrant(pin, grant, expiresAt)), ...(rightsVersion && { rightsVersion }) }
     await client.persist((envelope) => ({ ...envelope, grants: { ...envelope.grants, [staffId]: sealed } }))
@@ -122,7 +122,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     return { staffId, grant, expiresAt: sealed.expiresAt, rightsVersion: sealed.rightsVersion ?? '' }
   }
 
-  /** The till counts as offline then, until the server says something. */
+  /** Waits for an answer. When that takes too long, the till counts as offline until the server is heard again. */
   async function inTime<T>(answer: Promise<T>): Promise<T> {
     const { page } = client
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -147,8 +147,8 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
       const answer = grantedOnline(staffId, pin)
       return await (opensOffline ? inTime(answer) : answer)
     } catch (error) {
-      // Five guesses at a PIN that nobody gave them yet would lock the till for everybody. Where a till knows nobody's, it
-      // can't tell, and every guess counts.
+      // Who has no PIN yet can't guess it: five such tries must not lock the till for everybody. A till that knows nobody's PIN
+      // can't tell these apart, and counts every try.
       const knowsPins = client.state.staff.some(({ pinHash }) => pinHash)
       if (codeOf(error) === 'INVALID_PIN' && knowsPins && !memberOf(staffId).pinHash) throw failure('pin.none')
       if (codeOf(error) === 'INVALID_PIN') return wrongPin(staffId)
@@ -182,10 +182,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
 
   const WITHOUT_SERVER: ReadonlyArray<string | undefined> = ['pin.firstOnline', 'pin.renewOnline', 'pin.unreachable']
 
-  /**
-   * On their own device the owner needs no grant of the server: offline too, their PIN gives it back to them from whoever
-   * worked there meanwhile.
-   */
+  /** The owner's own device opens to their PIN without a grant, also offline: they get it back from others who worked there. */
   async function ownerHere(staffId: string, pin: string, error: Failure): Promise<StaffGrant> {
     const member = memberOf(staffId)
     const isOwner = isOwnersDevice(client.envelope) && roleBase(client.state, member.role) === 'owner'
@@ -197,8 +194,8 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   }
 
   /**
-   * Makes the member the operator of this device, in their own language. On a slow network somebody may have closed the pad
-   * or locked the till since: then nobody waits for it, and a PIN that was right opens nothing.
+   * Makes the member the operator of this device, in their own language. On a slow network, somebody may have closed the pad or
+   * locked the till before the answer: then a right PIN opens nothing.
    */
   async function authenticateStaff(staffId: string, pin: string, isAwaited: () => boolean): Promise<boolean> {
     const isOwner = roleBase(client.state, memberOf(staffId).role) === 'owner'
@@ -236,13 +233,13 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     if (!gone.length) return
     const without = (held: Envelope['grants']) =>
       Object.fromEntries(Object.entries(held ?? {}).filter(([staffId]) => !gone.includes(staffId)))
-    // A copy that stays is refused by the server anyway, and found again at the next sync.
+    // A grant that couldn't be removed is refused by the server anyway, and removed at the next sync.
     await client.persist((latest) => ({ ...latest, grants: without(latest.grants) })).catch(() => undefined)
   }
 
   let renewedAt = Number.NEGATIVE_INFINITY
 
-  /** A till that is online doesn't run out: the server says until when whoever works there may go on. */
+  /** Renews the grants on this device while it is online, so that nobody who works there runs out of time. */
   async function renewGrants(): Promise<void> {
     const { envelope, page } = client
     if (!envelope?.shop || !deps.online() || page.serverUnreachable) return

@@ -52,14 +52,14 @@ export interface Platform {
 
 /** What the screens bring once they are made. */
 export interface LateParts {
-  /** Whatever works with a workspace; none opens before it is there. */
+  /** Loads the code that works with a workspace, before one opens. */
   bringShop(): Promise<unknown>
   apply: Apply
   render(): void
   navigate(view: string, tab?: string): void
   askApproval(needs: unknown, author?: string, word?: string): Promise<Approval>
   signOn(): Promise<void>
-  /** The pages that have a screen. */
+  /** Whether a page has a screen. */
   shows(page: string): boolean
   /** A server that no longer knows this session: true when the sign-in must show. */
   sessionEnded(error: unknown): boolean
@@ -84,7 +84,7 @@ export function createCore(platform: Platform, late: LateParts) {
   const envelope = () => workspace
   const adds = createAdds((plugin) => pluginActive(workspace?.state ?? {}, plugin, page.activeStore))
   const hidden: Client['hidden'] = (kind, id) => adds.to('hides').some((hides) => hides(kind, id))
-  /** The till itself, where it is what the page shows. */
+  /** Whether the page shows the till itself, and nothing in its place. */
   const tillShown = () => page.view === 'pos' && !adds.to('page').some(({ key, covers }) => key === 'pos' && covers())
   const motion = createMotion(platform.page)
   const sheets = createSheets(platform.page, motion)
@@ -111,7 +111,7 @@ export function createCore(platform: Platform, late: LateParts) {
     toast(errorText(error), { error: true })
   }
 
-  /** The menu of a phone lies over the whole screen: what is opened from it takes its place. */
+  /** A phone's menu lies over the whole screen: a sheet that is opened from it takes its place. */
   const showModal: Client['showModal'] = (...sheet) => {
     if (page.navOpen) {
       openMenu(page, false)
@@ -144,7 +144,7 @@ export function createCore(platform: Platform, late: LateParts) {
     setEnvelope: (next) => {
       const before = workspace
       workspace = next
-      // Also when another window opened it: a basket or a PIN of one shop must not count in the next.
+      // Another window may have opened another shop: no basket and no PIN of the last one may count there.
       if (!next || !before || !sameWorkspace(next, before)) leaveWorkspace(next?.state)
       else cart.follow(before, next)
     },
@@ -155,7 +155,7 @@ export function createCore(platform: Platform, late: LateParts) {
       tellSync(page, running, lastError)
       if (!running) catchUp()
       platform.page.documentElement.dataset.sync = running ? 'running' : 'idle'
-      // A tablet that wakes up in the morning still says how things stood in the evening.
+      // A tablet that wakes up in the morning still shows last evening, until it is drawn again.
       if (running && identity.locked() && !client.serverHeard()) late.render()
     },
     onRender: () => late.afterSync(),
@@ -182,12 +182,12 @@ export function createCore(platform: Platform, late: LateParts) {
   /** Another window wrote while a command or a sync was under way here. */
   let missed = false
 
-  /** A command or a sync under way works on the stored copy anyway; what is shown follows when it ends. */
+  /** Takes over what another window wrote. A command or a sync under way reads the stored copy anyway: this waits for it. */
   async function adoptOtherWindow(): Promise<void> {
     missed = page.busy || page.syncRunning
     if (missed) return
     try {
-      // Who may work here may have changed with it.
+      // The other window may also have changed who may work here.
       if (await syncer.refresh()) late.afterSync()
     } catch {
       // The next write or sync reads the stored copy.
@@ -226,7 +226,7 @@ export function createCore(platform: Platform, late: LateParts) {
       if (!given[2]?.rehearse) late.queued(sent)
       return sent
     } catch (error) {
-      // What another window did may be the reason.
+      // The refusal may come from what another window did.
       missed = true
       throw error
     } finally {

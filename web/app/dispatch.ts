@@ -56,7 +56,7 @@ interface DispatchDeps {
   receiptPrefix(): string
   sync(manual: boolean): Promise<void>
   online(): boolean
-  /** Only this device knows for now what is done on it. */
+  /** Neither the server nor another till hears of this device's work now. */
   alone(): boolean
   /** By how much the device's clock is ahead of the server's. */
   clockError(): number
@@ -64,13 +64,13 @@ interface DispatchDeps {
   now(): string
 }
 
-/** Somebody who has just approved one thing more answers for all of it. */
+/** Adds one more approval to what was approved before: whoever gave the last one answers for all. */
 const joined = (asked: Approval | undefined, given: Approval): Approval =>
   asked ? { ...asked, actions: [...asked.actions, ...given.actions] as Approval['actions'] } : given
 
 /**
- * The shop with the table at hand as this till opened it. Others may have ordered there since, and the shop then takes a sale
- * as it is: what its cashier took off the price is only known here.
+ * The shop with the table at hand as this till opened it. Where others have ordered there since, the shop takes a sale as it is:
+ * only this till sees that a served dish became cheaper, and asks a manager.
  */
 function asOpened(state: State, { currentTicket, ticketLines, ticketVersion }: PageMemory): State {
   const ticket = findById(state.tickets, currentTicket)
@@ -117,7 +117,7 @@ export function createDispatcher(deps: DispatchDeps) {
       assertAllowed(record, options)
     } catch (error) {
       const { code, needs } = error as Refusal
-      // Whoever approved a part of it before may not approve the rest: then one PIN covers both.
+      // Whoever approved a part before may lack the right for the rest: one PIN then covers both.
       const asks = code === 'APPROVAL_REQUIRED' || (needs && options.approval)
       if (!asks || options.as) throw error
       const asked = [needs, options.approval?.actions].flatMap((list) => list ?? [])
@@ -128,7 +128,7 @@ export function createDispatcher(deps: DispatchDeps) {
 
   function hasExpired(options: CommandOptions): boolean {
     const [grant, now] = [signer(options), Date.parse(deps.now())]
-    // A manager who has just typed their PIN is known by the grant alone.
+    // A grant without an expiry is that of a manager who has just typed their PIN.
     if (!grant?.expiresAt || Number(grant.expiresAt) > now) return false
     const error = deps.clockError()
     if (isClockWrong(error)) throw clockFailure(now, error)
@@ -160,7 +160,7 @@ export function createDispatcher(deps: DispatchDeps) {
   }
 
   async function send(type: string, data: object, options: CommandOptions): Promise<ClientCommand> {
-    // With a guest's money on the counter nobody is sent away to sign in.
+    // Asks for the PIN here, over the open payment: nobody leaves a guest's money on the counter to sign in.
     if (hasExpired(options)) await deps.signOn()
     const envelope = deps.envelope()
     if (!envelope) return refuse('app.pinRequired')
@@ -193,7 +193,7 @@ export function createDispatcher(deps: DispatchDeps) {
       draftKey: options.clearStaffDraft ?? null,
       receiptPrefix: numbered ? deps.receiptPrefix() : null,
     })
-    // Whoever waits for what it changed sees that first.
+    // The screen shows first what the command changed: the sync waits for that.
     if (!envelope.demo) onceSeen(() => deps.sync(false), ON_GLASS)
     return record
   }
@@ -202,7 +202,7 @@ export function createDispatcher(deps: DispatchDeps) {
   async function command(type: string, data: object, options: CommandOptions = {}): Promise<ClientCommand> {
     if (options.background) return send(type, data, options)
     if (page.busy) refuse('app.busy')
-    // An order of another table leaves the basket here, to be stored as before.
+    // A command about another table leaves this basket as it is, and its copy is still saved.
     const endsBasket = !options.rehearse && commandIs(type, 'endsBasket') && takesBasket(type, data, page)
     if (endsBasket) deps.freezeCart(true)
     try {

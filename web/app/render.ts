@@ -31,12 +31,12 @@ interface RenderParts {
   closeAll(): void
   /** Notes where lists stand before the page goes, and gives what puts them back. */
   keepScroll(): () => void
-  /** The page stands: what comes over it by itself may come now. */
+  /** The page is drawn: what opens over it by itself may open now. */
   drawn(): void
 }
 
 const CONSOLE = '/console?mode=console'
-/** A rail has no room for it beside the name. */
+/** The mark of a link that leaves this side. A narrow menu has no room for it. */
 const AWAY = html`<span class="title-full"> ↗</span>`
 /** What is chosen in each row that a phone scrolls sideways; the till looks after its own. */
 const CHOSEN =
@@ -49,9 +49,9 @@ export function createRender(core: Core, parts: RenderParts) {
 
   /** What the page's lists were asked for when they were last drawn. */
   let asked = ''
-  /** What stands around the page, as it was last drawn. */
+  /** The frame around the page, as it was last drawn. */
   let frame: { state: State; key: string; around: (page: Markup) => LiveMarkup } | undefined
-  /** What a tap changed is drawn, and the rest of the page is still to follow. */
+  /** What a tap changed is drawn, and the rest of the page isn't yet. */
   let unfinished = false
 
   /** The office's address for a browser, and why it can't be opened now. */
@@ -83,14 +83,14 @@ export function createRender(core: Core, parts: RenderParts) {
     return html`<main class="main"><section class="panel">${row}${link}</section></main>`
   }
 
-  /** Somebody without a single page here: the till is not theirs to see. */
+  /** What somebody sees who may open no page on this side. */
   function nothingHere(): Markup {
     const name = findById(client.state.staff, identity.actor())?.name || t('common.operator')
     const action = primary(t('lock.switchTitle'), 'switch-staff')
     return html`<main class="main"><section class="panel">${empty(name, t('auth.roleDenied'), { icon: 'lock', action })}</section></main>`
   }
 
-  /** As the shop at work wants it: some have a page of their own in the place of the usual one. */
+  /** A page as the shop at work wants it: some shops have another one in its place. */
   function drawn(view: string): Markup | undefined {
     const normal = () => parts.screens.draw(view)
     const other = adds.to('page').find(({ key }) => key === view)
@@ -136,7 +136,7 @@ export function createRender(core: Core, parts: RenderParts) {
   function mark(): void {
     const { dataset } = page.documentElement
     const marks = [{ view: client.page.view, native: String(bridge.native()) }, ...adds.to('mark').map((add) => add())]
-    // Written again, each would have the browser look for what it styles.
+    // Even the same value, written again, has the browser work out styles anew.
     for (const [name, value] of marks.flatMap(Object.entries<string>)) {
       if (dataset[name] !== value) dataset[name] = value
     }
@@ -145,8 +145,8 @@ export function createRender(core: Core, parts: RenderParts) {
   let revealing = 0
 
   /**
-   * A row that was drawn again begins at its start, with the choice out of sight. Measured in the frame that shows it, which
-   * lays the page out in any case.
+   * Scrolls each row to its choice: a row that was drawn again begins at its start. Measured in the frame that shows the page,
+   * since that lays it out in any case.
    */
   function revealChosen(): void {
     revealing = 0
@@ -159,7 +159,7 @@ export function createRender(core: Core, parts: RenderParts) {
 
   const frameOf = (key: string) => ({ state: client.state, key, around: parts.chrome(crossLink()) })
 
-  /** Who rings something up waits for the basket alone. */
+  /** Draws the rest of the page later: whoever rings something up waits for the basket alone. */
   function finishLater(key: string): void {
     unfinished = true
     whenIdle(() => {
@@ -193,7 +193,7 @@ export function createRender(core: Core, parts: RenderParts) {
     if (identity.locked()) {
       openMenu(client.page, false)
       openOperatorMenu(client.page, false)
-      // In another window somebody took over: nothing stays open here.
+      // Another window may have locked this device: nothing stays open here.
       if (frame) parts.closeAll()
       frame = undefined
       parts.deviceLock()

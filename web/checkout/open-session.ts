@@ -94,7 +94,7 @@ export function openSession(
     plainShares: !isOwnServer(client.envelope),
     extras,
   }
-  // Balances and cards that are sold are paid with money.
+  // What was paid ahead pays for goods, and not for balances and gift cards.
   const goods = payDue(session) - (terms.priced.sale.valueTotal ?? 0)
   const ahead = extras.map((extra) => extra.ahead?.(payload, goods)).find((paid) => paid)
   if (ahead) addRow(session, ahead.methodId, ahead.amount)
@@ -112,7 +112,7 @@ export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): strin
   return new Date(Math.max(oldest, Date.parse(pricedAt))).toISOString()
 }
 
-/** A payment without its share: that was worked out for a bill which is another by now. */
+/** A payment without its share of the bill, since the bill is another by now. */
 function unshared({ part, ...row }: PayRow): PayRow {
   return { ...row, share: null, part: part?.label ? { label: part.label } : null }
 }

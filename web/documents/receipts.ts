@@ -55,7 +55,7 @@ interface DoneSale {
   change: number
 }
 
-/** Tells two copies of one number apart, as two tills may print them. */
+/** The end of a command's id tells two copies with the same number apart, which two tills may print. */
 const REQUEST_TAIL = 6
 
 const NO_MONEY: readonly string[] = ['account', 'deposit', 'prepaid']
@@ -128,7 +128,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     return html`<div class="action-tiles">${next}${chat}${tile('share', t('receipt.share'), 'share-sale', id)}${mail}</div>`
   }
 
-  /** Money leaves the drawer of the shop that took it. */
+  /** Buttons that move money. In another shop, its name instead: money leaves the drawer of the shop that took it. */
   function actionRow(sale: ReceiptRecord, buttons: Markup): Markup | false {
     if (!buttons.text) return false
     const shop = otherShop(client, sale)
@@ -180,7 +180,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   /** The receipt that was opened last, and how its sale ended. */
   let last: { id: string; done: DoneSale | undefined } | undefined
 
-  /** Who sent the receipt on still owes the customer the change. */
+  /** Shows a receipt again once it was sent, with the change that the customer still waits for. */
   function backToReceipt(id: string): void {
     showReceipt(id, last?.id === id ? last.done : undefined)
   }
@@ -205,7 +205,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     deps.issued.issueSoon()
   }
 
-  /** The open receipt after a print: the next one is a copy. */
+  /** After a print, shows in the open receipt that the next one is a copy. */
   function refreshReceipt(sale: ReceiptRecord): void {
     const sheet = deps.document.querySelector(`[data-receipt="${sale.id}"]`)
     const button = sheet?.querySelector<HTMLElement>('[data-action="print-sale"]')
@@ -234,7 +234,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     })
   }
 
-  /** One more paper of a receipt that has its original: it is noted first, and a refusal prints nothing. */
+  /** Prints a copy of a receipt. The copy is recorded first: where that is refused, nothing is printed. */
   async function printCopy(sale: ReceiptRecord): Promise<void> {
     const { state } = client
     const index = nextCopyIndex(state, sale.id)

@@ -119,7 +119,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
   const restOf = (engagementId: string) =>
     engagementDeposits(client.state, engagementId).filter(({ remaining }) => remaining > 0)
 
-  /** No other sale can use what an order that was handed over leaves of its deposit. */
+  /** What is left of the deposit for an order that was handed over: no other sale can use it. */
   function restNotice({ id, type, engagementId }: ReceiptRecord): Content {
     const left = type === 'REFUND' || !engagementId ? 0 : sum(restOf(engagementId), ({ remaining }) => remaining)
     if (!left) return ''
@@ -135,7 +135,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
     title: string
     submit: string
     more: Markup
-    /** What its own field says. */
+    /** Reads the fields of `more`. */
     read(form: HTMLFormElement): object
     done(amount: string): string
   }
@@ -227,7 +227,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       const reason = neededText(form, 'reason', 'value.reasonRequired')
       const methodId = formText(form, 'methodId')
       const isCredit = methodId === PREPAID_METHOD_ID
-      // Used at another till meanwhile, it would be given back twice.
+      // A deposit that another till has used meanwhile would be given back twice.
       await hearOthers(client)
       await client.command('deposit.refund', {
         id,

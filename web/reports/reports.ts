@@ -39,7 +39,7 @@ interface ReportsDeps {
   storeAllowed(storeId: string): boolean
   reports: Pick<ServedReports, 'report'>
   reasonLabel(id: string | null | undefined, text: string | undefined): string
-  /** Of the shop that the other reports are about, until another is chosen. */
+  /** The daily summary. Its shop is that of the other reports, until another one is chosen. */
   digest: { scopeText(storeId: string): string; panel(storeId: string): Markup; actions: ActionTable }
   /** What plugins report, one element each. */
   more(): readonly Markup[]
@@ -47,7 +47,7 @@ interface ReportsDeps {
   own(): OwnReports | undefined
 }
 
-/** One that a plugin brings is its own only table. */
+/** A report. What a plugin brings is one table, with the report's own id. */
 type Tab = Omit<ReportTab, 'tables' | 'file' | 'when'> & { tables: readonly string[]; file?: string }
 
 /** The hours with trade, and the quiet ones between them. */
@@ -61,7 +61,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const today = () => tradingDay(client, client.page.activeStore)
   let days: ChosenDays = '7'
   let store = ''
-  /** The shop at work when it was chosen. */
+  /** The shop at work when `store` was chosen. */
   let atWork = ''
   const period = () => chosenPeriod(days, today())
   let chosen = ''
@@ -89,7 +89,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   const stores = () => reportStores(client.state.stores, deps.storeAllowed, '')
 
-  /** Reports are about the shop at work until another one is asked for, and again once somebody goes to another. */
+  /** Reports are about the shop at work. Another choice holds until somebody goes to work in another shop. */
   function followShop(): void {
     const { activeStore } = client.page
     const { reads } = stores()
@@ -246,7 +246,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     return live('nav', { class: 'report-kinds', 'aria-label': t('reports.title') }, title, list)
   }
 
-  /** What the server says about the figures stands under the days that it is about. */
+  /** The chosen days, and under them what the server says about their figures. */
   const scope = (words?: Markup | false) => live('div', { class: 'report-scope stack tight' }, filterForm(), words)
 
   /** Redrawn in pieces: a sync meanwhile takes no date away that somebody types. */

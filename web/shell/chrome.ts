@@ -22,7 +22,7 @@ import { type SyncState, syncStatusButton, syncStatusLine } from './sync-state.t
 const FAMILIES = navFamilies()
 const TABS = tabBars()
 
-/** As whoever is at work sees it. */
+/** A family of pages, as whoever is at work sees it. */
 interface Family extends NavFamily {
   label: string
   short: string
@@ -42,7 +42,7 @@ interface ChromeDeps {
   topBar(): Content
   /** Another name for an entry of the menu. */
   navLabel(id: string): string | undefined
-  /** The till needs a phone's whole height. */
+  /** Whether the till is on screen: it needs a phone's whole height. */
   tillShown(): boolean
 }
 
@@ -73,7 +73,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     })
   }
 
-  /** What waits for whoever is at work. */
+  /** How many tasks wait for whoever is at work. */
   const ownTasks = (): number =>
     identity.canView('staff-activity') ? staffPendingCount(client.state, identity.actor(), client.page.activeStore) : 0
 
@@ -100,7 +100,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return { name: member?.name || t('common.operator'), role: roleName(client.state, identity.roleId()) }
   }
 
-  /** An account acts as its own member only: there nobody takes over with a PIN. */
+  /** Whoever signed in by an account stays that member: nobody takes over with a PIN. */
   function sidebarOperator(): Markup {
     const { name, role } = operator()
     const who = (more: Content) => html`${avatar(name)}<span>${name}<small>${role}${more}</small></span>`
@@ -108,7 +108,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return html`<button type="button" class="sidebar-operator" data-action="switch-staff">${who(` · ${t('shell.change')}`)}</button>`
   }
 
-  /** The top bar of a phone has no room for the shop: its owner changes it here. */
+  /** A phone's top bar has no room for the shop: it is chosen in the menu. */
   function drawerStore(sync: SyncState, storeName: string): Markup {
     const name = html`${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}`
     return identity.boundStore() || identity.openStores().length < 2
@@ -141,7 +141,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
 
   const managesHere = () => managesPapers(client.state, staffActor(client.state, identity.actor()))
 
-  /** The papers that wait for a manager are a page to people, though they share the one of their own activity. */
+  /** People see the papers that wait for a manager as a page, though they are a tab beside their own activity. */
   const reviews = () => client.page.view === REVIEW_TAB.opens && client.page.tab === REVIEW_TAB.key && managesHere()
 
   function pageTitle(): Markup {

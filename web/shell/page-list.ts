@@ -18,7 +18,7 @@ type FamilyOf<Key> = Key extends `nav.family.${infer Family}` ? Family : never
 
 export interface NavEntry {
   readonly key: string
-  /** Its picture, where `web/ui/icons.ts` has none of its key. */
+  /** The icon, where `web/ui/icons.ts` has none with the entry's key. */
   readonly icon?: IconName
   readonly roles: readonly RoleBase[]
   /** Place in the phone's tab bar. */
@@ -29,7 +29,7 @@ export interface NavEntry {
   readonly opens?: string
 }
 
-/** Its texts are `nav.<key>` and `nav.short.<key>`. */
+/** A page. Its texts are `nav.<key>` and `nav.short.<key>`. */
 interface PageRow extends NavEntry {
   /** Its place in the sidebar, and with it its group. */
   readonly sidebar: number
@@ -37,13 +37,13 @@ interface PageRow extends NavEntry {
   readonly family?: FamilyOf<TextKey> & IconName
   /** Any one of these opens the page; null where the role alone decides. An owner needs none. */
   readonly needs: readonly PermissionId[] | null
-  /** Whom a sign-in leads here. */
+  /** The roles that begin here after a sign-in. */
   readonly home?: readonly RoleBase[]
-  /** Its plugin: the page is there only while some store has it on, and works in those. */
+  /** The plugin that brings the page: it is in the menu while some store has the plugin on, and works in those stores. */
   readonly plugin?: PluginId
-  /** In a store where its plugin is off it leads the owner to the switch, and isn't there for others. */
+  /** In a store where the plugin is off, the page leads the owner to the switch, and isn't there for others. */
   readonly offersSwitch?: true
-  /** Its entry of the sidebar has the family's name also where it is the only page of that. */
+  /** The sidebar shows the family's name, also where this is its only page. */
   readonly namesFamily?: true
   /** The page is there only while the shop works this way. */
   readonly when?: (state: State) => boolean

@@ -29,7 +29,7 @@ type RowClient = AtTill & Pick<Client, 'money' | 'errorText' | 'now'>
 
 const DRAWER_CODES: readonly string[] = ['SHIFT_CLOSED', 'UNKNOWN_SHIFT']
 
-/** As when the dish that a waiter took off had become the last one of its table, or the shift of a cashier's tip was closed. */
+/** Refused for want of a right, as where a waiter took off a dish that had become the last one of its table. */
 const DENIED: readonly string[] = ['STAFF_PERMISSION_DENIED', 'FORBIDDEN']
 
 export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
@@ -49,7 +49,7 @@ export const clashRows = ({ errorText }: Pick<Client, 'errorText'>, conflicts: r
 const hasLeft = (state: State, row: RejectedRow): boolean =>
   RESIGN_CODES.includes(row.code) && !canSignAgain(state, row)
 
-/** A cashier's drawer was counted meanwhile, and they have no other. Nobody books what others have taken money for. */
+/** A cashier's drawer was counted meanwhile, and they have no other. Nobody books a sale whose dishes others have paid. */
 function hasNoDrawer({ state, envelope }: AtTill, { code, command }: RejectedRow): boolean {
   const isShift = command.type.startsWith('shift.')
   if (!envelope || !DRAWER_CODES.includes(code) || isShift || paidElsewhere(state, command)) return false
@@ -57,7 +57,7 @@ function hasNoDrawer({ state, envelope }: AtTill, { code, command }: RejectedRow
   return isCashier(state, command.actor, shop) && !drawerOf(envelope, shop, command)
 }
 
-/** Its author can't send it again: a manager books it. */
+/** The author of this row can't send it again: a manager books it. */
 export const isForManager = (client: AtTill, row: RejectedRow): boolean =>
   DENIED.includes(row.code) || hasLeft(client.state, row) || hasNoDrawer(client, row)
 
@@ -102,7 +102,7 @@ export function createRefusedRow(client: RowClient) {
         return html`${primary(t('syncStatus.openReceipt'), 'receipt', advice.receipt)}${!kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}`
       }
       if (canSignAgain(state, row)) return primary(t('syncStatus.resign'), 'sync-resign', id)
-      // A manager may say no: then it is kept, as any other.
+      // A manager may say no: then the row is left to them, as any other.
       const approve = APPROVAL_CODES.includes(code) && primary(t('approval.approve'), 'sync-approve', id)
       return html`${approve}${!kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}`
     }

@@ -16,7 +16,7 @@ import type { Motion } from './motion.ts'
 const FOCUS_DELAY = 80
 const FIRST_FIELD = 'input:not([type=checkbox]):not([type=hidden]), select, textarea'
 
-/** Looking for something, or proving who one is, is lost without harm. */
+/** Fields whose content may be lost: searches, passwords and PINs. */
 const NOT_KEPT = '[type="search"], [type="password"], [type="file"], [data-pin-input], [data-line-search]'
 
 interface Open {
@@ -24,18 +24,18 @@ interface Open {
   handler: SubmitHandler | null
   options: SheetOptions
   backdrop: Element | null
-  /** What somebody changed in it by hand: fields, and lists that got other rows. */
+  /** What somebody changed in the sheet by hand: fields, and lists that got other rows. */
   touched: Set<Element>
-  /** Drawn anew with what was typed into it. */
+  /** The sheet was drawn anew after somebody had typed in it. */
   redrawn: boolean
-  /** Where the keys were when another one came over it. */
+  /** What had the focus when another sheet came over this one. */
   focused: HTMLElement | null
 }
 
 export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' | 'modalIn' | 'modalOut'>) {
   /** The last one is on top. */
   const open: Open[] = []
-  /** Where the keys, or a scanner, were at work before a sheet came over it. */
+  /** What had the keyboard's focus in the page before a sheet came over it. */
   let opener: HTMLElement | null = null
   let covered = false
   const layer = () => page.getElementById('modal-root') as HTMLElement
@@ -44,7 +44,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   const focusedBy = (selector: string): HTMLElement | null =>
     page.activeElement?.matches(selector) ? (page.activeElement as HTMLElement) : null
 
-  /** The keyboard stays in the sheet, and goes back to its place afterwards. */
+  /** Keeps the focus in the sheet, and gives it back to the page afterwards. */
   function cover(on: boolean): void {
     covered = on
     if (on) {
@@ -60,7 +60,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     opener = null
   }
 
-  /** The browser works out every style of the page for it: a sheet that opens, or closes under a finger, is seen before. */
+  /** Shuts or opens the page under a sheet. The browser works out all styles anew for it, so the sheet moves first. */
   const shutOff = () => page.getElementById('app')?.toggleAttribute('inert', covered)
 
   function openOnceSeen(): void {
@@ -78,8 +78,8 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const field = modal.querySelector<HTMLElement>(first) ?? modal.querySelector<HTMLElement>(FIRST_FIELD)
     if (!field)
       modal.tabIndex = -1
-      // Without a field the sheet itself is read aloud, and its buttons are the next to reach.
-      // A sheet scrolls to what is typed in; a button at its foot is in sight, and what stands above it is read first.
+      // A sheet without a field takes the focus itself: it is read aloud, and its buttons are next. Only a field is scrolled to,
+      // since the text above a button is read first.
     ;(field ?? modal).focus({ preventScroll: !field?.matches(FIELDS) })
   }
 
@@ -88,7 +88,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   function touched(event: Event): void {
     const element = event.target as HTMLElement
     const isField = element.matches(FIELDS)
-    // A field that the code fills in says so itself; a list tells that it has other rows.
+    // Of fields, only a change by a person counts. Lists and date fields are changed by code, which tells of it.
     if ((isField && !event.isTrusted && !isDateField(element)) || element.matches(NOT_KEPT)) return
     open.find(({ backdrop }) => backdrop?.contains(element))?.touched.add(element)
   }
@@ -141,7 +141,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
       </div>`
   }
 
-  /** What lies under a question is seen, and hears nothing. */
+  /** A sheet under a question stays in sight, and takes no input. */
   function setUnder({ backdrop }: Open, under: boolean): void {
     backdrop?.toggleAttribute('inert', under)
     if (under) backdrop?.setAttribute('aria-hidden', 'true')
@@ -163,7 +163,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const covers = !options.aside
     if (covers !== (before !== undefined && !before.options.aside)) cover(covers)
     motion.dropLeaving()
-    // Drawn again, a sheet stands still.
+    // A sheet that is drawn again doesn't move, and keeps its focus and its place.
     const again = before?.title === title && !over
     const redrawn = again && hasTyped(before)
     const focused = page.activeElement as HTMLElement | null
@@ -232,7 +232,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
 
   function leaveModal(): void {
     const sheet = top()
-    // A payment was asked about by the back button already.
+    // The back button has already asked, in the sheet, whether to leave the payment.
     const asked = sheet?.backdrop?.querySelector('.back-confirm')
     const own = sheet?.options.asksToLeave?.()
     if (sheet && (own || (!asked && hasTyped(sheet)))) {
@@ -254,19 +254,19 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   }
 
   return {
-    /** A question stands over the sheet that it was asked from, and leads back to it. */
+    /** Opens a sheet. A question stands over the sheet that it was asked from, and leads back to it. */
     showModal,
-    /** Its work is done: it goes, with all that is open under it. */
+    /** Closes the open sheet, whose work is done, with all that is open under it. */
     closeModal,
-    /** Somebody wants to leave it: what is typed there is given up only once they say so. */
+    /** Leaves the open sheet. What is typed there is given up only once somebody says so. */
     leaveModal,
-    /** Somebody typed or chose something in it, or its code did. */
+    /** Notes what somebody, or the code of a list, changed in a sheet. */
     touched,
     /** Whether the open sheet has a question of its own before it closes. */
     asksToLeave: () => Boolean(top()?.options.asksToLeave?.()),
-    /** Whether something in it waits to be saved. */
+    /** Whether something in an open sheet waits to be saved. */
     holdsTyped,
-    /** The open sheet took what was typed so far. */
+    /** The open sheet has stored what was typed so far. */
     saved,
     /** The handler of the open sheet, for the form that is being submitted. */
     submitHandler: () => top()?.handler ?? null,
@@ -277,7 +277,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     modalName: () => top()?.options.name ?? '',
     takesScan: () => top()?.options.scan,
     modalOpen: () => layer().childElementCount > 0,
-    /** The page beside the open sheet is at work. */
+    /** Whether people work on in the page beside the open sheet. */
     standsAside: () => top()?.options.aside === true,
   }
 }

@@ -42,7 +42,7 @@ const CONFLICTS: readonly unknown[] = ['TICKET_REVISION_CONFLICT', 'TICKET_ADD_C
 
 export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   const { page } = client
-  /** An order put aside waits for guests who sit here, unless the till was told otherwise. */
+  /** An order that is put aside is eaten here, unless somebody chose otherwise. */
   const diningOf = ({ orderTypeId, diningOption }: SalePayload) =>
     page.diningOption || orderTypeId ? diningOption : 'dine_in'
   const offer = createSeatOffer(client, () => diningOf(deps.salePayload()) === 'dine_in')
@@ -57,7 +57,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const sitsDown = stored && !tableOf(stored) && tableOf(data)
     const ext = stored?.ext && !sitsDown && { ext: stored.ext }
     const current = stored ? withKitchenData(stored, { ...data, ...ext }) : data
-    // The lines are compared as this till loaded them.
+    // What was added is seen in the till's own lines: `current` also holds the kitchen's news.
     const added = incrementalTicket(client.state, page, { ...current, lines: data.lines })
     if (added) await client.command('ticket.lines.add', added)
     else await client.command('ticket.save', current)
@@ -68,7 +68,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     sheetDone(client, text)
   }
 
-  /** The stations make for the other version what it holds as well: here that waits, and only what is new goes out. */
+  /** Stations already make the dishes that the other version holds too: these wait here, and only new ones go out. */
   function notMadeTwice(lines: readonly BasketLine[]): BasketLine[] {
     return lines.flatMap((line) => {
       const before = page.ticketLines?.find(({ id }) => id === line.id)?.quantity ?? 0
@@ -111,13 +111,13 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       action: 'ticket-conflict-keep',
     })}`
     const reload = () => {
-      // What was rung up here comes along: nobody else will charge it.
+      // Lines that were rung up here come along: nobody else will charge them.
       const since = page.ticketLines ? rungUpSince(page, client.uid) : []
       deps.resetBasket()
       client.closeModal()
       if (findById(client.state.tickets, data.id)) {
         deps.loadTicket(data.id)
-        // A till that was killed after its save has these in both.
+        // After a save whose till was killed, the loaded ticket has these lines already.
         const missing = since.filter(({ id }) => !page.basket.some((line) => line.id === id))
         putLines(page, page.basket.length, 0, ...missing)
       }
@@ -138,10 +138,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return true
   }
 
-  /**
-   * Its guests paid meanwhile: what they ordered since stays in the basket, as an order of its own for the next save.
-   * False where there is nothing of the kind.
-   */
+  /** The guests paid meanwhile: what they ordered since stays in the basket, as a new order. False where there is nothing. */
   function leaveClosed(name: string): boolean {
     const since = page.ticketLines ? rungUpSince(page, client.uid) : []
     if (!since.length) return false
@@ -150,7 +147,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return true
   }
 
-  /** Somebody else closed the table: that comes before any question about it. */
+  /** Says that somebody else closed the table, before anything is asked about it. */
   function closedElsewhere(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
@@ -181,7 +178,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const diningOption = diningOf(payload)
     const id = currentTicket ?? client.uid()
     const built = currentTicket && { expectedRevision: loadedRevision(currentTicket) }
-    // Punch cards are used when the guests pay, but for those that a guest keeps.
+    // Punch cards are used when guests pay. Only `redeem: null` is saved: a guest wants to keep their card.
     const lines = payload.lines.map(({ redeem, ...line }) => (redeem === null ? { ...line, redeem } : line))
     const { basketDiscount: discount, redeemedPoints } = page
     return { ...payload, lines, discount, redeemedPoints, ...(diningOption && { diningOption }), id, name, ...built }
@@ -206,7 +203,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     async function save(form: HTMLFormElement): Promise<void> {
       const name = formText(form, 'name')
       const data = offer.seated(ticketData(name), form, name)
-      // What another till changed is then refused here, and not once the guests are gone.
+      // After this, a conflict with another till shows here, and not once the guests are gone.
       if (page.currentTicket) await hearOthers(client)
       try {
         await sendTicket(data)

@@ -63,7 +63,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   // ---------- adding ----------
 
-  /** What a manager let pass, until it lies in this basket: who then chooses a size or options isn't asked again. */
+  /** The item that a manager let pass, until it lies in this basket: choosing its size or options asks for no second PIN. */
   let letPass: { itemId: string; basket: readonly BasketLine[] } | null = null
 
   /** True while a manager has to agree; `go` runs once they did. */
@@ -107,10 +107,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     )
   }
 
-  /**
-   * What can't be priced would take the total from the whole basket, and what is promised stays: all is as it was then, and
-   * the error says why.
-   */
+  /** Puts lines in the place of others. Where they have no price, or change what an order promised, all stays as it was. */
   function replace(place: number, count: number, ...lines: BasketLine[]): void {
     const before = putLines(page, place, count, ...lines)
     const goBack = () => putLines(page, place, lines.length, ...before)
@@ -127,7 +124,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     putLines(page, place, count, ...lines)
   }
 
-  /** More of what was ordered is a line of its own: what was promised keeps its price. */
+  /** More of an ordered dish is a line of its own, since the ordered quantity keeps its price. */
   function moreOf(line: BasketLine, index: number | null): boolean {
     const before = index === null ? undefined : page.basket[index]
     const isDish = (other: BasketLine) => wishOf(other) === wishOf(line)
@@ -220,7 +217,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     deps.scheduleCart()
   }
 
-  /** An order is handed over whole. */
+  /** Refuses to change a line of an order that is picked up: it is handed over whole. */
   function assertNotOrdered(line: BasketLine): void {
     if (line.engagementLineId && !page.ordering) throw new Error(t('error.ENGAGEMENT_LINES_LOCKED'))
   }
@@ -251,7 +248,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const more = { ...line, quantity: roundQuantity(line.quantity + 1) }
     const item = basketItem(line.itemId)
     if (item && stopped(item, limits.limitOn(more, index), () => increase(page.basket.indexOf(line)))) return
-    // A table has what was switched off since, and gets no more of it.
+    // This refuses more of a dish that was switched off since: the table only keeps what it has.
     putLine(more, index)
     client.render()
   }
@@ -267,7 +264,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     client.render()
   }
 
-  /** An order that goes takes no money with it: its guest gets that back first. True where there is some. */
+  /** Before an order is cleared, its guest gets back the money that came for it. True where there is some. */
   function holdsMoney(): boolean {
     // A table that was saved keeps its order, and the money with it.
     const amount = page.currentTicket ? 0 : deps.moneyHere()
@@ -286,7 +283,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     }
     const order = pickedUp(page) ?? page.ordering?.id
     if (page.currentTicket || order) {
-      // Its dishes are on the table still, or ordered: only this till lets go of them.
+      // The dishes stay on the table, or ordered: only this till lets go of them.
       const saved = page.pendingTicketName || t('common.openTicket')
       const name = order ? `${t('orders.button')} #${orderNumber(order)}` : saved
       const submit = t('ticket.leave', { name })

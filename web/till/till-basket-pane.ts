@@ -45,7 +45,7 @@ const toPay = (sale: TillSale, paid: number): number => Math.max(0, toCollect(sa
 export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   const { t, page, money } = client
   const { basket, tiles } = deps
-  /** What the total is made of, on a phone. */
+  /** Whether a phone shows what the total is made of. */
   let summaryOpen = false
 
   function stockWords(line: BasketLine): string {
@@ -75,13 +75,10 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return html`${dotted(texts.filter(Boolean).join(' · '))}${note}${badge}${stockMark(stockWords(line))}`
   }
 
-  /**
-   * Its style sheet has to know how wide the amount is: a long name goes on below it. Every digit is as wide as a 0, so that
-   * a tap leaves it as it was.
-   */
+  /** Tells the style sheet how wide an amount is, since a long name goes on below it. All digits are as wide as a 0. */
   const besideSum = (sum: string) => attributes({ 'data-sum': sum.replaceAll(/\d/g, '0') })
 
-  /** A balance or a card that is sold: once, for what was asked. */
+  /** A line that sells a balance or a gift card: always one, at the price that was asked. */
   function valueLine(line: BasketLine, index: number, item: Item): Markup {
     const style = tiles.tileStyle(item)
     const sum = money(line.price ?? item.price)
@@ -161,14 +158,14 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     )
   }
 
-  /** For whom, and how it leaves. */
+  /** The customer, and how the order leaves: eaten here, taken away or delivered. */
   function context(): Markup {
     const customer = findById(client.state.customers, page.customerId)
     const button = html`<button type="button" class="context-button${customer && ' set'}" ${dataAttr('choose-customer')}>${uiIcon(customer ? 'person' : 'person-add')}<span>${customer?.name ?? t('pos.addCustomer')}</span></button>`
     return html`<div class="basket-context">${button}${deps.orderTypeControl()}</div>`
   }
 
-  /** Before anybody takes the money again. */
+  /** Says that others closed this order, before anybody takes its money again. */
   function closedElsewhere(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
     const order = pickedUp(page) ?? page.ordering?.id
@@ -257,7 +254,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
         takesOrders(client) &&
         ghost(t('orders.button'), 'order-create', { ...kept, attrs: { title: t('orders.create') } }),
       nextStep(sale, paid, sells),
-      // On every screen: a phone folds the sums away.
+      // The total is read aloud on every screen, since a phone folds the sums away.
       live(
         'div',
         { class: 'visually-hidden', role: 'status' },

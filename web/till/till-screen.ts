@@ -52,7 +52,7 @@ export interface PosDeps extends Pick<PaneDeps, 'orderTypeControl' | 'menuChip' 
   shiftGate(): Markup | false
   scheduleCart(): void
   availability: AvailabilityControls
-  /** Shows that the tiles are others now. */
+  /** Moves new tiles into their place. */
   tilesIn(): void
   /** What plugins show under the tiles, one element each. */
   panels(): readonly Markup[]
@@ -174,7 +174,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   // ---------- the search field ----------
 
-  /** Its text is no part of the markup: the field then stays while somebody types, or scans the next code. */
+  /** Writes the search text into its field, and not into the markup: so the field stays while somebody types or scans. */
   function showSearch(): void {
     const field = document?.querySelector<HTMLInputElement>('#search')
     if (field && field.value !== page.search) field.value = page.search
