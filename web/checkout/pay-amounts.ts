@@ -119,6 +119,8 @@ export function keepingExact(session: PaySession, work: () => void): void {
   const others = exact.filter((row) => !firm.includes(row))
   // Guests' own shares come before whoever pays the rest.
   const ordered = others.toSorted((one, other) => Number(one.share === null) - Number(other.share === null))
+  // Where a share fell, its old amount would count as more than its guest owes, and the others would pay less.
+  for (const row of others) if (row.share !== null) row.amount = 0
   for (const row of ordered) row.amount = within(session, row, rowDue(session, row))
   for (const row of firm.toReversed())
     row.amount = others.length ? Math.min(row.amount, mostOf(session, row)) : within(session, row, rowDue(session, row))

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PickupLine } from '../client/basket.ts'
-import { sayAmount } from './pay-amounts.ts'
+import { changeMethod, sayAmount } from './pay-amounts.ts'
 import { addRow, type PayMethod, type PayRow, type PaySession } from './pay-session.ts'
 import {
   addPart,
@@ -52,6 +52,13 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   addRow(paid, 'cash', 40_000)
   splitEvenly(paid, 2)
   expect(amounts(paid)).toEqual([20_000, 20_000, 20_000])
+})
+
+test('the coins of a share in cash are no part of it once its guest pays by card', () => {
+  const session = bill(64_575, { rounding: { step: 100, mode: 'nearest' } })
+  splitEvenly(session, 2)
+  for (const row of session.rows) changeMethod(session, row, { id: 'qris', name: 'QRIS', type: 'qris' })
+  expect(amounts(session)).toEqual([32_287, 32_288])
 })
 
 test('what a gift card holds is paid once, whether its bill is divided before or after', () => {
