@@ -41,3 +41,29 @@ test('an order that nobody paid in time is cancelled by the server, once, and st
   expect(table).toContain(`"'=Rina","0812 4407 1925",50000,0,0`)
   expect(await till('GET /api/export?entity=engagements')).toMatchObject([403, {}])
 })
+
+test('of an order that two tills handed over, all that the second one took goes back, its cash too', async () => {
+  const { owner, push, grant, clock } = await openTill({
+    settings: { orders: { enabled: true } } as State['settings'],
+    customers: [{ id: 'rina', name: 'Rina' }],
+    paymentMethods: [
+      { id: 'cash', name: 'Cash', type: 'cash', active: true },
+      { id: 'edc', name: 'EDC', type: 'card', active: true },
+    ],
+  })
+  const lines = [{ itemId: 'coffee', quantity: 2 }]
+  const order = { id: 'o', kind: 'order', customerId: 'rina', dueAt: '2026-03-07T09:30:00.000Z', lines }
+  await owner('POST /api/commands', { commands: [command('engagement.save', order)] })
+  const handedOver = (id: string) => {
+    const payments = [
+      { methodId: 'edc', amount: 20_000, reference: id },
+      { methodId: 'cash', amount: 100_000 },
+    ]
+    const sold = lines.map((line) => ({ ...line, engagementLineId: 1 }))
+    return coffee({ grant }, { id, customerId: 'rina', engagementId: 'o', lines: sold, payments })
+  }
+  expect(await push(handedOver('first'), handedOver('second'))).toEqual([409, 'ENGAGEMENT_CLOSED'])
+  clock.now += 20_000
+  const [, { exceptions }] = await owner('GET /api/payments/exceptions')
+  expect(exceptions).toMatchObject([{ attempt: { amount: 50_000 }, came: [{ amount: 20_000 }, { amount: 30_000 }] }])
+})

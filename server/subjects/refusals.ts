@@ -8,6 +8,7 @@ import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { paymentSlips, slipLike } from '../../shared/tickets/same-slip.ts'
+import { asOrdered } from '../../shared/value/engagements.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import {
   cameBy,
@@ -42,7 +43,7 @@ function refusedSum(shop: Shop, command: ClientCommand): { amount: number | null
   const other = orNull(() => refundFacts(shop.state, command) ?? outsideFacts(shop.state, command))
   if (other) return { amount: other.total, cash: other.cash }
   if (type !== 'sale.complete') return { amount: null, cash: null }
-  const known = () => pricingState(shop.state, shop.catalogueOf(command)?.snapshot)
+  const known = () => asOrdered(pricingState(shop.state, shop.catalogueOf(command)?.snapshot), data)
   return {
     amount: orNull(
       () => computeBasket(known(), data, { at }).total - sum(listedElsewhere(command), (row) => row.amount),

@@ -8,7 +8,7 @@ import type { Item, Variant } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { openEngagement } from './orders.ts'
+import { findEngagement, openEngagement } from './orders.ts'
 
 type FrozenPrice = Pick<SaleLine, 'basePrice' | 'unitPrice' | 'promotion' | 'promotions' | 'priceList'>
 
@@ -44,6 +44,14 @@ export function pickupLines(
     fail('ENGAGEMENT_LINES_LOCKED', `${path}.lines: every line of engagement "${engagement.id}" is picked up together`)
   }
   return { engagement, lines: picked }
+}
+
+/** With the order that a sale was to hand over as its till knew it: another till may have closed or changed it since. */
+export function asOrdered(state: State, { engagementId, lines = [] }: Partial<SalePayload>): State {
+  const order = findEngagement(state, engagementId)
+  if (!order) return state
+  const sold = order.lines.filter(({ id }) => lines.some(({ engagementLineId }) => engagementLineId === id))
+  return { ...state, engagements: [{ ...order, status: 'ready', lines: sold }] }
 }
 
 /** The price data of a line that is picked up, which must be the line as it was ordered. */
