@@ -119,8 +119,8 @@ export function keepingExact(session: PaySession, work: () => void): void {
   const others = exact.filter((row) => !firm.includes(row))
   // Guests' own shares come before whoever pays the rest.
   const ordered = others.toSorted((one, other) => Number(one.share === null) - Number(other.share === null))
-  // Where a share fell, its old amount would count as more than its guest owes, and the others would pay less.
-  for (const row of others) if (row.share !== null) row.amount = 0
+  // Until each is worked out, none of them pays more than their share: notes in coins may have become a card's exact amount.
+  for (const row of ordered) if (row.share !== null) row.amount = 0
   for (const row of ordered) row.amount = within(session, row, rowDue(session, row))
   for (const row of firm.toReversed())
     row.amount = others.length ? Math.min(row.amount, mostOf(session, row)) : within(session, row, rowDue(session, row))

@@ -54,11 +54,11 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   expect(amounts(paid)).toEqual([20_000, 20_000, 20_000])
 })
 
-test('the coins of a share in cash are no part of it once its guest pays by card', () => {
-  const session = bill(64_575, { rounding: { step: 100, mode: 'nearest' } })
-  splitEvenly(session, 2)
-  for (const row of session.rows) changeMethod(session, row, { id: 'qris', name: 'QRIS', type: 'qris' })
-  expect(amounts(session)).toEqual([32_287, 32_288])
+test('a guest who pays by code and not in coins takes nothing off the share of another', () => {
+  const session = bill(6_200, { rounding: { step: 100, mode: 'up' } })
+  splitEvenly(session, 3)
+  for (const row of session.rows.slice(1)) changeMethod(session, row, METHODS[1] as PayMethod)
+  expect(amounts(session)).toEqual([2_100, 2_066, 2_068])
 })
 
 test('what a gift card holds is paid once, whether its bill is divided before or after', () => {
