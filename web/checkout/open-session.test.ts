@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { buildCatalogSnapshot, pricingState } from '../../shared/catalogue/snapshot.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
-import { NOON, shop } from '../../shared/testing/shop.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { openAgain, openSession, priceAnew } from './open-session.ts'
@@ -118,4 +119,31 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
     [40_000, 20_000, 65_000],
     [30_000, 20_000],
   ])
+})
+
+test('a payment with money in it opens again though another till has closed its order', () => {
+  const state = run(
+    shop({ customers: [{ id: 'rina', name: 'Rina' }], settings: { orders: { enabled: true } } as State['settings'] }),
+    command('engagement.save', {
+      id: 'o',
+      kind: 'order',
+      customerId: 'rina',
+      dueAt: '2026-03-07T09:30:00.000Z',
+      lines: [{ itemId: 'coffee', quantity: 2 }],
+    }),
+  )
+  const page = { ...createPageMemory(), basket: [{ itemId: 'coffee', quantity: 2, pickupEngagementId: 'o' }] }
+  const lines = [{ itemId: 'coffee', quantity: 2, engagementLineId: 1 }]
+  const payload = { storeId: 'main', customerId: 'rina', engagementId: 'o', lines }
+  const open = (catalog: State) =>
+    [
+      { state: catalog, page, uid: () => 's1', now: () => NOON } as unknown as Client,
+      { payload, catalog, extras: [] },
+    ] as const
+  const session = openSession(...open(state))
+  const [row] = session.rows
+  if (!row) throw new Error('no payment')
+  row.came = { id: 'a1', amount: 50_000, seen: true }
+  const closed = run(state, command('engagement.cancel', { id: 'o', outcome: 'refund', reason: 'Ill' }))
+  expect(openAgain(...open(closed), readSheet(savedSheet(session, row))).rows).toMatchObject([{ amount: 50_000 }])
 })

@@ -10,6 +10,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
+import { asOrdered } from '../../shared/value/engagements.ts'
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
@@ -123,7 +124,8 @@ function unshared({ part, ...row }: PayRow): PayRow {
  */
 export function openAgain(client: SessionClient, opening: Opening, before: SavedSheet): PaySession {
   const { saleId, externalRef, printReceipt, rowId } = before
-  const openedAt = (pricedAt: string) => openSession(client, opening, { saleId, pricedAt })
+  const catalog = asOrdered(opening.catalog, opening.payload)
+  const openedAt = (pricedAt: string) => openSession(client, { ...opening, catalog }, { saleId, pricedAt })
   const asTold = openedAt(keptClock(client, before.pricedAt))
   const holds = payDue(asTold) === before.due || isPricedNow(client, before.pricedAt)
   const session = holds ? asTold : openedAt(client.now())

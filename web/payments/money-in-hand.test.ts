@@ -237,6 +237,14 @@ test('what came for a table that others closed pays nothing of its guests’ nex
   expect([shares(), listed()]).toEqual([[], [['TICKET_CLOSED', 'money-1', 25_000]]])
 })
 
+test('what came for an order that another till has handed over goes back by the list of refusals', async () => {
+  const { money, page, open, pays, listed } = till()
+  Object.assign(page, { basket: LINES.map((line) => ({ ...line, pickupEngagementId: 'o' })) })
+  money.seen(pays('qris'), open)
+  await money.leave(true)
+  expect(listed()).toEqual([['TICKET_CLOSED', 'money-1', 25_000]])
+})
+
 test('a locked till leaves its order, and nobody takes a slip whose number is being typed', async () => {
   const { money, open, pays, does, shares, typing } = till()
   money.seen(pays('qris'), open)

@@ -23,6 +23,7 @@ import {
   type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
+import { orderAtHand } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { isDecided, isOwnServer, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
@@ -130,9 +131,10 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const { id, amount } = came
     ours.add(id)
     wasOff.delete(id)
-    const { activeStore: storeId, currentTicket, pendingTicketName: table } = client.page
+    const { activeStore: storeId, pendingTicketName: table } = client.page
+    const ticketId = orderAtHand(client.page)
     const shift = client.currentShift()
-    const subject = { ...(currentTicket && { ticketId: currentTicket }), ...(shift && { shiftId: shift.id }) }
+    const subject = { ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
     store().put(id, {
       body: { id, methodId, amount, storeId, saleId: session.saleId, ...subject },
       attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
