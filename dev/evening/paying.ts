@@ -15,6 +15,8 @@ import type { TillPage } from './till.ts'
 const SECOND = 1_000
 const ACTIVE = '.payment-row.active'
 const CONFIRM = '#modal-form button[type=submit]'
+/** They divide a bill evenly. */
+const FRIENDS = 3
 const SHEET = '.methods, #payment-rows, #qris-screen, .pay-screen'
 
 /** The payments that stand in the sheet, and whether their money is there already. */
@@ -144,11 +146,14 @@ export function createPaying(house: House, cashier: Cashier) {
     await paysOut(table, '[data-action="pay-back-cash"]')
   }
   async function paysOut(table: string, button: string): Promise<boolean> {
-    /** A server that somebody else wrote isn't told of cash that it had never counted: its refusal alone says that it went back. */
+    /**
+     * No drawer is told of it without a shift, nor a server that somebody else wrote of cash that it had never counted: its refusal
+     * alone says that it went back.
+     */
     const isSettled = () => {
-      const { envelope } = cashier.page().client
+      const { envelope, currentShift } = cashier.page().client
       const row = envelope?.rejected?.find(({ id }) => button.includes(id))
-      return row?.resolution?.how === 'returned' && !isOwnServer(envelope)
+      return row?.resolution?.how === 'returned' && !(isOwnServer(envelope) && currentShift()) && !see(CONFIRM)
     }
     if (!(await tap(button))) return false
     const before = cashier.movements()
@@ -202,6 +207,9 @@ export function createPaying(house: House, cashier: Cashier) {
     house.met.add('share back')
   }
 
+  /** Nobody hands over less. */
+  const coin = house.shop.state.stores[0]?.cashRounding || 1
+
   /** Equal shares, or what one of them had. Those who have their card or cash at hand say so at once. */
   async function divides(table: string, by: 'equal' | 'items', draw: Dice): Promise<void> {
     if (!(await tap('[data-action="split-open"]'))) return
@@ -223,14 +231,17 @@ export function createPaying(house: House, cashier: Cashier) {
     }
     await says(guests.find(({ isActive }) => isActive)?.id)
     addsUp(table)
+    const shares = rowsOf(cashier).flatMap((row) => (guests.some(({ id }) => id === row.id) ? row.amount : []))
+    if (by === 'equal' && shares.length === FRIENDS && Math.max(...shares) - Math.min(...shares) >= coin + FRIENDS)
+      house.fault('equal shares differ', `${table}: ${shares}`)
   }
 
-  /** What all of them are asked for is what the sheet says is left of their bill. */
+  /** What all of them are asked for is what the sheet says is left of their bill, but for small coins. */
   function addsUp(table: string): void {
     const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
     const rows = rowsOf(cashier)
     const together = sum(rows, (row) => (isMoney(row) ? row.amount : 0)) + amount('.pay-left')
-    if (house.shop.isCalm && together !== amountIn(left))
+    if (left && Math.abs(together - amountIn(left)) >= coin)
       house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
   }
 
@@ -290,6 +301,9 @@ export function createPaying(house: House, cashier: Cashier) {
       if (slip) slip.isAtHand = false
       return
     }
+    const takesShare = isShare && see('[data-action="pay-part"]') !== undefined
+    // Whoever is left pays the rest.
+    if (!takesShare && amount('.pay-left')) await tap('[data-action="add-payment"]')
     const rows = rowsOf(cashier)
     const [there, others] = [
       sum(rows, (row) => (row.isThere ? row.amount : 0)),
@@ -297,7 +311,6 @@ export function createPaying(house: House, cashier: Cashier) {
         !isDue(row) || row.way === 'cash' ? 0 : row.amount + (row.isActive && row.way !== 'terminal' ? tipped() : 0),
       ),
     ]
-    const takesShare = isShare && see('[data-action="pay-part"]') !== undefined
     const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0))
     const cash = takesShare
       ? cashOf(madeOf(rows, amount('#pay-share') - there))

@@ -80,18 +80,18 @@ const withOrder =
   }
 
 export const orders: Feature = {
-  odds: 50,
+  odds: 60,
   opens({ state }, draw) {
     const defaultPolicyId = draw.pick([DEFAULT_POLICY.id, STRICT.id])
     state.settings.orders = { enabled: true, policies: [STRICT], defaultPolicyId }
   },
   deeds: [
-    { weight: 14, run: takes },
+    { weight: 20, run: takes },
     {
-      weight: 16,
+      weight: 40,
       /** Whoever comes for it may have a drink as well. */
       run: withOrder('order-pickup', async ({ house, cashier, paying }, { id: orderId, customerName: party }, draw) => {
-        for (const { id = '' } of cashier.basket()) house.tables.set(id, party)
+        for (const id of [orderId, ...cashier.basket().map((line) => line.id)]) house.tables.set(String(id), party)
         if (draw.chance(0.5)) await cashier.fill(party, draw)
         await paying.settles(party, draw, false)
         if (cashier.page().client.state.sales.some((row) => 'engagementId' in row && row.engagementId === orderId))
