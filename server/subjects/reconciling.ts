@@ -17,21 +17,21 @@ import { tableNow } from './table-charges.ts'
 
 /** A till that still is to send its sale does so within minutes. */
 const UNUSED_MS = 10 * 60_000
-/** Beside a sale. */
+/** Commands that close a table or an order, beside a sale. */
 const CLOSING: readonly string[] = ['ticket.delete', 'engagement.cancel']
 
 export function createReconciling(shop: Shop) {
   const journal = createAttempts(shop)
   const left = createLeftMoney(shop)
 
-  /** The slips of this shift hold more than its sales: whoever counts it is told why. */
+  /** Lists money that the slips of a closed shift hold beyond its sales: whoever counts them is told why. */
   function shiftClosed(shiftId: unknown): void {
     const isOfShift = (row: { shiftId?: string | null }) => row.shiftId === shiftId
     const asked = journal.all().filter((row) => row.kind === 'payment' && isOfShift(row))
     for (const row of asked.filter((each) => journal.isUnclaimed(journal.ask(each)))) left.raise('WITHOUT_SALE', row)
   }
 
-  /** An order was closed: nobody pays it once more, and who had paid already is told of while they are still here. */
+  /** Calls off payments for an order that was closed, and lists those that had come while their guests are still here. */
   function orderClosed(): void {
     for (const attempt of journal.all()) {
       if (attempt.kind !== 'payment' || !journal.isRecent(attempt) || !journal.isTableClosed(attempt)) continue
@@ -40,14 +40,14 @@ export function createReconciling(shop: Shop) {
     }
   }
 
-  /** Guests have paid too much between them: each share is its guest's until somebody hands it out. */
+  /** Lists what guests have paid too much between them: each share is its guest's until somebody hands it out. */
   function sharesOwed({ id, data }: ClientCommand): void {
     const sale = rowById(shop.state.sales, data.id ?? id)
     if (sale?.type !== 'SALE') return
     const { storeId, shiftId, number, payments, sharesOwed = [] } = sale
     for (const { shareId, ...owed } of sharesOwed) {
       const share = rowById(shop.state.ticketPayments, shareId) as TicketPart
-      // Its till had not heard of that share: the guest may have shown the same slip there.
+      // The till that closed the table hadn't heard of this share: the guest may have shown the same slip there.
       const again = payments.find(
         (row) => !row.ticketPaymentId && row.type !== 'cash' && row.methodId === owed.methodId,
       )
@@ -62,7 +62,7 @@ export function createReconciling(shop: Shop) {
   const leftOf = ({ attemptId = '', attempt }: PaymentException): number =>
     (attempt?.amount ?? 0) - sum(rowsWith(shop.state.cashMovements, 'moneyId', attemptId), ({ amount }) => amount)
 
-  /** Two tills may hand out the same. */
+  /** Refuses money that another till has handed out already. */
   function assertOwed({ type, data }: ClientCommand): void {
     const [entry] = type === 'cash.move' ? left.about(String(data.moneyId)) : []
     if (entry && (entry.resolved || leftOf(entry) < Number(data.amount))) {
@@ -80,7 +80,7 @@ export function createReconciling(shop: Shop) {
 
   // ---------- tables that are being paid ----------
 
-  /** Its guests may have joined another table, or pay apart. */
+  /** The tables where a ticket's guests owe by now: they may have joined another one, or pay apart. */
   const tablesOf = (ticketId: string, apart?: readonly string[]) => [
     ...new Set([tableNow(shop.state, ticketId), ...owedTickets(shop.state, ticketId, apart).map(({ id }) => id)]),
   ]
@@ -114,7 +114,7 @@ export function createReconciling(shop: Shop) {
     const { state, kind, endedAt = 0 } = journal.ask(attempt)
     const isUnused = state === 'succeeded' && !journal.allocatedTo(attempt) && !journal.isUndone(attempt)
     if (!isUnused || shop.now() - endedAt <= UNUSED_MS) return
-    // Its guests may still sit there, and their till goes on with this money.
+    // The guests may still sit there, and their till goes on with this money.
     const isAtTable = attempt.ticketId !== undefined && !journal.isTableClosed(attempt)
     const reason = isAtTable ? 'WITHOUT_SALE' : 'SETTLED_OTHERWISE'
     left.raise(kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : reason, attempt)

@@ -5,11 +5,11 @@ import { listWithPast, type PastRows, type Places, partsOf, type Reading } from 
 
 interface Index {
   /**
-   * Where the rows with each value stand; a number where it is one, for the ids of years have no other. Copies of one list
-   * share it, and each may have grown in its own way.
+   * Where the rows with each value stand, as a plain number where there is one row. Copies of one list share this map, and each
+   * may have grown in its own way.
    */
   places: Map<unknown, number | number[]>
-  /** How many rows are in it, and the last of them: a list that changed before that place is read anew. */
+  /** How many rows the index has, and the last of them: a list that changed before that place is read anew. */
   length: number
   last: object | undefined
 }
@@ -83,12 +83,12 @@ export function copyRows<T extends object>(rows: readonly T[]): T[] {
   return copy
 }
 
-/** Notes now where rows stand by these members: copies go on with that, and of a list without it each is read anew. */
+/** Indexes rows by these members before the list is copied: copies share the index, and would else each be read anew. */
 export function indexBy<T extends object>(rows: readonly T[], ...members: readonly MemberOf<T>[]): void {
   if (!partsOf(rows)) for (const member of members) indexOf(rows, member)
 }
 
-/** Lets rows be found by id as those of another list are, which have the same ids in the same places. */
+/** Finds rows by the index of another list, which has the same ids in the same places. */
 export function foundLike<T extends object>(other: Rows, rows: T[]): T[] {
   const index = indexOf(other, 'id')
   indexes.set(rows, new Map([['id', { ...index, last: rows[index.length - 1] }]]))
@@ -170,7 +170,7 @@ function placesSince(past: PastRows, time: string, day: string): ReadonlySet<num
   return places
 }
 
-/** Those of them that are no older than an instant, by the member that holds their time. */
+/** The rows whose member holds a value, and that are no older than an instant. */
 export function rowsWithSince<T extends object>(
   rows: readonly T[] | undefined,
   member: MemberOf<T>,
@@ -187,7 +187,7 @@ export function rowsWithSince<T extends object>(
   return found.concat(rowsWithSince(recent as T[], member, value, [time, from]))
 }
 
-/** The same rows, the newest first, for whoever needs the last few of years. */
+/** The rows with a value, the newest first, for whoever needs the last few of years. */
 export function* newestWith<T extends object>(
   rows: readonly T[],
   reading: MemberOf<T> | ((row: T) => string | null),

@@ -12,14 +12,14 @@ import { nameOfMember, type Paper, type PaperWords } from './words.ts'
 
 /** A receipt or a bill as plain text, for printers that print text and for messages. */
 
-/** As wide as 58 mm paper. Only rules are: the printer breaks a long line as it can. */
+/** A rule as wide as 58 mm paper. Other lines may be longer: the printer breaks them as it can. */
 export const RULE = '-'.repeat(32)
 
 /** Words, amounts and times in the language of the document. */
 export interface DocumentFormat extends Pick<PaperWords, 't' | 'money' | 'date' | 'number'> {
   /** An amount that may go either way, always with its sign. */
   signedMoney: (amount: number) => string
-  /** Where nobody asks for the hour. */
+  /** A date without its hour. */
   day?: PaperWords['day']
   staffName: MarkWords['staffName']
 }
@@ -59,9 +59,9 @@ interface Collected {
   value?: number | undefined
   surcharge: number
   rounding: number
-  /** It was handed out. */
+  /** The money was handed out, and not taken. */
   refund?: boolean
-  /** The total of the receipt with all of it. */
+  /** The total of the receipt with all these sums. */
   total: number
 }
 
@@ -136,7 +136,7 @@ export const lineRows = (line: TextLine, { money, number }: Pick<DocumentFormat,
   money(line.amount),
 ]
 
-/** On a bill, of a dish whose guest has left. */
+/** Says on a bill how many of a dish were paid by guests who have left. */
 export const paidNote = (
   { paid }: SaleDocument['lines'][number],
   { t, number }: Pick<DocumentFormat, 't' | 'number'>,

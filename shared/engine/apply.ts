@@ -83,7 +83,10 @@ function freezeApproval(
   if (shift) editRow(after.shifts, shift).approval = frozen()
 }
 
-/** Tills hold receipts by their date: one that a clock dated before its shift tells them to ask for all of that. */
+/**
+ * Tills hold receipts by their date. A shift tells them of one that a clock dated earlier, so that they ask for all of its
+ * receipts.
+ */
 function noteEarly({ sales }: ReturnType<typeof counted>, after: State): void {
   for (const { at, shiftId } of after.sales.slice(sales)) {
     const shift = shiftId && rowById(after.shifts, shiftId)
@@ -125,13 +128,13 @@ function applyTo(state: State, record: unknown, copy: (state: State) => State): 
  */
 export const applyCommand = (state: State, record: unknown): State => applyTo(state, record, workingCopy)
 
-/** The same on the only copy that there is, whose history grows in place. Whoever calls it takes back what came to nothing. */
+/** Applies a command to the only copy that there is, whose history grows in place. The caller takes back what came to nothing. */
 export const growState = (state: State, record: unknown): State => applyTo(state, record, growingCopy)
 
 /** Applies again what was accepted once: years of slips needn't be copied for that. After a refusal the state is of no use. */
 export const replayCommand = (state: State, record: unknown): State =>
   applyTo(state, record, (current) => replayedIn(growingCopy(current, ['kitchenOrders'])))
 
-/** The same, leaving nothing behind after a refusal. */
+/** Applies again what was accepted once, and leaves nothing behind after a refusal. */
 export const replayIfSound = (state: State, record: unknown): State =>
   applyTo(state, record, (current) => replayedIn(growingCopy(current)))

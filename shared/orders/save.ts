@@ -127,7 +127,7 @@ type Place = Pick<Engagement, 'kind' | 'storeId' | 'customerId'>
 
 interface Before {
   stored: Engagement | null
-  /** Fewer pieces keep their price, as the till that sends them told. Older ones price them anew. */
+  /** Whether fewer pieces keep their price, as the sending till says. Older tills price them anew. */
   keepsPrices: boolean
 }
 
@@ -152,7 +152,7 @@ function pricedLines(state: State, place: Place, data: unknown, { stored, keepsP
   const written = sent.map((line, index) => {
     const priced = basket.lines[index] as SaleLine
     const kept = carried[index]
-    // A new one keeps its price, and not its taxes, its cost or what it takes out of the stock.
+    // A new line keeps its price, and not its taxes, its cost or what it takes out of the stock.
     const row = engagementLine(
       kept ? { ...kept, note: line.note || kept.note, total: priced.total } : { ...priced, id: ++last },
     )
@@ -167,7 +167,9 @@ export function orderTotal(state: State, place: Place & { id?: string }, lines: 
   return unlessRefused(() => pricedLines(state, place, lines, before, at).total)
 }
 
-/** What an order cost before somebody changes it: a tax that was switched off since takes its part off, and not they. */
+/**
+ * What an order cost before somebody changes it. A tax that was switched off since makes it cheaper, and that isn't their doing.
+ */
 const totalUnchanged = (state: State, stored: Engagement, at: string): number =>
   Math.min(stored.total, orderTotal(state, stored, toldOrder(stored).lines, at) ?? stored.total)
 
@@ -234,9 +236,9 @@ interface OrderSaving extends Partial<Pick<Engagement, 'kind' | 'pickupBy' | 'mo
     shiftId?: string | null
     reference?: string
   } | null
-  /** The order that it changes, as its till had it. */
+  /** The order as its till had it before this change. */
   changedFrom?: ToldOrder
-  /** The ticket that it was, and what its till knew of it. */
+  /** The ticket that becomes this order, and what the till knew of it. */
   ticketId?: string | null
   ticketCopy?: unknown
 }

@@ -12,11 +12,11 @@ export interface PaymentProofRow {
   /** A sale, or a customer's settlement. */
   saleId: string
   storeId?: string
-  /** Its place among the receipt's own payments, whatever was corrected since. */
+  /** The payment's place among those of the receipt, whatever was corrected since. */
   payment: number
   action: 'add' | 'remove' | 'label'
   photos: string[]
-  /** Null leaves it as it is, and what is empty clears it; so do the tags. */
+  /** Null leaves the label as it is, and an empty text clears it. So it is with the tags. */
   label: string | null
   tags: string[] | null
   /** The photo that a removal takes away. */
@@ -64,10 +64,10 @@ export interface PaymentAttempt {
   provider: string
   merchantId?: string
   providerRef?: string
-  /** Why it must be reconciled. */
+  /** Why the attempt must be reconciled. */
   exception?: string
   code?: string
-  /** The sale that used it, or what was noted of its money otherwise. */
+  /** The sale that used the money, or what else became of it. */
   allocatedTo?: string
 }
 
@@ -75,11 +75,11 @@ export interface PaymentAttempt {
 export interface LikeSlip {
   here?: string
   there?: string
-  /** Of the receipt on which the other one stands. */
+  /** The number of the receipt on which the other slip stands. */
   number?: string
-  /** As much as counts of the other one: the table may have owed less there. Nothing counts of one that was refused too. */
+  /** How much of the other slip counts: the table may have owed less there. Nothing does where that was refused too. */
   booked?: Came
-  /** The share that counts this one, where its table was closed without it. */
+  /** The share that was paid by this slip, where its table was closed without that share. */
   shareId?: string
 }
 
@@ -92,15 +92,15 @@ export interface PaymentException {
   detail?: { code?: string; amount?: number; reference?: string; saleId?: string; methodId?: string }
   storeId?: string
   shiftId?: string
-  /** What its guests' table was called, whose till took it, and when somebody had to know. */
+  /** What the guests' table was called, who took the money, and when it was listed. */
   table?: string
   by?: string
   at?: string
   /** No provider can return it: it was paid at the counter. */
   atCounter?: true
-  /** Of a refused command, which no receipt counts: what came beside cash, and the cash. */
+  /** The money of a refused command, which no receipt counts: what came beside cash, and the cash. */
   came?: readonly Came[]
-  /** Another slip of its table, which may be the same. */
+  /** Another slip of the same table, which may be this one. */
   like?: LikeSlip
 }
 

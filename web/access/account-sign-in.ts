@@ -73,7 +73,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
 
   const ownerKeyTitle = (): Markup => html`<h2 class="launch-key">${uiIcon('lock')}${t('consoleLogin.ownerKey')}</h2>`
 
-  /** A shop with a server of its own belongs to no platform that gives out others. */
+  /** Leads to the platform that gives out shops. One with a server of its own belongs to none. */
   const signupLink = (): Markup | false =>
     hostedServer(deps.home, PORTAL_URL) &&
     html`<br><a href="${signupUrl(PORTAL_URL, 'console')}" target="_blank" rel="noopener">${t('consoleLogin.signup')}</a>`
@@ -84,7 +84,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     void client.sync(false)
   }
 
-  /** The same member goes on over the workspace that is here; another one must not inherit what still waits. */
+  /** The same member goes on with the workspace that is here. Another one must not inherit work that still waits in it. */
   async function finish(principal = {} as Principal): Promise<void> {
     const { envelope } = client
     const stored = envelope?.principal
@@ -150,7 +150,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       }
       await finish(answer.principal)
     } catch (error) {
-      // What nobody has judged may still be right.
+      // A password that no server has judged may be right: it stays in its field.
       if ((error as ServerError).status !== undefined) empty()
       throw error
     }

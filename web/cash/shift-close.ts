@@ -37,7 +37,7 @@ export interface ShiftCloseDeps {
   /** Warns of money that refused sales left in the drawer. */
   refusedNotice(shift: Shift): Content
   shiftDetail(shiftId: string): unknown
-  /** Reads its receipts that are older than what this device keeps, where it can. */
+  /** Reads receipts of the shift that are older than what this device keeps, where it can. */
   readShift(shiftId: string): Promise<unknown>
 }
 
@@ -143,7 +143,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
   const isKnown = (shift: Shift) => holdsShift(client.state, shift)
   const partialNotice = (shift: Shift) => !isKnown(shift) && notice(t('shift.partial'), 'warn')
 
-  /** Refused before a manager is called: else they would type their PIN now, and again once the reason is there. */
+  /** Asks for a missing reason before a manager is called: else they would type their PIN now, and again once it is there. */
   function askReasonFirst({ id, actualCash, counts = [], differenceReason }: ShiftClose): void {
     const { state } = client
     const shift = findById(state.shifts, id)

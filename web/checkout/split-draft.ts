@@ -68,7 +68,7 @@ export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<nu
 /** What a payment takes off the bill: its guest's share, whatever note they hand over for it. */
 const covered = ({ share, amount }: PayRow): number => share ?? amount
 
-/** It pays first, and guests divide the rest: an order's deposit, or a card that holds less than the bill. */
+/** Whether guests divide only what this payment leaves: an order's deposit, or a card that holds less than the bill. */
 const paysFirst = (session: PaySession, row: PayRow): boolean =>
   isForOrder(session, row) || (paysAhead(session, row) && row.amount > 0 && row.amount < payDue(session))
 
@@ -95,7 +95,7 @@ export const draftShares = ({ shares }: SplitDraft): LineShare[] =>
 export const draftAmount = (session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): number =>
   Math.min(unassigned(session), partAmount({ lines }, draftShares(draft), takenShares(session)))
 
-/** What its guest has with the shop, which pays for nobody else: money there, or an account. */
+/** Whether a payment uses what its guest has with the shop, money or an account: that pays for nobody else. */
 const isTheirs = (session: PaySession, row: PayRow): boolean => !proofEligible(rowMethod(session, row))
 
 /** The next guest pays as the one before, but never with what that one has with the shop. */
@@ -113,7 +113,7 @@ export function splitEvenly(session: PaySession, n: number): void {
   const before = session.rows.filter((row) => !kept.includes(row))
   session.rows = kept
   const shares = amounts.map((share, at) => {
-    // What was noted already, such as a tip or a card, goes to the first of them.
+    // What was noted on an earlier payment, such as its tip or card, goes to the new one in its place.
     const earlier = before[at]
     const own = earlier && isTheirs(session, earlier) ? earlier.methodId : methodId
     return Object.assign(addRow(session, own), { share, notes: earlier?.notes ?? {} })
@@ -124,7 +124,7 @@ export function splitEvenly(session: PaySession, n: number): void {
   session.activeId = shares[0]?.id ?? 0
 }
 
-/** Adds a payment for what one payer had. Where the sheet has a single one that is nobody's yet, it becomes theirs. */
+/** Adds a payment for what one payer had. A single payment that is nobody's yet becomes theirs. */
 export function addPart(session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): void {
   const share = draftAmount(session, lines, draft)
   const lineShares = draftShares(draft)

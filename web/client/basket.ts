@@ -15,7 +15,7 @@ interface Basket {
   basket: BasketLine[]
   customerId: string
   basketDiscount: DiscountSpec
-  /** As chosen; an order type chosen at the till decides before it. */
+  /** How the order is eaten, as somebody chose. An order type that was chosen decides first. */
   diningOption: string
   /** Id of the order type picked for this basket. */
   orderTypePick: string
@@ -38,7 +38,7 @@ interface Basket {
   saleId: string
   /** Index of the line that the last tap added or changed, to bring it into view. */
   touchedLine: number | null
-  /** On a phone it covers the tiles. */
+  /** Whether the basket covers the tiles, on a phone. */
   basketExpanded: boolean
 }
 
@@ -116,7 +116,7 @@ export function noteOnOrder(page: BasketMemory, basketNote: string): void {
   write(page, { basketNote })
 }
 
-/** Points pay through the discount that this one replaces: they would be spent for nothing. */
+/** Points pay by the discount that this one replaces: they would be spent for nothing. */
 export function giveDiscount(page: BasketMemory, basketDiscount: DiscountSpec): void {
   write(page, { basketDiscount, redeemedPoints: 0 })
 }
@@ -125,7 +125,7 @@ export function payWithPoints(page: BasketMemory, redeemedPoints: number, value:
   write(page, { redeemedPoints, basketDiscount: { type: 'fixed', value } })
 }
 
-/** Gives what takes back whatever is tried with the customer, the discount and the order type. */
+/** Gives a function that takes back whatever is tried with the customer, the discount and the order type. */
 export function keepTerms(page: BasketMemory): () => void {
   const { customerId, redeemedPoints, basketDiscount, orderTypePick, diningOption } = page
   return () => write(page, { customerId, redeemedPoints, basketDiscount, orderTypePick, diningOption })
@@ -176,7 +176,7 @@ export function openTicket(page: BasketMemory, ticket: Ticket): void {
     basketVoidReason: null,
     ordering: null,
     currentTicket: ticket.id,
-    // Known also once another till has closed it.
+    // The name is known also once another till has closed the ticket.
     pendingTicketName: ticket.name ?? '',
   })
 }
@@ -186,13 +186,13 @@ export function reloadLines(page: BasketMemory, ticket: Ticket): void {
   write(page, { ...linesOf(ticket), touchedLine: null })
 }
 
-/** Guests sit down at a free place: the order is its own once it is saved. */
+/** Guests sit down at a free place: their order becomes a ticket once it is saved. */
 export function startOrderAt(page: BasketMemory, pendingTicketName: string, table?: SeatAt): void {
   const seated = table && { basketExt: { restaurant: table } as unknown as Ext, diningOption: 'dine_in' }
   write(page, { pendingTicketName, diningOption: '', orderTypePick: '', ordering: null, ...seated })
 }
 
-/** The table was only started: nobody else knows of it yet. */
+/** Leaves a place where nothing was saved: nobody else knows of that order. */
 export function leavePlace(page: BasketMemory): void {
   const { restaurant: _seat, ...ext } = page.basketExt ?? {}
   write(page, {
@@ -226,7 +226,7 @@ export const pickedUp = ({ basket }: { basket: readonly PickupLine[] }): string 
 export const orderAtHand = (page: Pick<BasketMemory, 'basket' | 'currentTicket'>): string | null =>
   page.currentTicket ?? pickedUp(page) ?? null
 
-/** What somebody ordered is theirs, and sold whole. */
+/** Whether the basket is an order that is picked up: it is its customer's alone, and sold whole. */
 export const isPickup = (page: Pick<BasketMemory, 'basket'>): boolean => pickedUp(page) !== undefined
 
 export function orderAhead(page: BasketMemory): void {
@@ -239,7 +239,7 @@ export function sellNow(page: BasketMemory): void {
 
 type Ordered = Pick<Engagement, 'id' | 'customerId'>
 
-/** Its customer has come for the goods. */
+/** The customer of an order has come for the goods. */
 export function handOver(page: BasketMemory, { id, customerId }: Ordered, goods: readonly BasketLine[]): void {
   const basket = goods.map((line): PickupLine => ({ ...line, pickupEngagementId: id }))
   write(page, { basket, customerId, ordering: null })

@@ -22,15 +22,15 @@ export interface CommandOptions {
   /** Another member who has just proved their PIN on this device. */
   as?: { staffId: string; grant?: string; expiresAt?: number }
   approval?: Approval
-  /** By whose word its money came: a manager reads that before they agree. */
+  /** By whose word the money came: a manager reads that before they agree. */
   word?: string
   /** The server alone applies the command. */
   serverApplied?: boolean
-  /** Its money is there, and its table doesn't owe it: it goes straight into the list of refusals. */
+  /** Money came that its table doesn't owe: the command goes straight into the list of refusals. */
   refused?: { code: string; table?: string | undefined }
   /** Only tries the command, and asks for the approval that it needs: nothing is stored. */
   rehearse?: boolean
-  /** The till notes it by itself: it waits for its turn, and keeps nobody from the next sale. */
+  /** The till sends this command by itself: nobody waits for it before the next sale. */
   background?: boolean
   clearStaffDraft?: string
 }
@@ -66,14 +66,14 @@ export interface LeaveQuestion {
 }
 
 export interface SheetOptions extends SheetListeners {
-  /** Its own question before it closes, where something would stay behind. */
+  /** The sheet's own question before it closes, where something would stay behind. */
   asksToLeave?(): LeaveQuestion | null
-  /** What it asks where somebody typed: not everything that was typed gets lost. */
+  /** The question where somebody typed, if not all of that gets lost. */
   typedToLeave?(): LeaveQuestion
   /** `page` fills a phone; `sheet` rises from the bottom; `dialog` confirms. */
   kind?: 'page' | 'sheet' | 'dialog'
   submit?: string
-  /** The money that the submit moves: it names it. */
+  /** The money that the submit moves, named on its button. */
   amount?: string
   cancel?: string
   /** The submit is the one action of the screen and spans its foot. */
@@ -82,18 +82,18 @@ export interface SheetOptions extends SheetListeners {
   /** The submit can't be used as things stand; the sheet says why. */
   disabled?: boolean
   wide?: boolean
-  /** Nothing is lost there: whoever leaves is asked nothing, or only about what they typed. */
+  /** `true` where leaving loses nothing. With `choices`, whoever leaves is only asked about what they typed. */
   keeps?: true | 'choices'
-  /** Leaves the page beside it at work: a tap there, or a scan, closes it and counts. */
+  /** People go on in the page beside the sheet: a tap there, or a scan, closes the sheet and counts. */
   aside?: boolean
   footer?: false
   /** Stands before the submit. */
   beside?: Content
   name?: string
   autofocus?: string | true
-  /** Others changed something meanwhile, which it shows, or ends with. */
+  /** Others may have changed something: the sheet shows that, or closes. */
   follow?(): void
-  /** It is gone from the page, however it was left. */
+  /** The sheet is gone from the page, however it was left. */
   closed?(): void
   /** Takes what is scanned while the sheet is open; false when the code was not used. Without it, scans are refused. */
   scan?: ScanTaker
@@ -162,5 +162,5 @@ export interface Client {
   now(): string
 }
 
-/** What a screen names together that opens sheets: each closes again, the page shows the outcome, and a notice says it. */
+/** What a screen with sheets needs of the client: each sheet closes again, the page shows the outcome, and a notice says it. */
 export type OpensSheets = 'showModal' | 'closeModal' | 'render' | 'toast'

@@ -77,7 +77,7 @@ export function createErrorText({ state, maySetUp, sells, handsOver, isTill }: E
       return `${t('orderTypes.f.settlement')}: ${t('orderTypes.f.settlementHelp')}`
     }
     if (code === 'INSUFFICIENT_STOCK') {
-      // Written down, it is of work that is done: its guest has paid, and nobody charges again.
+      // A refusal that was written down is about work that is done: the guest has paid, and nobody charges again.
       const text = stockRefusal(detail, name === 'EngineError' && !(error instanceof EngineError))
       if (text) return text
     }

@@ -13,5 +13,5 @@ export async function othersHeard(client: Omit<HearingClient, 'page'>): Promise<
   await Promise.race([client.sync(false), enough])
 }
 
-/** The same before a step that has to know it. */
+/** Waits for what other tills did before a step that depends on it, and keeps the open sheet meanwhile. */
 export const hearOthers = (client: HearingClient): Promise<void> => keepingSheet(client.page, () => othersHeard(client))

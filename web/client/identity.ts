@@ -57,7 +57,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
   function roleId(): string {
     const state = envelope()?.state
     const member = findById(state?.staff, actor())
-    // Where people work by PIN only they have rights: one who was taken off the team must not count as the owner's key.
+    // Where people work by PIN, only members have rights: who was taken off the team must not count as the owner's key.
     const isPerson = principal()?.kind === 'device' || (real()?.shared && actor() !== OWNER_KEY)
     if (!member && isPerson) return NO_ROLE
     return (state && staffRole(state, member, page.activeStore)) ?? OWNER_ROLE

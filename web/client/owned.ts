@@ -1,4 +1,4 @@
-/** What one file changes, as all others get it: they read it, and so they do its rows and records. */
+/** What one file changes, as all others get it: to be read, down to its rows and records. */
 export type ReadOnly<Own> = { readonly [Name in keyof Own]: ReadOnlyMember<Own[Name]> }
 
 type ReadOnlyMember<Value> =

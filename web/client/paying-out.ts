@@ -6,18 +6,18 @@ export interface PayingOut {
   reason: string
   /** Money that came without a receipt, or whose receipt was refused: all of it goes back, and no other till gives it once more. */
   moneyId?: string
-  /** How that came, and in which shift, where another one took it. */
+  /** How that money came, and in which shift, where another one took it. */
   came?: readonly Came[] | undefined
   cameIn?: string | undefined
-  /** By whose word it came: whoever agrees reads that. */
+  /** By whose word the money came: whoever agrees reads that. */
   word?: string
-  /** Others may hand it out too: whether it is still open, once the shop has answered. */
+  /** Whether the money is still owed, once the shop has answered: others may hand it out too. */
   isOwed?(): boolean | Promise<boolean>
-  /** No other till has heard of it yet, so that nobody need be asked. */
+  /** Whether no other till has heard of this money yet, so that nobody need be asked. */
   isOursAlone?(): boolean
-  /** What it is paid for, written down before it goes. */
+  /** Writes down what the cash pays for, before it goes. */
   first?(amount: number): Promise<unknown>
-  /** In a shop without shifts no drawer tells that it went. */
+  /** Notes that the cash went, in a shop without shifts, where no drawer tells. */
   noted?(reason: string): unknown
   after(): unknown
 }

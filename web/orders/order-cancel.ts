@@ -68,7 +68,7 @@ export function createCancelSheet(client: CancelClient) {
       const reason = neededText(form, 'reason', 'value.reasonRequired')
       const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
       const shiftId = held > 0 && outcome !== 'credit' ? moneyShift(client, 'orders.needShift') : null
-      // Another till may have taken a deposit, or handed it over.
+      // Another till may have taken a deposit, or handed the order over.
       await hearOthers(client)
       const now = engagementHeld(client.state, openEngagement(client.state, id, 'order').id)
       if (now !== held) {
@@ -91,7 +91,7 @@ export function createCancelSheet(client: CancelClient) {
       cta: true,
       danger: true,
       submit: t('orders.cancelSubmit'),
-      // What is kept of it is said above.
+      // What the shop keeps of the deposit is said above.
       ...(held > 0 && first !== 'keep' && { amount: money(held) }),
       name: 'order-cancel',
       change: [shownWith('outcome', 'refund', '[data-refund-way]')],

@@ -32,7 +32,7 @@ type TipClient = Pick<Client, 'state' | 'page' | 'money'>
 
 export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (PayExtra & Screen)[] {
   const { page, money } = client
-  /** For what was served: balances and gift cards that are sold bring none, nor does a bill that is paid. */
+  /** Whether a tip can be given: for what was served, and not for balances and gift cards, nor on a bill that is paid. */
   const isOn = (session: PaySession) =>
     payDue(session) > 0 &&
     session.priced.sale.total > 0 &&

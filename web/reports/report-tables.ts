@@ -31,9 +31,9 @@ export interface Labels {
   viaMenu: boolean
   staff(id: string | null, name?: string | null): string
   store(id: string | null): string
-  /** As its paper says. */
+  /** A receipt by its number, as on its paper. */
   receipt(id: string | null): string
-  /** By its keeper, and when it began. */
+  /** A shift by its keeper, and when it began. */
   shift(id: string | null): string
   category(row: Pick<CategoryRow, 'categoryId' | 'name'>): string
   orderType(row: OrderTypeRow): string
@@ -119,7 +119,7 @@ const dated = <Row extends { at: string }>(): Column<Row> => text('reports.col.d
 const sumText = (amount: number) => (amount < 0 ? signedMoney(amount, formatMoney) : formatMoney(amount))
 const orDash = (words: string) => words || '—'
 const dayName = (day: string) => dayText(day, { year: 'numeric' })
-/** In words on the screen. A spreadsheet sorts it as it is. */
+/** A day, in words on the screen, and as a date that a spreadsheet can sort. */
 const onDay = <Row>(label: TextKey, day: (row: Row) => string, more: More = {}): Column<Row> => ({
   ...text(label, day, more),
   shown: (row) => day(row) && dayName(day(row)),

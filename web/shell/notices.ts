@@ -30,9 +30,9 @@ const GAP = 12
 interface Place {
   left: number
   width: number
-  /** The title that it lies over, and says itself. */
+  /** The title that the notice covers, and says itself. */
   over?: string
-  /** From there to the end of the head. */
+  /** The width from `left` to the end of the head. */
   head: number
 }
 
@@ -52,7 +52,7 @@ function besideText(page: Document, title: Element, { left, right, width }: DOMR
   }
 }
 
-/** A cut-out of the device, or the mark of a training session, stands above them. */
+/** Where the title stands. A cut-out of the device, or the mark of a training session, may be above it. */
 function titlePlace(page: Document, host: HTMLElement): Place | undefined {
   const { top } = host.getBoundingClientRect()
   for (const selector of TITLES) {
@@ -75,7 +75,7 @@ export function createNotices(
     const free = titlePlace(page, host)
     const last = host.lastElementChild
     const letters = last?.textContent.length ?? 0
-    // What can be undone needs the title's line for its button, which may lie over no other.
+    // A notice with an Undo needs the title's line for that button, which may lie over no other.
     const saysTitle = Boolean(free?.over) && !last?.querySelector('.toast-action')
     // A column of many lines would hide the amount below. The buttons beside still answer through the notice.
     const isLong = saysTitle && letters * LETTER > 2 * ((free?.width ?? 0) - SIDES)
@@ -91,7 +91,7 @@ export function createNotices(
     watched = true
     page.addEventListener('click', () => requestAnimationFrame(place))
     page.defaultView?.addEventListener('resize', place)
-    // What somebody waited for comes without a tap: a sheet, or the till behind a PIN.
+    // A sheet may also open without a tap, and so does the till behind a PIN.
     for (const id of ['modal-root', 'app']) {
       const root = page.getElementById(id)
       if (root) new MutationObserver(place).observe(root, { childList: true })

@@ -33,18 +33,18 @@ export interface WrittenLine {
 }
 
 interface LineListOptions {
-  /** A list that moves goods between shops asks for none. */
+  /** Whether lines ask for costs: goods that move between shops have none. */
   costs: boolean
-  /** Its costs wait out of sight: another type of the same paper has them. */
+  /** Costs wait out of sight, since another type of the same paper has them. */
   unpriced?: boolean
   /** Goods may go out as well as in. */
   signed?: boolean
-  /** It changes the stock as soon as it is saved: only what was typed or scanned may. */
+  /** The paper changes the stock as soon as it is saved, so only quantities that were typed or scanned count. */
   atOnce?: boolean
 }
 
 const LINE = '.document-line'
-/** Other sheets look for goods in the same way, and take them themselves. */
+/** Only in a document: other sheets look for goods in the same way, and take them themselves. */
 const IN_DOCUMENT = 'form:has(.document-lines)'
 const FLASH_MS = 900
 
@@ -61,7 +61,7 @@ export function createDocumentLines(
   function documentLine(line: LineDraft, { costs, signed }: LineListOptions): Markup {
     const item = findById(client.state.items, line.itemId)
     const name = item?.name ?? line.name ?? t('staff.itemUnavailable')
-    // Two lines have the same fields: a label finds its own by its number.
+    // All lines have the same fields: the number leads a label to its own.
     const at = ++drawn
     const variants = item?.variants ?? []
     const options = [{ id: '', name: t('common.noVariant') }, ...variants]

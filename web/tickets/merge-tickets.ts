@@ -96,7 +96,7 @@ export function createMergeTickets(
 
   function deleteTicket(id: string): void {
     const ticket = ticketById(client.state, id)
-    // Said before a manager is asked for it.
+    // Refused before a manager is asked to approve it.
     assertNoParts(client.state, ticket)
     const held = voidList(dishLines(client.state, ticket))
     const options = {
@@ -106,7 +106,7 @@ export function createMergeTickets(
       submit: t('common.delete'),
     }
     deps.askReason('void', options, async (voidReason) => {
-      // What a colleague has just ordered there was nobody's to delete.
+      // A colleague may have ordered there just now: nobody meant to delete that.
       await hearOthers(client)
       await client.command('ticket.delete', { id, voidReason, ...builtOn(ticket) })
       done(t('voids.ticketDeleted'))

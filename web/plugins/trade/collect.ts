@@ -126,7 +126,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
     const methods = state.paymentMethods.filter(
       (method) => isByHand(method) && (method.type === 'cash' || method.type === 'transfer'),
     )
-    // What this device holds only as a sum can't be named: the server knows its notas, and no such one.
+    // Notas that this device only has as a sum can't be named: the server knows each of them, and no sum.
     const { rows } = accountDuesOf(state, accountId)
     const isKnown = ({ saleId, carry }: DueRow) => !carry || rowById(state.valueEntries, saleId) !== undefined
     const notas = group ? [] : rows.filter((row) => row.remaining > 0 && isKnown(row))
@@ -165,7 +165,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
     async function submit(form: HTMLFormElement): Promise<void> {
       if (!isRecorded()) {
         const data = settlement(form)
-        // Paid at another till a minute ago, it would be refused once this money has been taken too.
+        // A nota that was paid at another till a minute ago would be refused once this money has been taken too.
         await hearOthers(client)
         await client.command('account.settle', data)
         // A photo may still be refused; the money is taken, and stays what it was.

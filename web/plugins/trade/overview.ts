@@ -40,7 +40,7 @@ interface TradeOverviewDeps {
 
 /** Rows of a card; the others are a tap away. */
 const SHOWN = 6
-/** Those that run out are among the first. */
+/** Goods in sight: those that run out come first. */
 const GOODS = 8
 /** More bars than this stand too close for figures. */
 const ROOMY = 10
@@ -50,11 +50,11 @@ const rowsOr = (rows: readonly Markup[]) => (rows.length ? listGroup(rows) : not
 
 export function createTradeOverview(client: OverviewClient, deps: TradeOverviewDeps) {
   const { identity } = deps
-  /** Somebody wants to say the dates. */
+  /** Somebody chooses the dates themselves. */
   let custom = false
 
   const money = (amount: number) => client.money(amount)
-  /** Its figures go by the calendar, as the notas do. */
+  /** The page's figures go by the calendar, as the notas do. */
   const today = () => dayOf(client.now())
 
   interface Figures {
@@ -274,7 +274,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       deps.savesFiles &&
       client.can('sales.viewAll') &&
       ghost(t('dashboard.export'), 'export-sales', { icon: 'download', small: true })
-    // Until the shop was counted, that is what its owner has to do.
+    // Until the stock was counted, counting is what the owner has to do.
     const { inventoryReady } = tradeConfig(client)
     const goods = stock(figures)
     return live(
@@ -316,7 +316,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     'trade-range': ({ dataset }) => setRange(dataset.id ?? ''),
     'trade-report': ({ dataset }) => client.navigate('reports', dataset.id),
     'trade-shop': ({ dataset }) => {
-      // What is rung up has the prices and the stock of the shop where that was done.
+      // A basket has the prices and the stock of the shop where it was rung up.
       if (client.page.basket.length) throw new Error(t('store.basketBusy'))
       identity.chooseStore(dataset.id ?? client.page.activeStore)
       client.render()
