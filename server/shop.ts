@@ -22,8 +22,8 @@ import { hasPhotos, type Photo, type Photos, referToPhotos, withReferences } fro
 import { heldFrom } from './worked-days.ts'
 
 /**
- * The shop server's whole memory, for everybody to read. Only `keep` and what ends in it change it: every change is a row of
- * the journal, so a restart makes it again.
+ * The shop server's whole memory, for everybody to read. Only `keep`, and what calls it, changes anything: every change is a row
+ * of the journal, from which a restart builds the same shop.
  */
 export interface Shop extends Facts {
   readonly state: State
@@ -31,15 +31,17 @@ export interface Shop extends Facts {
   readonly accepted: Pick<ReadonlyMap<string, string>, 'get' | 'has'>
   /** Rows that a device can see in the state it gets. */
   readonly changes: number
-  /** Names what the shop is now. One put back from a copy counts the same changes again, and gets another name. */
+  /** Names what the shop is now. A shop that was put back from a copy counts the same changes again, and gets another name. */
   readonly version: string
   readonly catalogVersion: string
   /** What a command was priced with, as far as it freezes prices. */
   catalogueOf(command: ClientCommand): Catalogue | undefined
 
-  /** Writes a row down, and is what it says. It raises the engine's refusal of a command, and writes nothing then. */
+  /**
+   * Writes a row to the journal, and makes its change. Where the engine refuses its command, that is thrown and nothing written.
+   */
   keep(row: JournalRow): void
-  /** Refuses a command, or gives what keeps it at once, `written` as it may stay. */
+  /** Tries a command: throws its refusal, or gives a function that keeps it as `written`. */
   tried(command: ClientCommand): (written: ClientCommand) => void
   /** A change that the server itself makes of the shop's data. */
   write(entity: string, data: Command['data']): void
@@ -48,9 +50,9 @@ export interface Shop extends Facts {
 
   readonly journal: Pick<Journal, 'rows' | 'flush'>
   readonly photos: Photos
-  /** Reads some at a time what figures of years are found by: whoever asks for them waits, and no till does. */
+  /** Reads ahead, some at a time, the indexes for figures of years: only whoever asks for such figures waits. */
   readAhead(): Promise<void>
-  /** What its disk has damaged, as its owner is told. */
+  /** What a disk has damaged of the shop's file, as the owner is told. */
   damage(): Promise<string | undefined>
 
   /** How many days of receipts devices hold. */
@@ -66,7 +68,7 @@ export interface Outside {
   provider(shop: Shop): Provider
   /** The card that stands on these photos, as a service transcribes it. */
   readMenu(pages: ReadonlyArray<{ bytes: number }>): object
-  /** What it asks of the shop, or shows people. */
+  /** Routes by which the outside asks something of the shop, or shows people something. */
   routes(shop: Shop): Routes
 }
 
@@ -77,9 +79,9 @@ export interface Past {
 }
 
 export interface ShopOptions {
-  /** For a shop that lives as long as this program. */
+  /** The journal of a shop that lives as long as this program. */
   journal?: Journal
-  /** The database of one that stays, which whoever opened it closes. */
+  /** The database of a shop that stays. Whoever opened it closes it. */
   store?: FileStore | undefined
   /** What a new database begins with. */
   from?: Past
@@ -121,7 +123,7 @@ export function openShop(options: ShopOptions): Shop {
 
   /** The state with one command more; it raises the engine's refusal. */
   function applied(command: ClientCommand, apply = growState): State {
-    // What an earlier one added counts only once it was written down.
+    // What an earlier command added counts only once it was written down.
     takeBack()
     shrink = growthOf(state)
     try {
@@ -153,7 +155,7 @@ export function openShop(options: ShopOptions): Shop {
     if (row.kind === 'device' || row.kind === 'prefix') changes += 1
   }
 
-  /** A row is written before anybody is told. */
+  /** Writes a row down, before anybody is told of it. */
   function append(row: JournalRow): void {
     try {
       journal.append(row)
@@ -195,7 +197,7 @@ export function openShop(options: ShopOptions): Shop {
     state = store.putAway(state, Math.min(last, heldFrom({ state, now })))
   }
 
-  /** Makes the shop from a journal. It never starts with less than that held, unless somebody says so. */
+  /** Makes the shop from a journal, and stops where a row can't be read, unless somebody wants to go on without it. */
   function readJournal({ name, rows }: Past, leaveOutDamaged = false): void {
     // What is refused halfway must leave nothing behind, where the shop goes on without it.
     const apply = leaveOutDamaged ? replayIfSound : replayCommand
@@ -223,7 +225,7 @@ export function openShop(options: ShopOptions): Shop {
   }
 
   store?.follow(() => {
-    // What was tried and never kept is no part of it.
+    // What was tried and never kept is no part of the shop.
     takeBack()
     return { state, changes, lastCommand, catalogues: catalogues.rows }
   })

@@ -32,11 +32,11 @@ export type KeptAttempt = PaymentAttempt &
   PaidOrder & {
     startedAt: number
     endedAt?: number
-    /** When its till asked for it last, give or take `HEARD_MS`. */
+    /** When a till last asked about this attempt, give or take `HEARD_MS`. */
     heardAt?: number
   }
 
-/** As a till asks for it, with what proves who did. */
+/** The request of a till, with what proves who made it. */
 type Signed = ReturnType<typeof assertStartBody> & { staffId?: string; grant?: string }
 
 const MINUTE_MS = 60_000
@@ -65,7 +65,7 @@ export function createAttempts(shop: Shop) {
   const attempts = attemptsOf(shop)
   const left = createLeftMoney(shop)
 
-  /** Read off the receipts themselves: a server that stops in between can't book the same money twice. */
+  /** What the money pays, read off the receipts themselves: a server that stops in between can't book it twice. */
   function allocatedTo({ id, saleId = '', ticketId }: Pick<KeptAttempt, 'id' | 'saleId' | 'ticketId'>) {
     const { sales, valueReceipts, accountPayments, ticketPayments } = shop.state
     const others = [valueReceipts, accountPayments].map((rows) =>
@@ -76,18 +76,18 @@ export function createAttempts(shop: Shop) {
     // A share has the id of its money, also where that came before its order had a name.
     const share = rowById(ticketPayments, id)
     if (share) return share.id
-    // Its guests may have joined another table since.
+    // The guests may have joined another table since.
     const tables = new Set(ticketId ? [ticketId, tableNow(shop.state, ticketId)] : [])
     const shares = [...tables].flatMap((table) => rowsWith(ticketPayments, 'ticketId', table))
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
   }
 
-  /** The entry in which somebody said that it pays for nothing any more. A sale that has it, as others say, may still come. */
+  /** The entry in which somebody said that this money pays for nothing any more. "Recorded on a sale" may still be true. */
   const notedIn = ({ id }: KeptAttempt) =>
     left.about(id).find(({ code, resolved }) => isOfPayment(code) && resolved && resolved.resolution !== 'allocated')
       ?.id
 
-  /** The refund that took all of it to where it came from. */
+  /** The refund that returned the whole payment. */
   const wentBackIn = ({ id, amount }: KeptAttempt) =>
     returned(id) === amount ? attempts.all().findLast(({ refundOf }) => refundOf === id)?.id : undefined
 
@@ -102,7 +102,7 @@ export function createAttempts(shop: Shop) {
   function leftAlone(attempt: KeptAttempt): string | false {
     if (attempt.kind !== 'payment' || allocatedTo(attempt)) return false
     if (isBillClosed(shop.state, attempt)) return 'SETTLED_OTHERWISE'
-    // Its cashier may have gone home.
+    // The cashier may have gone home.
     return findById(shop.state.shifts, attempt.shiftId)?.status === 'closed' && 'WITHOUT_SALE'
   }
 
@@ -138,22 +138,22 @@ export function createAttempts(shop: Shop) {
 
   const isRecent = ({ startedAt }: KeptAttempt) => shop.now() - startedAt <= LATE_MS
 
-  /** The provider's word ends it, also where nobody follows it any more: its till is off, and others have to go on. */
+  /** Whether an attempt has ended. One that no till follows any more is called off, since others have to go on. */
   function isOver(attempt: KeptAttempt): boolean {
     const { id, state, startedAt, heardAt = startedAt } = ask(attempt)
     return !isOpen(state) || (shop.now() - heardAt > LEFT_MS && !isOpen(calledOff(id).state))
   }
 
-  /** Its money is there, and nobody has said yet what it is for. */
+  /** Whether an attempt's money is there, and nobody has said yet what it is for. */
   function isUnclaimed({ id }: Pick<KeptAttempt, 'id'>): boolean {
     const attempt = attempts.get(id)
     return attempt?.state === 'succeeded' && !allocatedTo(attempt) && !notedIn(attempt) && !returned(id)
   }
 
-  /** Asked of the provider, or there without a receipt. */
+  /** Whether money is being asked for, or is there without a receipt. */
   const isCharged = (attempt: KeptAttempt): boolean => !isOver(attempt) || isUnclaimed(attempt)
 
-  /** Its table was paid, or closed, without this money. */
+  /** Whether the table was paid or closed without this money. */
   const isTableClosed = (attempt: KeptAttempt) => isBillClosed(shop.state, attempt) && !allocatedTo(attempt)
 
   const subjectOf = ({ saleId, ticketId }: Pick<AttemptStart, 'saleId' | 'ticketId'>) => saleId ?? ticketId
@@ -165,7 +165,7 @@ export function createAttempts(shop: Shop) {
     }
     const isRead = (row: KeptAttempt) => {
       if (!knows?.includes(row.id)) return false
-      // It was given up: nobody pays it any more. Money that came with it just now is news.
+      // The cashier goes on beside this attempt, so it is called off. Money that came with it just now is news.
       return isOpen(row.state) ? !isCharged(calledOff(row.id)) : true
     }
     const others = attempts.all().filter((row) => isRecent(row) && !isRead(row))
@@ -190,7 +190,7 @@ export function createAttempts(shop: Shop) {
     if (paid.methodId !== methodId || ticketStore(paid) !== ticketStore({ storeId })) {
       refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'That payment was taken by another shop, or another way')
     }
-    // Its till may not have heard yet that this money pays for something: only a refund of that names it.
+    // The till may not have heard yet that this money pays for something: only a refund of that receipt names it.
     const used = subjectOf(subject) ? undefined : allocatedTo(paid)
     if (used) refuse(409, 'PAYMENT_ALREADY_ALLOCATED', `This payment is already used by ${used}`)
     if (amount > paid.amount - returned(refundOf)) {
@@ -262,7 +262,7 @@ export function createAttempts(shop: Shop) {
     return asked
   }
 
-  /** The same, with what the provider says to it. */
+  /** Calls an attempt off, and gives what the provider says to that. */
   function calledOff(id: string): KeptAttempt {
     const attempt = found(id)
     return ask(nextActions(attempt).cancel ? askedOff(attempt) : attempt)

@@ -32,7 +32,7 @@ const TERMS_OF_SALE: ReadonlyArray<keyof Item> = [
 ]
 /** Rules of the shop floor rather than of a price: the ones in force when the sale is made decide. */
 const LIVE_SETTINGS = ['allowNegativeStock', 'requireShift', 'blindClose'] as const
-/** A catalogue frozen before these existed never prices with today's. */
+/** These never come from today's catalogue, also where the frozen one is older than they are. */
 const NEVER_LIVE: readonly string[] = ['promotions', 'modifierGroups']
 
 /** Every collection that pricing reads, but for the items. */
@@ -60,7 +60,7 @@ function frozenOnce(item: Item): PlainObject {
 /** Items as a catalogue freezes them. */
 export const freezeItems = (items: readonly Item[]): Item[] => items.map((item) => frozenOnce(item) as Item)
 
-/** Lists of items beside the frozen ones that say the same of them. */
+/** For each list of items, the frozen list that says the same. */
 const alike = new WeakMap<readonly Item[], readonly Item[]>()
 
 /** Whether frozen items are still those of the shop, where at most the stock moved since. */
@@ -125,15 +125,15 @@ export function carryStock(definition: Item, current?: Item): Item {
   return clone(putStock({ ...definition }, current))
 }
 
-/** Whether what was one stock is counted by size, or by ingredient, since: a sale of then names neither. */
+/** Whether an item's stock is counted by size or ingredient since it was frozen: a sale of then names neither. */
 function isCountedOtherwise(frozen: Item, { components, stockByStore = {} }: Item): boolean {
   if (frozen.components?.length || frozen.variants?.length) return false
   return Boolean(components?.length) || Object.values(stockByStore).some(isPlainObject)
 }
 
-/** A frozen definition; what only its current row has, such as a photo, stays, but for what would change the sale. */
+/** An item as it was frozen. What only its current row has, such as a photo, stays, unless it would change the sale. */
 function frozenItem(frozen: Item, row: Item | undefined): Item {
-  // Most of them are sold as they stand.
+  // Most items are sold as they stand.
   if (row?.stockByStore && frozenOnce(row) === frozen && !isCountedOtherwise(frozen, row)) return row
   const item = { ...row, ...frozen }
   for (const key of TERMS_OF_SALE) if (frozen[key] === undefined && row?.[key] !== undefined) delete item[key]
@@ -160,12 +160,12 @@ function itemsAsSold(frozen: readonly Item[], rows: readonly Item[]): Item[] {
     known.rows[place] = row
     known.items[place] = frozenItem(definition, row)
   }
-  // What came later is sold as it stands.
+  // Items that came later are sold as they stand.
   const later = isAligned ? [] : rows.filter((item) => !rowById(frozen, item.id))
   return foundLike(frozen, known.items.concat(later))
 }
 
-/** A photo that the shop no longer asks for holds up no basket that was begun before. */
+/** Payments need no photo that the shop no longer asks for, also in a basket that was begun before. */
 const asProvedToday = (frozen: readonly PaymentMethod[], live: readonly PaymentMethod[]): readonly PaymentMethod[] =>
   frozen.map((method) =>
     method.proofPhoto === 'required' && findById(live, method.id)?.proofPhoto !== 'required'
@@ -202,7 +202,7 @@ export function pricingState(live: State, snapshot?: CatalogSnapshot | null): St
   return view
 }
 
-/** The same view as a copy of its own, for callers that change it. */
+/** The view of `pricingState` as a copy of its own, for callers that change it. */
 export function stateWithCatalog(live: State, snapshot?: CatalogSnapshot | null): State {
   return cloneState(pricingState(live, snapshot))
 }

@@ -22,7 +22,7 @@ import { freezeValueShares, imputeValueRows, valueDue } from './value-rows.ts'
 
 const amountOf = (rows: ReadonlyArray<{ amount: number }>) => sum(rows, (row) => row.amount)
 
-/** Money already taken on the ticket must still fit the sale that closes it. */
+/** Refuses a sale whose ticket's shares don't fit it any more. */
 function assertPartsFit(state: State, data: SalePayload, basket: PricedBasket, held: number, owed: number): void {
   const ticketType = billOf(state, data.ticketId)?.orderTypeId ?? null
   if (ticketType !== (basket.orderTypeId ?? null)) {
@@ -33,7 +33,7 @@ function assertPartsFit(state: State, data: SalePayload, basket: PricedBasket, h
   }
 }
 
-/** Money that became a share of its table meanwhile, at this till or another, counts once. */
+/** Leaves out payments that became shares of the table meanwhile, at this till or another: money counts once. */
 function lessShares(data: SalePayload, shares: readonly TicketPart[]): SalePayload {
   const { payments, expectedPaid } = data
   const isShare = (row: unknown) => isPlainObject(row) && shares.some(({ id }) => id === row.attemptId)
@@ -75,8 +75,8 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
 }
 
 /**
- * How much of what a table's guests had paid, as far as its till knew, goes back to them: nobody hands that out alone, whether
- * their table became cheaper or other money paid it too. What others paid meanwhile goes back to guests who may have gone.
+ * How much of the shares that a till knew goes back to guests, where their table became cheaper or other money paid it too:
+ * nobody hands that out alone. Shares that the till didn't know aren't counted, since their guests may have gone.
  */
 export function paidTooMuch(state: State, data: PlainObject, at: string): number | null {
   const parts = partsOfSale(state, data as unknown as SalePayload)

@@ -85,7 +85,7 @@ export function saleTip(
     fail('TIP_SPLIT_MISMATCH', 'data.tipStaff names who gets a tip, but no payment carries one')
   }
   if (tip === 0) return {}
-  // What came with a share is there, whatever was taken off the bill since.
+  // A tip that came with a share is there, whatever was taken off the bill since.
   if (own > 0 && tip > basket.total) fail('TIP_TOO_HIGH', `the ${tip} tip is above the ${basket.total} of the receipt`)
   const recipient = defaultTipStaff(state, payload, sale)
   const before = rows.flatMap(({ ticketPaymentId = '' }) => {
@@ -217,7 +217,7 @@ function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command):
 interface TipTaking
   extends Pick<TipRow, 'saleId' | 'methodId' | 'amount'>,
     Partial<Pick<TipRow, 'id' | 'note' | 'shiftId'>> {
-  /** Without amounts it is shared equally. */
+  /** Without amounts, the tip is shared equally. */
   staff?: SalePayload['tipStaff']
 }
 

@@ -62,7 +62,7 @@ export interface PortionCount {
   day: string
   initial: number
   sold: number
-  /** What the guests had ordered when it was counted, and haven't paid yet: it isn't among the portions. */
+  /** What guests had ordered when the portions were counted, and haven't paid yet: it isn't among the portions. */
   ordered?: number
   setAt: string
   setBy: string
@@ -85,7 +85,7 @@ export interface AvailabilityRow {
 
 /** What the server adds when it serves only a window of the history. */
 export interface HistoryWindow extends PlainObject {
-  /** A new till sells already; the weeks that it will hold too are on their way. */
+  /** A new till sells already, and older rows that it will hold are on their way. */
   begins?: true
   /** The lists that have older rows than this device. */
   cut?: string[]
@@ -105,7 +105,7 @@ export interface HistoryWindow extends PlainObject {
   valueCarry?: Record<string, Partial<Record<Pocket, number>>>
   /** The names of accounts that the rows of this device name, and that it doesn't hold. */
   accountNames?: Record<string, string>
-  /** What is still to pay of those balances, by account, each with its own due date. */
+  /** What is still to pay of the balances in `accountCarry`, by account, each with its own due date. */
   carryDues?: Record<string, CarriedDue[]>
   /** Units of goods with numbers of their own that were sold before the window, counted by item and shop. */
   serials?: SerialSummary[]
@@ -113,7 +113,9 @@ export interface HistoryWindow extends PlainObject {
   stockFrom?: string
   /** What older movements tell of each slot, by item. */
   stock?: Record<string, PastSlot[]>
-  /** Sales whose movements are here and whose receipts are not: those that were taken back, and what the others gave away. */
+  /**
+   * Sales whose stock movements are here and whose receipts aren't: those that were taken back, and what the others gave away.
+   */
   voided?: string[]
   comped?: Record<string, CompedGoods[]>
   /** Prepaid lots whose own rows are older than the window. */
@@ -201,6 +203,6 @@ export type State = {
   history?: HistoryWindow
   trainingStores?: Record<string, TrainingStore>
   trainingSessions?: Rows<TrainingSession>
-  /** On a state that is only practised on. */
+  /** Marks a state that is only practised on. */
   training?: TrainingMarker
 }

@@ -69,7 +69,7 @@ export function createStaffAccess(client: AccessClient) {
     return pairs.join(' · ') || t('staff.storeRoles.same', { role: roleName(client.state, member.role) })
   }
 
-  /** The rows that end a member's sheet; nothing for whom the viewer may set neither. */
+  /** The last rows of a member's sheet: none where the viewer may set neither roles nor a password. */
   function accessRows(member: Staff): Markup[] {
     const row = (icon: 'store' | 'lock', title: string, subtitle: string, action: string): Markup =>
       fieldGroup(title, listGroup(listRow({ leading: uiIcon(icon), title, subtitle, action, id: member.id })))
@@ -112,7 +112,7 @@ export function createStaffAccess(client: AccessClient) {
     }
   }
 
-  /** What the member types to sign in: an id is nothing that anybody remembers. */
+  /** Keeps the address by which the member signs in: nobody remembers an id. */
   async function keepEmail({ id, email: stored = '' }: Staff, email: string): Promise<void> {
     if (!email || email === stored) return
     const taken = client.state.staff.find(

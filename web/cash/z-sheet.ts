@@ -35,7 +35,7 @@ const NARROW_COLUMNS = 32
 const WIDE_COLUMNS = 48
 
 export function createZSheet(client: ZClient, deps: ZSheetDeps) {
-  /** The document as it stands now. Its code comes when a report is first opened: selling doesn't need it. @public */
+  /** The report as it stands now. Its code comes when one is first opened: selling doesn't need it. @public */
   async function zReport(shiftId: string): Promise<ZDocument> {
     const [{ shiftReport }, { zReportDocument }] = await Promise.all([
       import('../../shared/reports/shift.ts'),

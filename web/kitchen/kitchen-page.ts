@@ -24,9 +24,9 @@ interface KitchenView {
   now: string
   /** How many slips the screen has room for side by side. */
   columns?: number
-  /** What was ordered on this device stood here at once. */
+  /** This device, on whose screen its own orders stood at once. */
   deviceId?: string | undefined
-  /** The shop's server clears all that earlier days left there. */
+  /** Whether the shop server can clear what earlier days left there. */
   clears?: boolean
 }
 
@@ -38,7 +38,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
   const isEarlier = fromEarlierDay(state, storeId, now)
   const off = struckOut(here)
   const isToDo = (slip: KitchenOrder) => !isFinished(slip) && !isEarlier(slip)
-  /** It is struck out where a cook still reads it, or was cancelled there before: it needs no card of its own. */
+  /** Whether a cancelled line needs no card: it is struck out where a cook still reads it, or was cancelled there before. */
   const isElsewhere = (line: SlipLine) => off.struckOn(line).some(isToDo) || stationKnows(off, line)
   const isStruck = (slip: KitchenOrder) => !isFinished(slip) && slip.lines.length > 0 && slip.lines.every(isElsewhere)
   const cancelling = here.filter((slip) => slip.lines.some((line) => off.struckOn(line).length > 0))
@@ -69,7 +69,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
     icon: 'clock',
     attrs: { 'aria-pressed': String(history) },
   })
-  // What is done stays as it was.
+  // Finished slips stay as they were.
   const draw = (slip: KitchenOrder) => {
     if (isFinished(slip)) return slipCard({ slip, cancels: [], news: [] }, now)
     const about = cancelling.filter((other) => other.lines.some((line) => off.struckOn(line).includes(slip)))

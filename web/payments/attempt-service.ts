@@ -23,7 +23,7 @@ interface RefusalNews {
   settled?: ReadonlyArray<{ id: string; how: MoneyResolution['how'] }>
 }
 
-/** A refusal that only its own till can mend: by a PIN, or out of its drawer. */
+/** Whether only the till that had a refusal can mend it: by a PIN, or out of its drawer. */
 const isOfItsTill = ({ atCounter, attempt, detail }: PaymentException): boolean =>
   atCounter === true && (!attempt || [...RESIGN_CODES, ...APPROVAL_CODES].includes(detail?.code ?? ''))
 
@@ -38,7 +38,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   const requests = createAttemptRequests(deps, { path: PATH, cancelBy: 'POST' })
   let told: readonly PaymentException[] = []
   let exceptions: readonly PaymentException[] = []
-  /** Those that this till has heard of. None of the first answer is news: it had waited before. */
+  /** Ids that this till has heard of. Nothing in the first answer is news: it had waited before. */
   let known: ReadonlySet<string> | undefined
 
   const unclear = () => store.all().flatMap(({ attempt }) => (attempt.state === 'outcome_unknown' ? attempt : []))
@@ -56,7 +56,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
       known = new Set([...(known ?? []), ...exceptions.map(({ id }) => id)])
       if (added.length) onNews(added)
     } catch {
-      // What was known last is still to be looked at.
+      // What was known before still has to be looked at.
     }
     if (attentionCount() !== before) onChange()
     return exceptions
@@ -71,11 +71,11 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
       try {
         const sold = isSold(entry)
         const now = (await requests.consult(attempt.id, true))?.attempt
-        // Its guest has paid another way, and the next one holds their card to the same terminal.
+        // The guest has paid another way, and the next one holds their card to the same terminal.
         if (now && sold && nextActions(now).cancel) await requests.cancel(now.id)
         if (now && (isAllocated(now) || ENDED.includes(now.state))) store.forget(now.id)
       } catch {
-        // It is asked for again the next time.
+        // The next call asks for this payment again.
       }
     }
     await refreshExceptions()
@@ -87,7 +87,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     await refreshExceptions()
   }
 
-  /** The refund that is under way, also from another till; a new one after each that the provider refused. */
+  /** The id of the refund that is under way, also from another till; a new one after each that the provider refused. */
   async function backId(refundOf: string): Promise<string> {
     for (let turn = 1; ; turn++) {
       const id = turn > 1 ? `${refundOf}-back${turn}` : `${refundOf}-back`
@@ -101,7 +101,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     }
   }
 
-  /** The provider returns a payment to where it came from. Asked twice, it is the same refund. */
+  /** Has the provider return a payment. Asking twice makes one refund. */
   async function sendBack({ id: refundOf, methodId, amount, storeId }: Returned): Promise<void> {
     const id = await backId(refundOf)
     const about = { refundOf, methodId, amount, ...(storeId && { storeId }) }

@@ -90,7 +90,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
         id === client.envelope?.deviceId
           ? t('settings.audit.thisOne')
           : (deps.deviceName(id) ?? t('settings.audit.another'))
-      // Of older days this device knows only some of what was done.
+      // This device knows only some of what was done on older days.
       const days = heldDays(client.state, 'audit')
       const since = days ? dayWindow(shiftDay(localDay(Date.parse(client.now())), 1 - days)).from : ''
       const shown = client.state.audit.slice(-SHOWN_AUDIT).reverse()

@@ -94,7 +94,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
 
   async function addSamples(): Promise<void> {
     const { categories, items } = sampleCatalogue(draft.type, storeId(), t)
-    // Pressed again after a refusal, some of it is there and may have been sold.
+    // After a refusal, the button is pressed again: some samples are there by then, and may have been sold.
     const rows = items.map((item) => {
       const { stockByStore, ...rest } = item
       return findById(client.state.items, item.id) ? rest : item
@@ -103,7 +103,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
   }
 
-  /** After the samples, so that a café's tax is on them too. */
+  /** Sets taxes and service, after the samples came, so that a café's tax is on them too. */
   async function setCharges(): Promise<void> {
     const { type, charges, pricesInclude } = draft
     const preset = chargesPresetFor(type, charges)
@@ -121,7 +121,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
   }
 
-  /** Customers read them on their receipts. */
+  /** Names the ways to pay in the shop's language: customers read them on their receipts. */
   async function nameMethods(): Promise<void> {
     for (const [id, name] of Object.entries({ cash: t('schema.cash'), transfer: t('payment.transfer') })) {
       const method = findById(client.state.paymentMethods, id)
@@ -134,7 +134,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     return draft.pin ? deps.hashPin(draft.pin) : {}
   }
 
-  /** Without its order types: a café has its own by now, and where nobody eats, "Dine in" would stand on each receipt. */
+  /** Applies the profile without order types: a café has its own, and where nobody eats, receipts would say "Dine in". */
   async function applyProfile(): Promise<void> {
     const profile = findById(profiles, draft.profile)
     if (!profile) return

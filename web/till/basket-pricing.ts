@@ -82,7 +82,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   let built: { state: State; snapshot: CatalogSnapshot; version: string } | null = null
 
-  /** Copying and weighing thousands of rows takes longer than a tap may: once for each state is enough. */
+  /** The shop's catalogue, frozen once for each state: copying thousands of rows takes longer than a tap may. */
   function snapshotOf(state: State) {
     if (built?.state !== state) {
       const { catalogVersion = '', catalogSnapshots } = client.envelope ?? {}
@@ -105,7 +105,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   const catalogState = (): State => pricingState(client.state, page.basketCatalog)
 
-  /** What the tiles show. A catalogue made ready for the next basket holds the same as the live one, and stays. */
+  /** The state that the tiles show. A catalogue made ready for the next basket holds the same as the live one, and stays. */
   function tileState(): State {
     const { state } = client
     return pricingState(state, page.basketCatalog ?? (built?.state === state ? built.snapshot : null))
@@ -120,7 +120,9 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     return { lines: copies.map(({ pickupEngagementId: _, ...line }) => line), engagementId }
   }
 
-  /** A group that was switched off changes no price: naming it would sell at another total than the one shown. */
+  /**
+   * The customer's group. One that was switched off changes no price: naming it would sell at another total than the one shown.
+   */
   function customerGroup(): string | null {
     const groupId = findById(client.state.customers, page.customerId)?.groupId
     const group = findById((page.basketCatalog ?? client.state).customerGroups, groupId)
@@ -188,7 +190,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     const payload: SalePayload = {
       ...(own ? sold : { ...pickup(lines), discount: page.basketDiscount }),
       ...terms(),
-      // What was ordered on it keeps its price once its item is switched off.
+      // What was ordered on a ticket keeps its price once the item is switched off.
       ...(own && page.currentTicket && { ticketId: page.currentTicket }),
       ...extra,
     }
@@ -204,7 +206,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
       // Promotions start and end on the minute.
       return saleMemo([state, page.basketCatalog, JSON.stringify(payload), payload.pricedAt ? '' : minuteOf(at)], price)
     } catch (error) {
-      // A discount may be for more than is rung up yet, or still is: the goods keep their price, and the payment says why.
+      // A discount may be for more than is rung up so far: the goods keep their price, and the payment says why.
       return { ...(payload.discount ? safeSale(lines, { ...extra, discount: 0 }) : zeroSale()), error }
     }
   }
@@ -215,7 +217,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     return lines.length ? undefined : error
   }
 
-  /** Says whom the basket is for. Who can't have it as it stands is refused, before its prices are gone. */
+  /** Says whom the basket is for. A customer who can't have these goods is refused, before the goods lose their prices. */
   function sellTo(customerId: string): void {
     const goBack = keepTerms(page)
     const wasUnpriced = unpriced()

@@ -36,7 +36,7 @@ interface AskReasonOptions {
   /** Asks for a note as well. */
   note?: boolean
   submit?: string
-  /** What goes back: the button names it. */
+  /** The money that goes back, named on the button. */
   amount?: string
   /** Leads back to the sheet that it was asked from. */
   over?: true

@@ -24,7 +24,7 @@ export type TileClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'mediaS
 export interface TileFacts {
   className?: string
   attrs?: Readonly<Record<string, string>>
-  /** On the picture: why it is out, and the controls that arrange it. */
+  /** On the picture: why the item is out, and the controls that arrange it. */
   overlay?: readonly Markup[]
   /** Takes the place of the stock note. */
   note?: Content
@@ -37,7 +37,7 @@ interface TileDeps {
   preferences: Pick<TillPreferences, 'tileColorMode'>
 }
 
-/** All that the tiles of one screen share. While it stays the same object, a drawn tile is drawn. */
+/** All that the tiles of one screen share. While this stays the same object, tiles that were drawn stay. */
 interface Surroundings {
   state: State
   price: (item: Item | undefined) => TileListPrice | null
@@ -104,7 +104,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
 
   const tilePriceHtml = (item: Item): Content => priceIn(surroundings(), item)
 
-  /** What runs on an item, in a few words; `running` are all promotions of now. Balance and cards cost what they are worth. */
+  /** The promotions of an item, in a few words; `running` are all of now. Balances and cards cost what they are worth. */
   function tileBadge(item: Item, running: readonly Promotion[]): Markup | false {
     if (item.kind === 'value') return false
     const own = running.filter((promotion) => promotionTargets(promotion, item))
@@ -115,7 +115,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     return html`<span class="promo-badge" data-promotion="${first.id}" title="${names}">${promotionLabel(first, money)} ${first.name}${others}</span>`
   }
 
-  /** What a line received. */
+  /** The promotions that a line received. */
   function lineBadge({ promotions }: Pick<SaleLine, 'promotions'>): Markup | false {
     if (!promotions?.length) return false
     const labels = promotions.map((promotion) => `${promotion.name} ${promotionLabel(promotion, money)}`)

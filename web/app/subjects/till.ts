@@ -29,7 +29,7 @@ export interface TillHands {
   act(action: string, data?: DOMStringMap): unknown
   askApproval(needs: readonly object[]): Promise<Approval>
   verifyStaffPin: StaffGrants['verifyStaffPin']
-  /** What the shop has of an item, and how it came to be. */
+  /** Shows how much of an item the shop has, and how it came to be. */
   showStock(itemId: string): void
 }
 
@@ -52,7 +52,7 @@ export function createTill(core: Core, hands: TillHands) {
   })
   adds.add('session', {
     async saveDrafts() {
-      // Whoever comes next finds the table as others do. What nobody has saved of it stays at this till, with its money.
+      // Whoever comes next finds the table as others do. An order with unsaved dishes stays at this till, with its money.
       if (isAsOpened(client.page)) await inHand.leave(true)
     },
   })

@@ -23,16 +23,16 @@ interface AutoSendDeps {
   isBusy(): boolean
   /** The sheet that saves a ticket is open, or the one about a ticket that changed meanwhile. */
   isSaving(): boolean
-  /** Tells that it went out, and prints it. */
+  /** Tells that dishes went out, and prints their slips. */
   sent(command: ClientCommand, text: TextKey): void
   /** Shows what each station would get, and asks. */
   send(ticketId: string): void
 }
 
-/** Somebody else sent it, or there is nothing in it for a station. */
+/** Refusals where somebody else sent these dishes, or none of them is for a station. */
 const EXPECTED: readonly unknown[] = ['KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT', 'KITCHEN_NO_CHANGES']
 
-/** They may take dishes off a ticket that the stations have. */
+/** Commands that may take dishes off a ticket that stations have. */
 const CHANGES: readonly string[] = ['ticket.save', 'ticket.delete']
 
 interface Round {
@@ -40,7 +40,7 @@ interface Round {
   /** The shop as this till knew it before the round was saved. */
   before: State
 }
-/** `release`: its guests pay, and nobody will let go any more what waits for a word. */
+/** With `release`, the guests pay: nobody will let go any more what waits for a word. */
 type Job = Round | { ticketId: string; release: 'held' } | { saleId: string } | { changesOf: string }
 
 export function createAutoSend(
@@ -91,14 +91,14 @@ export function createAutoSend(
     return { data, text: 'plugin.production.send.done' }
   }
 
-  /** What was due before this round would go out too: without the network, others may have sent it. */
+  /** Whether dishes from before this round would go out too, which others may have sent without the network. */
   function maySendAgain({ ticketId, before }: Round): boolean {
     const ticket = findById(before.tickets, ticketId)
     if (!ticket || !sentByOthers(client, ticket)) return false
     return planSend(before, ticketId).slips.some(({ lines }) => lines.some(({ quantity }) => quantity > 0))
   }
 
-  /** Who ordered it hears so before the cook does. */
+  /** Whether a dish has run out: whoever ordered it hears so before the cook does. */
   function hasRunOut(ticketId: string): boolean {
     const { state } = client
     const ticket = findById(state.tickets, ticketId)
@@ -119,7 +119,7 @@ export function createAutoSend(
       }
       wanted = due(job)
     } catch {
-      // The ticket went, or holds a dish that did: who opens the sheet reads why.
+      // The ticket is gone, or has a dish that is: whoever opens the sheet reads why.
     }
     if (!wanted) return
     try {
@@ -138,7 +138,7 @@ export function createAutoSend(
   function after(command: ClientCommand): void {
     const job = jobAfter(command)
     if (job) queue(job)
-    // A voided sale has told its stations itself; here it comes on paper.
+    // A voided sale has told the stations itself: here their slips are printed.
     const told =
       command.type === 'sale.refund' && client.state.kitchenOrders.some(({ sendId }) => sendId === command.id)
     if (told) setTimeout(() => deps.sent(command, 'plugin.production.auto.done'))
@@ -147,7 +147,7 @@ export function createAutoSend(
   return {
     after,
     drain,
-    /** All that no cook heard of, without asking. */
+    /** Sends all that no cook has heard of, without asking. */
     sendTicket: (ticketId: string) => queue({ ticketId, release: 'held' }),
     sendSale: (saleId: string) => queue({ saleId }),
     /** The next save is followed by a send. */
