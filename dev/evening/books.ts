@@ -79,7 +79,8 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
   }
   /** What they paid or got back beside: the book names its customer, an order or a card. */
   function paidBeside(): Map<string, number> {
-    const rows = (server.shop().state.valueReceipts ?? []).flatMap((row) => {
+    const { valueReceipts = [], accountPayments = [] } = server.shop().state
+    const rows = [...valueReceipts, ...accountPayments].flatMap((row) => {
       const sign = PIECE_TYPES[row.type as keyof typeof PIECE_TYPES]
       const { customerId = '', payments = [] } = row as { customerId?: string; payments?: PaymentRow[] }
       const money = payments.filter(({ type }) => !NO_MONEY.includes(type))

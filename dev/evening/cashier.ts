@@ -38,13 +38,19 @@ export async function createCashier(house: House, name: string) {
     return state.cashMovements.filter(({ deviceId }) => deviceId === envelope?.deviceId).length
   }
 
-  /** As a sheet says that it goes back, way by way. */
-  function getsBack(table: string, ways: string): void {
+  /** As a sheet says that it goes back, way by way: to a card, a balance or an account too. */
+  function getsBack(table: string, ways: string, customerId?: string | null): void {
     const [, of] = /drawer of (\w+)/.exec(ways) ?? []
     const drawer = page.client.state.shifts.findLast(({ staffId }) => staffId === of) ?? page.client.currentShift()
     for (const [, name = '', back = ''] of ways.matchAll(/(Cash|QRIS|EDC|Terminal) ?(Rp [\d.]+)/g)) {
       const way = name === 'EDC' ? 'card' : name.toLowerCase()
       house.guests.pay(table, way, -amountIn(back), (way === 'cash' ? drawer : page.client.currentShift())?.id)
+    }
+    for (const [, name = '', back = ''] of ways.matchAll(
+      /(\*{4}\w+|Prepaid balance|Tab) ?(?:\(.*?\))? ?(Rp [\d.]+)/g,
+    )) {
+      const way = { 'Prepaid balance': 'value:prepaid', Tab: 'tab' }[name]
+      house.guests.keeps(way ? `${way} ${customerId}` : name, amountIn(back))
     }
   }
 
@@ -188,7 +194,8 @@ export async function createCashier(house: House, name: string) {
       house.tills.some((till) => till() !== page && till().client.page.currentTicket === id))
   async function save(table: string): Promise<void> {
     await confirm('[data-action="save-ticket"]')
-    if (see('#modal-root [name="name"]')?.value === '') await type('#modal-root [name="name"]', table)
+    // A guest whom the shop knows would give it theirs.
+    await type('#modal-root [name="name"]', table)
     if (see(SEND)) for (const { id = '' } of basket()) house.sent.add(id)
     await confirm(see(SEND) ? SEND : SUBMIT)
     await leave()

@@ -48,6 +48,8 @@ export function createGuests({ note, surprised, met }: Told) {
   const tips = new Map<string, number>()
   /** Parties that changed their minds about something that they had paid. */
   const changed = new Set<string>()
+  /** What guests have with the shop beside money, by the end of a card or their name; less than nothing is owed. */
+  const kept = new Map<string, number>()
   const partyOf = (table: string): string => {
     const other = joined.get(table)
     return other ? partyOf(other) : table
@@ -75,6 +77,11 @@ export function createGuests({ note, surprised, met }: Told) {
   return {
     pay,
     paysBy,
+    kept,
+    keeps(whose: string, amount: number) {
+      kept.set(whose, (kept.get(whose) ?? 0) + amount)
+      note(`  ${whose} has ${amount} ${amount > 0 ? 'more' : 'less'}: ${kept.get(whose)}`)
+    },
     /** Cash out of a drawer that was no guest's. */
     buys: (amount: number, shiftId = '') => void flows.push({ table: '', way: 'cash', amount: -amount, shiftId }),
     join,

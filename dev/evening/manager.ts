@@ -28,7 +28,7 @@ export async function refund(
     house.guests.mayGetBack(house.partyOf(sale.id))
     const isDone = page().client.state.sales.some((row) => row.type === 'REFUND' && row.originalSaleId === sale.id)
     if (isDone) {
-      getsBack(house.partyOf(sale.id), ways)
+      getsBack(house.partyOf(sale.id), ways, sale.customerId)
       house.met.add('refunded')
     }
   }

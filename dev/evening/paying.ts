@@ -19,6 +19,10 @@ const CONFIRM = '#modal-form button[type=submit]'
 const FRIENDS = 3
 const SHEET = '.methods, #payment-rows, #qris-screen, .pay-screen'
 
+/** What was left for an order that is handed over now. */
+const AHEAD = 'value:deposit'
+const CARD = /\*{4}\w+/
+
 /** The payments that stand in the sheet, and whether their money is there already. */
 const rowsOf = ({ page }: Cashier) =>
   [...page().document.querySelectorAll<HTMLElement>('#payment-rows .payment-row')].map((row) => {
@@ -30,6 +34,8 @@ const rowsOf = ({ page }: Cashier) =>
       way,
       // What a guest of several gets back of their note is told beside it.
       amount: Number(amount?.value) - change,
+      /** The card or the account that it names. */
+      of: words(row.querySelector('.pay-account span')),
       isThere: amount?.readOnly === true,
       isActive: row.matches('.active'),
     }
@@ -37,6 +43,8 @@ const rowsOf = ({ page }: Cashier) =>
 
 type Row = ReturnType<typeof rowsOf>[number]
 const isMoney = ({ way }: Row) => MONEY.some(({ id }) => id === way)
+/** Nobody is asked for it any more: it stands on a card, or was left ahead. */
+const wasPaid = ({ way }: Row) => way.startsWith('value:')
 /** Its guest has yet to hand it over. */
 const isDue = (row: Row) => !row.isThere && isMoney(row)
 
@@ -67,18 +75,32 @@ export function createPaying(house: House, cashier: Cashier) {
   const { see, tap, type, read, amount, says } = cashier
   const isOpen = () => see(SHEET) !== undefined
 
-  /** Cash that guests hold ready, by the sale that it is for. */
-  const ready = new Map<string, { table: string; cash: number }>()
+  interface Ready {
+    table: string
+    cash: number
+    /** Off a card or a balance, or onto what somebody owes. */
+    beside: ReadonlyArray<{ whose: string; amount: number }>
+  }
+  /** What guests hold ready, by the sale that it is for. */
+  const ready = new Map<string, Ready>()
   /** It goes into the drawer with the payments beside it: a terminal may answer long after its cashier has left the sheet. */
   function takesReady(): void {
     const { state, envelope } = cashier.page().client
     const refused = envelope?.rejected?.map(({ command }) => command.data) ?? []
     const sold = new Set([...state.sales, ...refused].map(({ id }) => id))
-    for (const [saleId, { table, cash }] of ready) {
+    for (const [saleId, { table, cash, beside }] of ready) {
       if (!sold.has(saleId)) continue
       ready.delete(saleId)
       cashier.takesCash(table, cash)
+      for (const { whose, amount } of beside) guests.keeps(whose, -amount)
     }
+  }
+
+  /** A card is known by its end; any other value, and each debt, is the customer's. */
+  function besideMoney(rows: readonly Row[]): Ready['beside'] {
+    const { customerId } = cashier.page().client.page
+    const others = rows.filter((row) => !isMoney(row) && row.way !== AHEAD && row.amount)
+    return others.map(({ way, of, amount }) => ({ whose: CARD.exec(of)?.[0] ?? `${way} ${customerId}`, amount }))
   }
 
   /** What the payment at hand brings for the staff, also while a code lies over it. */
@@ -240,7 +262,7 @@ export function createPaying(house: House, cashier: Cashier) {
   function addsUp(table: string): void {
     const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
     const rows = rowsOf(cashier)
-    const together = sum(rows, (row) => (isMoney(row) ? row.amount : 0)) + amount('.pay-left')
+    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount)) + amount('.pay-left')
     if (left && Math.abs(together - amountIn(left)) >= coin)
       house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
   }
@@ -308,7 +330,9 @@ export function createPaying(house: House, cashier: Cashier) {
     const [there, others] = [
       sum(rows, (row) => (row.isThere ? row.amount : 0)),
       sum(rows, (row) =>
-        !isDue(row) || row.way === 'cash' ? 0 : row.amount + (row.isActive && row.way !== 'terminal' ? tipped() : 0),
+        row.isThere || wasPaid(row) || row.way === 'cash'
+          ? 0
+          : row.amount + (row.isActive && row.way !== 'terminal' ? tipped() : 0),
       ),
     ]
     const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0))
@@ -325,7 +349,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const { saleId } = cashier.page().client.page
     // Whoever pays a share may close the table with it: what others held ready before is theirs.
     if (takesShare) ready.delete(saleId)
-    else ready.set(saleId, { table, cash: Math.max(0, cash) })
+    else ready.set(saleId, { table, cash: Math.max(0, cash), beside: besideMoney(rows) })
     if (!see('#qris-screen')) await cashier.confirm(takesShare ? '[data-action="pay-part"]' : CONFIRM)
     for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
       if (see('#qris-screen')) await scans(table, draw, slip)
@@ -382,11 +406,12 @@ export function createPaying(house: House, cashier: Cashier) {
     if (cashier.basket().length) await settles(house.tableOf({ lines: cashier.basket() }), draw, isLast)
   }
   /** Whoever takes it along pays at once, and has no table. */
-  async function sell(draw: Dice): Promise<void> {
+  async function sell(draw: Dice, customerId = ''): Promise<void> {
     await cashier.clear()
     if (cashier.basket().length) return
     const party = house.nextTable()
     await cashier.fill(party, draw)
+    if (customerId) await cashier.serves(customerId)
     await settles(party, draw, false)
   }
   return { charge, settles, sell, finish, paysOut }

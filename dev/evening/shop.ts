@@ -34,6 +34,8 @@ export interface Shop {
   state: State
   menu: Dish[]
   ways: Way[]
+  /** Of the cards that guests carry. */
+  codes: string[]
   /** Who has something else than a till, and what. */
   devices: Map<string, DeviceProfile>
   /** No till dies and no network drops there: whatever goes wrong is the program's own doing. */
@@ -46,6 +48,7 @@ export const newShop = (isCalm: boolean): Shop => ({
   isCalm,
   menu: [],
   ways: [...MONEY],
+  codes: [],
   devices: new Map(),
   state: shop({
     settings: { onboarding: 'skipped', requireShift: true } as never,

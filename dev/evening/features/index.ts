@@ -9,7 +9,9 @@ import { goods } from './goods.ts'
 import { kitchen } from './kitchen.ts'
 import { mornings } from './mornings.ts'
 import { orders } from './orders.ts'
+import { prepaid } from './prepaid.ts'
 import { shifts } from './shifts.ts'
+import { tabs } from './tabs.ts'
 import { waiters } from './waiters.ts'
 
 /** Each throws dice of its own, by its name: a new one changes nothing in the shops of the others. */
@@ -21,7 +23,9 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   kitchen,
   mornings,
   orders,
+  prepaid,
   shifts,
+  tabs,
   waiters,
   // Taxes go on all that is sold.
   charges,

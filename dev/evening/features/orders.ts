@@ -4,10 +4,10 @@ import { DEFAULT_POLICY } from '../../../shared/orders/settings.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
 import type { Feature, Person } from '../feature.ts'
+import { moves } from '../money-sheet.ts'
 
 /** Guests whom the shop knows order for tomorrow and pay some of it ahead. They come for it, or change their minds. */
 
-const SUBMIT = '#modal-form button[type=submit]'
 /** An order for tomorrow is late to be cancelled: half of its deposit stays with the shop. */
 const STRICT = {
   ...DEFAULT_POLICY,
@@ -16,24 +16,6 @@ const STRICT = {
   deposit: { type: 'percent' as const, value: 30, min: 10_000 },
   refundWindowHours: 48,
   afterWindow: { outcome: 'keep' as const, percent: 50 },
-}
-
-/** Confirms a sheet about money. Whether the till booked it; what its button named is then handed over, or comes back. */
-async function moves({ house, cashier }: Person, party: string, way: string, sign: 1 | -1): Promise<boolean> {
-  const { amount, read, page, confirm, awake, leave, says } = cashier
-  const booked = () => {
-    const { state, envelope } = page().client
-    return (state.valueReceipts ?? []).filter((row) => 'deviceId' in row && row.deviceId === envelope?.deviceId).length
-  }
-  const [before, asked] = [booked(), amount('#modal-form .submit-amount')]
-  says(`confirms ${read(SUBMIT)} of ${party}, by ${way}`)
-  await confirm()
-  await awake()
-  says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)}`)
-  await leave()
-  if (booked() <= before) return false
-  if (way) house.guests.pay(party, way, sign * asked, page().client.currentShift()?.id)
-  return true
 }
 
 /** Some of what the order costs, or all of it, in whole thousands. */

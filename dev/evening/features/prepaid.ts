@@ -1,0 +1,110 @@
+import type { Dice } from '../../../shared/testing/random-day.ts'
+import { item } from '../../../shared/testing/shop.ts'
+import type { Fault } from '../books.ts'
+import type { Cashier } from '../cashier.ts'
+import type { Feature, Person } from '../feature.ts'
+import { amountIn, type Hand } from '../hand.ts'
+import type { House } from '../house.ts'
+import { moves } from '../money-sheet.ts'
+
+/** Gift cards, and balances of regulars: paid before, and spent until nothing is left. */
+
+const SUBMIT = '#modal-form button[type=submit]'
+const AMOUNTS = [20_000, 50_000, 150_000]
+
+/** Somebody buys a card, and gives it to a friend. */
+async function sellsCard({ house, cashier, paying }: Person, draw: Dice): Promise<void> {
+  const { clear, basket, tap, type, read, page, says } = cashier
+  await clear()
+  if (basket().length) return
+  const [party, amount] = [house.nextTable(), draw.pick(AMOUNTS)]
+  await tap('[data-action="add-item"][data-id="gift"]')
+  await type('#modal-form [name="amount"]', amount)
+  const code = read('.new-code b')
+  if (!code) return
+  await tap(SUBMIT)
+  for (const { id = '' } of basket()) house.tables.set(id, party)
+  says(`sells ${party} a card of ${amount}: ${code}`)
+  await paying.settles(party, draw, false)
+  if (!page().client.state.sales.some(({ id }) => house.partyOf(id) === party)) return
+  house.shop.codes.push(code)
+  house.guests.keeps(`****${code.slice(-4)}`, amount)
+  house.met.add('gift card sold')
+}
+
+async function topsUp(person: Person, draw: Dice): Promise<void> {
+  const { house, cashier } = person
+  const { id, name } = draw.pick(house.shop.state.customers)
+  const [way, amount] = [draw.pick(['cash', 'card']), draw.pick(AMOUNTS)]
+  await cashier.clear()
+  if (cashier.basket().length) return
+  house.tables.set(id, name)
+  await cashier.goTo('customers')
+  await cashier.tap(`[data-action="customer-detail"][data-id="${id}"]`)
+  await cashier.tap('[data-action="prepaid-issue"]')
+  await cashier.tap(`#modal-form [name="methodId"][value="${way}"]`)
+  await cashier.type('#modal-form [name="amount"]', amount)
+  if (!(await moves(person, name, way, 1))) return
+  house.guests.keeps(`value:prepaid ${id}`, amount)
+  house.met.add('balance topped up')
+}
+
+/** The till looks for it once nobody types any more. */
+async function showsCard({ type, tap }: Hand, code: string): Promise<void> {
+  await type('[name="cardCode"]', code)
+  await tap('[name="cardCode"]')
+}
+
+/** What a till says is left. */
+async function left(manager: Cashier, whose: string, codes: readonly string[]) {
+  const { goTo, leave, tap, read } = manager
+  const code = codes.find((one) => whose === `****${one.slice(-4)}`)
+  await leave()
+  if (code) {
+    await goTo('pos')
+    await tap('[data-action="till-more"]')
+    await tap('[data-action="card-check"]')
+    await showsCard(manager, code)
+    const found = read('.card-found .amount')
+    await tap('[data-action="card-back"]')
+    return amountIn(found)
+  }
+  await goTo('customers')
+  await tap(`[data-action="customer-detail"][data-id="${whose.split(' ')[1]}"]`)
+  return amountIn(read('[data-value-section] p').split('balance')[1] ?? '')
+}
+
+export const prepaid: Feature = {
+  odds: 40,
+  opens({ state, ways, codes }) {
+    const value = { type: 'giftcard' as const, amountMode: 'free' as const, min: 10_000, max: 1_000_000 }
+    state.items.push(item('gift', 0, { kind: 'value', value, variablePrice: true }))
+    state.settings.prepaid = { enabled: true }
+    state.settings.giftcards = { enabled: true }
+    ways.push(
+      { id: 'value:prepaid' },
+      {
+        id: 'value:card',
+        async choose(hand, draw) {
+          await showsCard(hand, draw.pick(codes) ?? '')
+          if (await hand.tap('[data-action="card-use"]')) return
+          await hand.tap('[data-action="card-back"]')
+          await hand.tap('.method[data-id="cash"]')
+        },
+      },
+    )
+  },
+  deeds: [
+    { weight: 12, run: sellsCard },
+    { weight: 8, run: topsUp },
+    { weight: 10, run: ({ house, paying }, draw) => paying.sell(draw, draw.pick(house.shop.state.customers).id) },
+  ],
+  /** Each card and each balance holds what its owner thinks. */
+  async *reads({ shop, guests }: House, manager: Cashier): AsyncGenerator<Fault> {
+    for (const [whose, amount] of shop.isCalm ? guests.kept : []) {
+      if (!/^(\*|value)/.test(whose)) continue
+      const said = await left(manager, whose, shop.codes)
+      if (said !== amount) yield { kind: 'value is off', detail: `${whose}: ${said}, and not ${amount}` }
+    }
+  },
+}

@@ -1,0 +1,62 @@
+import type { Dice } from '../../../shared/testing/random-day.ts'
+import type { Fault } from '../books.ts'
+import type { Feature, Person } from '../feature.ts'
+import { amountIn } from '../hand.ts'
+import { moves } from '../money-sheet.ts'
+
+/** Regulars have it written down, and pay some other time, some of it or all. */
+
+async function settles(person: Person, draw: Dice): Promise<void> {
+  const { house, cashier } = person
+  const { clear, basket, goTo, tap, type, see } = cashier
+  const owing = [...house.guests.kept].flatMap(([whose, amount]) =>
+    whose.startsWith('tab') && amount < 0 ? whose : [],
+  )
+  const id = (draw.pick(owing) ?? '').split(' ')[1] ?? ''
+  const name = house.shop.state.customers.find((row) => row.id === id)?.name
+  await clear()
+  if (!name || basket().length) return
+  house.tables.set(id, name)
+  await goTo('customers')
+  await tap(`[data-action="customer-detail"][data-id="${id}"]`)
+  if (!(await tap('[data-action="settle-account"]'))) return cashier.leave()
+  const way = draw.pick(['cash', 'card'])
+  await tap(`#modal-form [name="methodId"][value="${way}"]`)
+  const due = Number(see('#modal-form [name="settleAmount"]')?.value)
+  if (draw.chance(0.5) && due > 2_000) await type('#modal-form [name="settleAmount"]', Math.round(due / 2_000) * 1_000)
+  const paid = Number(see('#modal-form [name="settleAmount"]')?.value)
+  if (!(await moves(person, name, way, 1))) return undefined
+  house.guests.keeps(`tab ${id}`, paid)
+  house.met.add('tab paid')
+}
+
+export const tabs: Feature = {
+  odds: 40,
+  opens({ state, ways }) {
+    state.paymentMethods.push({ id: 'tab', name: 'Tab', type: 'account', active: true })
+    ways.push({
+      id: 'tab',
+      /** Of a guest at a table, the cashier asks who it is. */
+      async choose({ tap }, draw) {
+        if (await tap(`[data-action="pick-account"][data-id="cust:${draw.pick(state.customers).id}"]`))
+          await tap('[data-action="pick-confirm"]')
+      },
+    })
+  },
+  deeds: [
+    { weight: 12, run: settles },
+    { weight: 10, run: ({ house, paying }, draw) => paying.sell(draw, draw.pick(house.shop.state.customers).id) },
+  ],
+  /** What the till says that they owe is what they think. */
+  async *reads({ shop, guests }, { leave, goTo, tap, read }): AsyncGenerator<Fault> {
+    for (const [whose, amount] of shop.isCalm ? guests.kept : []) {
+      const [way, id] = whose.split(' ')
+      if (way !== 'tab') continue
+      await leave()
+      await goTo('customers')
+      await tap(`[data-action="customer-detail"][data-id="${id}"]`)
+      const said = -amountIn(read('#modal-root .balance .amount'))
+      if (said !== amount) yield { kind: 'a tab is off', detail: `${id}: ${said}, and not ${amount}` }
+    }
+  },
+}

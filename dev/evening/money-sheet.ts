@@ -1,0 +1,22 @@
+import type { Person } from './feature.ts'
+
+/** Money beside a sale: a deposit, a balance, what somebody owed. */
+
+/** Confirms a sheet about it. Whether the till booked it; what its button named is then handed over, or comes back. */
+export async function moves({ house, cashier }: Person, party: string, way: string, sign: 1 | -1): Promise<boolean> {
+  const { amount, read, page, confirm, awake, leave, says } = cashier
+  const booked = () => {
+    const { state, envelope } = page().client
+    const rows = [...(state.valueReceipts ?? []), ...(state.accountPayments ?? [])]
+    return rows.filter((row) => 'deviceId' in row && row.deviceId === envelope?.deviceId).length
+  }
+  const [before, asked] = [booked(), amount('#modal-form .submit-amount')]
+  says(`confirms ${read('#modal-form button[type=submit]')} of ${party}, by ${way}`)
+  await confirm()
+  await awake()
+  says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)}`)
+  await leave()
+  if (booked() <= before) return false
+  if (way) house.guests.pay(party, way, sign * asked, page().client.currentShift()?.id)
+  return true
+}
