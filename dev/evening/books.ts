@@ -211,29 +211,26 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
   // ---------- the end of the evening ----------
 
   /**
-   * Each drawer, and the slips of each way to pay. Where somebody counted theirs while a till had no network, what that till
-   * sold stands in a later shift, perhaps a colleague's; or in none, where nobody needs one.
+   * Each drawer, and the slips of each way to pay. Where one was counted while a till had no network, what that till sold stands
+   * in a later shift, perhaps a colleague's, or in none.
    */
   function* ofShifts(state: State): Generator<[kind: string, came: number, expected: number, whose: string]> {
-    const isCounted = !isCalm && state.shifts.some(({ status }) => status === 'closed')
-    if (isCounted && !state.settings.requireShift) return
-    const drawers = isCounted ? [state.shifts] : state.shifts.map((shift) => [shift])
-    const came = (way: string, shifts: readonly Shift[]) =>
-      isCounted ? guests.cameBy(way) : sum(shifts, ({ id }) => guests.cameBy(way, id))
-    const whose = ([shift]: readonly Shift[]) => (isCounted ? 'all' : (shift?.staffId ?? ''))
-    for (const shifts of drawers) {
-      const cash = sum(shifts, (shift) => shiftExpected(state, shift) - shift.startingCash)
-      yield ['drawer', came('cash', shifts), cash, whose(shifts)]
+    const last = state.sales.at(-1)?.at ?? ''
+    if (!isCalm && state.shifts.some(({ closedAt }) => closedAt && closedAt < last)) return
+    for (const shift of state.shifts) {
+      const cash = shiftExpected(state, shift) - shift.startingCash
+      yield ['drawer', guests.cameBy('cash', shift.id), cash, shift.staffId]
     }
     for (const way of ['card', 'qris', 'terminal']) {
       const expected = (shift: Shift) => shiftMethodExpected(state, shift, way)
       const back = state.cashMovements.filter(({ came }) => isPlain && !came)
       const untold = guests.untold(way) + byWay(back, way)
-      const outside = isCounted ? 0 : guests.cameBy(way, '')
+      const outside = guests.cameBy(way, '')
       yield [`slips of ${way}`, guests.cameBy(way) - untold - outside, sum(state.shifts, expected), 'all']
       // What was shown again, or used at another till, is in that one's shift.
       if (way === 'terminal' || untold || guests.isShownTwice()) continue
-      for (const shifts of drawers) yield [`slips of ${way}`, came(way, shifts), sum(shifts, expected), whose(shifts)]
+      for (const shift of state.shifts)
+        yield [`slips of ${way}`, guests.cameBy(way, shift.id), expected(shift), shift.staffId]
     }
   }
 
