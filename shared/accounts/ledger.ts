@@ -111,7 +111,7 @@ export const unsettledInShift = (state: State, shiftId: string): SettlementRefun
 
 const anything = () => true
 
-/** Receipts that charge an account today: it was named on them, or when they were put right. */
+/** Receipts that charge an account today: the account was named on them, or when they were put right. */
 export function chargedReceipts(state: State, only: string | null = null): Iterable<ReceiptRow> {
   const customerId = accountCustomerId(only)
   const stored =

@@ -27,11 +27,11 @@ export function partBack(part: TicketPart, method: Pick<PaymentRow, 'name' | 'ty
   }
 }
 
-/** On a provider's word, a cashier's, or that of a card terminal's slip. */
+/** Whether the money of a payment is there: on the word of a provider, a cashier or a card terminal's slip. */
 const isThere = ({ attemptId, verified, reference }: Partial<PaymentInput>): boolean =>
   Boolean(attemptId || reference) || verified === true
 
-/** Nobody has judged the payments yet: the shares that they leave decide what they have to pay. */
+/** How much money is there, among payments that nobody has judged yet: what goes back decides what they have to pay. */
 export const moneyThere = (payments: unknown = []): number =>
   sum(assertArray(payments, 'data.payments').filter(isPlainObject).filter(isThere), ({ amount }) =>
     assertMoney(amount, 'data.payments.amount'),
@@ -100,9 +100,9 @@ export function sharesBack(
     const place = { ticketId, storeId, ...trail }
     return [{ id: `${saleId}:back${at + 1}`, kind: 'refund', refundOf: id, ...place, ...money, ...why }]
   })
-  // Whoever makes the sale had read of it, and hands it out.
+  // Whoever makes the sale had read of this money, and hands it out.
   const amount = sum(rows, ({ amount, tip = 0 }) => amount + tip)
-  // What its till had not heard of lies where its guests had paid it, until somebody hands it out.
+  // Shares that the till had not heard of lie where guests had paid them, until somebody hands them out.
   const owed = takeOff(Math.max(unheard, over(held)) - said).map(({ part, less, isWhole }): ShareOwed => {
     const { id: shareId, ticketId, methodId, tip = 0 } = part
     const table = billOf(state, ticketId)?.name

@@ -107,7 +107,7 @@ export function createCheckOut(
 
   async function close(id: string, more: object = {}): Promise<void> {
     const label = accountTitle(client.state, id) || id
-    // What another till has charged since keeps it open: the server would refuse it once the guest has left.
+    // A charge from another till keeps the folio open: the server would refuse to close it once the guest has left.
     await hearOthers(client)
     await client.command('account.close', { id, ...more, storeId: client.page.activeStore })
     sheetDone(client, t('folios.departure.done', { label }))

@@ -27,7 +27,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
   const page = createShiftPage(client, shiftFacts)
 
   let asked = ''
-  /** Once for each time that its first sales are missing, and again where the network failed. */
+  /** Reads the first sales of a shift once each time that they are missing, and again where the network failed. */
   async function completeSums(shift: Shift): Promise<void> {
     const { state } = client
     const now = `${shift.id} ${holdsShift(state, shift)}`

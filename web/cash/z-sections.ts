@@ -12,7 +12,7 @@ import type { OpenMoney } from '../payments/open-money.ts'
 
 /** Sales that the server refused and nobody settled yet: their money is in the drawer, and on no receipt. */
 export interface RefusedMoney extends RefusedSum {
-  /** Refunds that it refused, below zero: their money is gone. */
+  /** Refunds that the server refused, below zero: their money is gone. */
   refunds?: RefusedSum
   /** Cash movements and corrections of payments, with what they make of the drawer. */
   moves?: RefusedSum

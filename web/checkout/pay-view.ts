@@ -31,7 +31,7 @@ export function createPayView(page: Document) {
       for (const [selector, markup] of Object.entries(parts)) {
         const place = find(selector)
         if (!place || painted.get(place) === markup.text) continue
-        // Somebody is typing there: it says what they have typed so far.
+        // Somebody is typing there: the field says already what they have typed.
         const typed = place.querySelector<HTMLInputElement>('input:focus')
         if (typed && markup.text.includes(`name="${typed.name}"`)) continue
         refill(place, markup)
@@ -72,7 +72,7 @@ export function createPayView(page: Document) {
       if (field && field.value !== String(amount)) field.value = String(amount)
     },
     focusAmount: (id: number): void => amountField(id)?.focus(),
-    /** Puts the cursor there, unless a keyboard on the screen would then cover the sheet. */
+    /** Puts the cursor into an amount, unless a keyboard on the screen would then cover the sheet. */
     beginAt(id: number): void {
       if (!page.defaultView?.matchMedia('(pointer: coarse)').matches) amountField(id)?.focus()
     },

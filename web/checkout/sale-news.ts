@@ -15,7 +15,7 @@ interface NewsDeps {
   /** Where the receipt of the sale may still be open. */
   document: Document
   ticketTotal(ticket: Ticket): number
-  /** What of it somebody had taken off; empty when nothing. */
+  /** Which paid dishes somebody had taken off; empty for none. */
   paidThoughRemoved(saleId: string): string
   /** What to do with the money of a refusal; empty where none was taken. */
   refusedText(row: RejectedRow, table: string): string
@@ -69,7 +69,7 @@ export function createSaleNews(
     return amount && amount > 0 ? t('ticketPay.giveBack', { name, amount: client.money(amount) }) : ''
   }
 
-  /** Each is told once. */
+  /** Tells what the shop answered, once for each sale. */
   function check(): void {
     if (!client.envelope) return
     followed = followed.filter((sale) => {
@@ -87,11 +87,11 @@ export function createSaleNews(
     const name = table.name || `#${number ?? id}`
     known.add(id)
     followed = [...followed, { saleId: id, change, ticketId: table.id, name }].slice(-KEEP)
-    // Its receipt is about to open.
+    // The sale's receipt is about to open.
     setTimeout(check)
   }
 
-  /** What a till had sold before it died, and a server that somebody else wrote has yet to judge. */
+  /** Follows sales from before a till died, which a server that somebody else wrote has yet to judge. */
   function followQueued(): void {
     const { envelope } = client
     if (!envelope || isOwnServer(envelope)) return

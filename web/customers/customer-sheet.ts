@@ -140,7 +140,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
 
   const sheet = () => deps.document.querySelector('#modal-root .modal')
 
-  /** At once with what this device holds, and again with what the shop knows of them. */
+  /** Shows a customer at once with what this device holds, and again with what the shop knows of them. */
   return function customerDetail(id: string): void {
     draw(id)
     const known = () => `${client.state.sales.length} ${knownSince(id)}`

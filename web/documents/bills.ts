@@ -115,7 +115,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
   function billShareText({ ticket, priced, model }: BillPreview): string {
     const { state } = client
     const paid = ticketPaid(state, ticket.id)
-    // Said below, as of every bill that is sent.
+    // What is paid and what is left stand below, as on every bill that is sent.
     const totals = model.totals.filter(({ key }) => key !== 'held' && key !== 'due')
     return withPresentation(state, null, ({ words: { t: word, money } }) => {
       const customer = findById(state.customers, ticket.customerId)

@@ -21,7 +21,7 @@ const isList = (value: unknown): value is unknown[] => Array.isArray(value)
  * still waits for its printer may hold the code of a card: none goes along, wherever it stands.
  */
 const SECRETS = ['grant', 'grants', 'pinHash', 'pinSalt', 'hwIntents']
-/** Read in pieces, a list is named with the place of its first row. */
+/** A list that is read in pieces has the place of its first row in its name. */
 const withoutSecrets = (key: string, value: unknown) => (SECRETS.includes(key.split('.')[0] ?? '') ? undefined : value)
 
 function isQueued(entry: unknown): boolean {
@@ -64,7 +64,7 @@ interface BackupDeps {
 type BackupClient = Pick<Client, 'envelope' | 'persist' | 'showError' | 'now' | OpensSheets>
 
 export function createBackup(client: BackupClient, { page, storage, resetBasket }: BackupDeps) {
-  /** Of a workspace that doesn't open, so that somebody can read what was sold. */
+  /** The rows of a workspace that doesn't open, so that somebody can read what was sold. */
   async function readableRows(): Promise<object> {
     const rows = Object.entries(await storage.readable()).map(([name, text]) => [name, pieceOf(text)])
     return Object.fromEntries(rows)
@@ -80,7 +80,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
     if (!envelope) await storage.leaveOut()
     // A refusal that arrives while the file is written is in no backup.
     const refused = (envelope?.rejected ?? []).filter((row) => !row.exported)
-    // Where another shop's server has taken the place of this one's, nothing would ever leave: a sign-out erases it now.
+    // Where another shop's server answers by now, the queue would never leave. It is in this backup, so a sign-out may erase it.
     const stuck = envelope?.elsewhere ? envelope.outbox.map(({ id }) => ({ id, code: 'OTHER_SHOP', status: 409 })) : []
     const saved = [...refused, ...stuck].map(({ id }) => id)
     if (saved.length) await client.persist((latest) => markExported(quarantine(latest, stuck, exportedAt), saved))

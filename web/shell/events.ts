@@ -79,7 +79,7 @@ export function installEvents(deps: EventDeps): void {
     const target = event.target as Element
     if (!target.closest) return
     if (!target.closest('[data-action="operator-menu"]')) closeOperatorMenu()
-    // Whoever taps beside a finished receipt goes on; an empty place isn't meant.
+    // A tap on a control beside a finished receipt closes that receipt; a tap on an empty place doesn't.
     if (sheets.standsAside() && target.closest(CONTROLS)?.closest('#app')) sheets.closeModal()
     const actor = target.closest<HTMLElement>('[data-action]')
     if (actor) {
@@ -103,7 +103,7 @@ export function installEvents(deps: EventDeps): void {
     const ofSheet = form.id === 'modal-form'
     const handler = ofSheet ? sheets.submitHandler() : screens.form(form.id)
     if (!handler && !ofSheet && form.id) reportMistake(`No screen answers the form "${form.id}"`)
-    // "Save" too while "Save & send" is at work.
+    // "Save" is shut too while "Save & send" is at work.
     const sending = form.querySelectorAll<HTMLButtonElement>('button[type="submit"], button.primary')
     const buttons = [...sending].filter((button) => !button.disabled)
     for (const button of buttons) button.disabled = true
@@ -149,7 +149,7 @@ export function installEvents(deps: EventDeps): void {
   listen('change')
   listen('focus', 'focusin')
 
-  // Without a network, or once it is gone, a photo leaves its place to what stands behind it. Only the way down tells of it.
+  // A photo that can't be loaded leaves its place to what stands behind it. Such an error is only heard on the way down.
   const missing = ({ target }: Event) => (target as Element).matches?.('img[alt=""]') && (target as Element).remove()
   page.addEventListener('error', missing, true)
 

@@ -34,7 +34,7 @@ interface OpenSheet {
   meta: SheetMeta
   photos: PhotoBuckets
   form: HTMLFormElement
-  /** Its command is being stored: a draft written now would outlive it. */
+  /** The sheet's command is being stored: a draft written now would outlive it. */
   inFlight: boolean
   /** Something changed since the last draft: a sheet that was only looked at leaves none. */
   unsaved: boolean
@@ -68,7 +68,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
   const { document } = deps
   let sheet: OpenSheet | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** Its photos are drawn with it, before it has a form. */
+  /** Photos are drawn with the sheet, before it has a form. */
   let drawing = false
   const current = () => (sheet && (drawing || isFormOpen(sheet.form)) ? sheet : null)
 
@@ -122,7 +122,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       open.unsaved = true
       throw error
     }
-    // The page below says how many there are.
+    // The page below says how many drafts there are.
     if (isFirst) client.render()
   }
 
@@ -356,7 +356,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     open,
     flush,
     lines,
-    /** Another form takes its place. */
+    /** Another form takes the sheet's place. */
     async forget(): Promise<void> {
       await flush()
       sheet = null

@@ -43,7 +43,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
 
   const counter = ({ author, data }: CountDocument) => [author.name, data.area].filter(Boolean).join(' · ')
 
-  /** What colleagues found of the same in this session: it adds up, or one replaces the other. */
+  /** What colleagues counted of the same goods in this session: counts add up, or one replaces the other. */
   function others(document: CountDocument, line: CountDocument['lines'][number]): Markup[] {
     return countsOf(client.state, document, line)
       .filter(({ by }) => by !== document)

@@ -25,7 +25,7 @@ function takenFor({ staffDocuments }: State, { type, refId }: StockMovement): st
   return [typeName({ code: opType, label: opLabel }), reason].filter(Boolean).join(' · ')
 }
 
-/** Where nobody gave a reason, the rules write a code and whole ids: it reads as what happened, and on which paper. */
+/** Why the stock moved. Where nobody gave a reason, the rules wrote codes and ids: people read what happened, on which paper. */
 export function reasonOf(state: State, row: NamedMovement): string {
   const { reason, refId, type } = row
   const taken = takenFor(state, row)
@@ -68,7 +68,7 @@ export function movementTable(
       : amount(costAfter)
   const columns: Column<NamedMovement>[] = [
     { label: t('common.date'), type: 'text', value: (row) => formatDate(row.at) },
-    // A strip and a box of it are counted apart.
+    // Variants are counted apart, such as a strip and a box.
     ...(items || rows.some(({ variantId }) => variantId) ? [item] : []),
     { label: t('common.type'), type: 'text', value: (row) => movementKind(row.type) },
     {

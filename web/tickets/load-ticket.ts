@@ -41,7 +41,7 @@ export function createLoadTicket(
   }
 
   function loadTicket(id: string): void {
-    // It is open at the till already, perhaps with dishes that nobody saved yet.
+    // The ticket is open at the till already, perhaps with dishes that nobody saved yet.
     if (page.basket.length && page.currentTicket === id) {
       client.navigate('pos')
       return

@@ -41,7 +41,7 @@ export function discountAmount(discount: DiscountSpec | null | undefined): numbe
 /** Set back to nothing: a line or a basket then has no discount at all. */
 export const isNothing = (discount: DiscountRecord): boolean => !discount.comp && !discount.value
 
-/** More than anything costs. */
+/** Whether a discount is more than anything costs. */
 export const isTooMuch = ({ type = 'percent', value = 0 }: DiscountRecord): boolean => value > DISCOUNT_KINDS[type].most
 
 /** The discount as typed, before its reason is known. */
@@ -140,7 +140,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
 
   // ---------- the whole basket ----------
 
-  /** Those the basket can be priced with: one made since its first line is unknown to it. */
+  /** The presets that the basket can be priced with. It doesn't know one that was made after its first line. */
   function presets(): Discount[] {
     const { basket, basketCatalog } = client.page
     const rows = (basket.length && basketCatalog?.discounts) || client.state.discounts || []

@@ -36,8 +36,8 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
   // ---------- which one it is ----------
 
   /**
-   * Those a shop has set up; the ones that it never touched leave the till as it was. A table whose type was switched off
-   * since stays with it, and with its prices.
+   * The order types that a shop has set up; those that it never touched leave the till as it was. A table whose type was switched
+   * off since stays with it, and with its prices.
    */
   function types(): OrderType[] {
     const known = page.basketCatalog?.orderTypes ?? client.state.orderTypes
@@ -55,7 +55,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     const offered = types()
     const raw = page.diningOption
     const picked = findById(offered, page.orderTypePick)
-    // A ticket taken back or a table started since has a say of its own.
+    // A ticket or a table that was taken to the till since then decides before this.
     if (picked && (!raw || raw === orderTypeDining(picked))) return picked
     if (page.currentTicket !== null) {
       return findById(offered, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
@@ -101,7 +101,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
       calculateSale(deps.basket.catalogState(), { ...deps.basket.salePayload(), ...payload() }, { at: client.now() }),
     )
 
-  /** The basket is priced as the type would have it, and is then as it was. */
+  /** What the basket would cost with a type. Afterwards it is as it was. */
   function totalWith(type: OrderType): number {
     const goBack = keepTerms(page)
     try {

@@ -25,7 +25,7 @@ export function createStockLimits(
   /** What somebody orders for another day doesn't have to be here yet. */
   const unlimited = (): boolean => negativeStock() || client.page.ordering !== null
 
-  /** Answers beside the basket, or beside all of it but one line. */
+  /** The limits beside what the basket holds, or beside all of its lines but one. */
   function limitsBeside(except: number | null = null): SellingLimits {
     const { basket, currentTicket, ticketLines, ordering } = client.page
     const limits = sellingLimits(client.state, {
@@ -75,7 +75,7 @@ export function createStockLimits(
     return slot ? roundQuantity(slot.stock - slot.taken) : Number.POSITIVE_INFINITY
   }
 
-  /** The tightest of what nobody may pass over. */
+  /** The tightest limit that nobody may pass over. */
   function firmLimit(itemId: string, variantId: string | null, except?: number | null): SellingLimit | undefined {
     const limits = limitsBeside(except).line({ itemId, variantId, quantity: 1 })
     return limits.filter(isFirm).sort((one, other) => one.more - other.more)[0]

@@ -39,13 +39,13 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
 
   /** Says which stations got what a command wrote, and prints it there. */
   function sent({ id }: Pick<ClientCommand, 'id'>, text: TextKey): void {
-    // What a station knows already is only on record.
+    // Closed slips are only on record: their station knows all of it.
     const slips = client.state.kitchenOrders.filter((slip) => slip.sendId === id && !slip.closedAt)
     if (!slips.length) {
       client.render()
       return
     }
-    // A cook who only has a screen would never start, while the waiter believes they do.
+    // Dishes sent offline reach no cook's screen: the waiter hears so, and doesn't believe that somebody cooks.
     const unheard = slips.filter((slip) => slip.unheard && !printing.comesOut(slip))
     const heard = slips.filter((slip) => !unheard.includes(slip))
     const unprinted = slips.filter(printing.staysUnprinted)
@@ -78,7 +78,7 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     form?.requestSubmit()
   }
 
-  /** On the button that opens the sheet where it can be printed again. */
+  /** Marks the button that leads to slips which weren't printed. */
   const unprintedMark = (ticketId: string): Markup | false =>
     failedSlips(ticketId).length > 0 &&
     html`<i class="badge-failed" role="img" aria-label="${t('plugin.production.print.badge')}"></i>`

@@ -100,7 +100,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     const shown = standing(staffId)
     refill(between, staffId ? choices(shown, shown.offers.find((kind) => kind === wanted) ?? shown.offers[0]) : html``)
     const leftField = between.querySelector<HTMLInputElement>('[name="leftAt"]')
-    // When they left is told of one person only.
+    // The time at which somebody left is that person's only.
     if (leftField) leftField.value = wanted ? left : ''
   }
 
