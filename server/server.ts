@@ -159,7 +159,7 @@ function serverOf(shop: Shop, store?: FileStore) {
     }
   }
 
-  /** Nobody hears of what a power cut could still undo. */
+  /** Writes to the disk first: nobody hears of what a power cut could still undo. */
   function safely<T>(made: T): T {
     shop.journal.flush()
     return made
@@ -254,7 +254,7 @@ export function createShopServer(options: ServerOptions) {
       return await asked.handle(request)
     } catch (error) {
       asked.shop.report(error)
-      // Another request may have read it again already.
+      // Another request may have read the shop again already.
       try {
         if (asked === server) readAgain(error)
       } catch (later) {
@@ -277,13 +277,13 @@ export function createShopServer(options: ServerOptions) {
     revoke,
     /** Shuts out the tills that somebody names from another program. */
     answerAsked: () => server.store?.answerAsked((name) => revoke(name).name),
-    /** What it does by itself, also while nobody asks for anything. */
+    /** What the server does by itself, also while nobody asks for anything. */
     work: () => assertWritten(() => server.work()),
-    /** Leaves nothing in its log that a copy of the file alone would lack. */
+    /** Empties the database's log, so that a copy of the file alone lacks nothing. */
     emptyLog: () => server.store?.emptyLog(),
-    /** Lets go of what is months old. */
+    /** Leaves what is months old to the database. */
     tidy: () => assertWritten(() => server.tidy()),
-    /** Adds up again what another version of the program did. */
+    /** Adds up again the figures that another version of the program had added up. */
     renewFigures: () => server.renewFigures(),
     close: () => server.store?.close(),
     get shop() {

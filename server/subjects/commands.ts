@@ -59,7 +59,7 @@ function assertShopOpen({ state, now }: Shop, { type, data, at }: ClientCommand)
   }
 }
 
-/** Its guest showed the slip at two tills, and the other one has told of it first: the table is paid once. */
+/** A guest showed their slip at two tills, and the other till has told of it first: the table is paid once. */
 function assertNewSlip({ state }: Shop, command: ClientCommand): void {
   if (command.type === 'ticket.pay' && isShownAgain(state, command)) {
     refuse(409, 'PAYMENT_ALREADY_ALLOCATED', 'Another till has booked this slip')
@@ -105,11 +105,11 @@ function taken(shop: Shop, command: ClientCommand, principal: Principal, isFact:
   return null
 }
 
-/** Its answer was lost, and the device sent it again. */
+/** Whether the shop has this command: its answer was lost, and the device sent it again. */
 const isKnown = ({ accepted }: Shop, { id, deviceId }: ClientCommand): boolean =>
   accepted.has(id) && accepted.get(id) === deviceId
 
-/** Its own till sends it too, and hears then why it was refused. */
+/** Takes a command that another till brought. Its own till sends it too, and then hears why it was refused. */
 function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }, isFact: IsFact): Refusal | null {
   if (isKnown(shop, row.command)) return null
   try {
@@ -121,7 +121,7 @@ function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }
 }
 
 /**
- * A till tells the shop that its work belongs to, and the last that it knows to be here. Judged without what it builds on, it
+ * A till names the shop of its work, and the last commands that it knows to be here. Judged without what it builds on, its work
  * would be refused, or taken for something else.
  */
 function assertHasAll(shop: Shop, { shop: named, after }: PlainObject): void {

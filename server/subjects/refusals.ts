@@ -59,7 +59,7 @@ function takenWith({ state }: Shop, command: ClientCommand, cash: number | null)
   // As much cash may have left the drawer.
   if (sum(came, ({ amount }) => amount) + Number(cash) <= 0) return {}
   const ticketId = textOf(data.ticketId)
-  // Its table may be closed by now: the last slip for the kitchen has its name.
+  // The table may be closed by now: the last slip for the kitchen has its name.
   const slip = rowsWith(state.kitchenOrders, 'ticketId', ticketId).at(-1)
   const known = {
     shiftId: textOf((isPlainObject(data.deposit) ? data.deposit : data).shiftId),
@@ -114,7 +114,7 @@ export function createRefusals(shop: Shop) {
     else keepRefusal(shop, command, principal, refusal)
   }
 
-  /** Whether it was refused, and not taken since. */
+  /** Whether a command was refused, and not taken since. */
   const has = (id: string): boolean => (shop.refusals.has(id) || lapsed.has(id)) && !shop.accepted.has(id)
 
   return { note, has }

@@ -106,7 +106,7 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
     .sort((one, other) => byText(one.closedAt, other.closedAt))
 }
 
-/** Cash that left a drawer without a note or without a photo of its receipt. There is none of what a guest got back. */
+/** Cash that left a drawer without a note or without a photo of its receipt. Money that a guest got back needs none. */
 function unjustified(state: State, store: Store, inDay: (at: string) => boolean) {
   return state.cashMovements
     .filter((row) => row.type === 'out' && !row.moneyId && storeOf(row) === store.id && inDay(writtenAt(row)))

@@ -181,7 +181,7 @@ export interface Refunding {
   id?: string
   saleId: string
   lines: Array<{ lineId?: string | number; itemId?: string; quantity: number; restock?: boolean }>
-  /** Without them the money goes back as it came. */
+  /** Without `payments`, the money goes back as it came. */
   payments?: RefundPaymentInput[] | null
   reason?: string | null
   reasonId?: string | null
@@ -189,7 +189,7 @@ export interface Refunding {
   shiftId?: string | null
   note?: string | null
   refundTip?: boolean
-  /** What had happened to the sale as its till knew it. */
+  /** What its till knew to have happened to the sale. */
   seen?: string[]
 }
 

@@ -62,26 +62,26 @@ export interface SalePayload {
   /** The ticket as this till knew it, and the money held on it: what came since is neither sold nor lost. */
   expectedVersion?: string
   expectedPaid?: number
-  /** Guests have paid more than it comes to by now, and get the difference back: why. */
+  /** Why guests get money back, where their shares are more than the bill by now. */
   givesBack?: string | ReasonSpec
-  /** What stood on the ticket then: the other lines were added as the guests paid. */
+  /** What stood on the ticket as this till knew it: all other lines were added while the guests paid. */
   changedFrom?: {
     lines: Array<Pick<BasketLine, 'id' | 'quantity'> & { worth?: number }>
     firstIds?: Record<string, string>
     joined?: string[]
     /** Where the order has a fee: the bill that carried it, or null where this one did. */
     feeWith?: string | null
-    /** What of it was on its way to the shop: it may not have come before this. */
+    /** Orders of these dishes that were still on their way to the shop: they may arrive after this sale. */
     orders?: Array<{ id: string; lines: Array<Pick<BasketLine, 'id' | 'quantity'>> }>
-    /** What guests who pay apart had of it: their split may not have come before this either. */
+    /** Dishes of guests who pay apart: their split may arrive after this sale too. */
     apart?: Array<Pick<BasketLine, 'id' | 'quantity'>>
-    /** Somebody deleted it meanwhile, with all that these guests have paid. */
+    /** The id of the ticket, where somebody deleted it meanwhile with all that these guests have paid. */
     deleted?: string
   }
   number?: string
   voidReason?: ReasonSpec
   limitOverride?: unknown
-  /** Without amounts it is shared equally. */
+  /** Without amounts, the tip is shared equally. */
   tipStaff?: Array<Pick<TipShare, 'staffId'> & Partial<TipShare>>
   offlineAt?: string
   note?: string
@@ -139,7 +139,7 @@ export interface PaymentInput {
   routes?: AccountRoute[]
   tip?: number
   proof?: PaymentProof
-  /** What was handed over, where the change of it is this guest's own; otherwise the last cash brings all change. */
+  /** The cash that was handed over, where this guest gets their own change; otherwise all change is that of the last cash. */
   tendered?: number
 }
 
@@ -148,7 +148,7 @@ export type RefundPaymentInput = Pick<
   PaymentInput,
   'methodId' | 'amount' | 'reference' | 'verified' | 'depositId' | 'code' | 'attemptId' | 'accountId'
 > & {
-  /** Onto a new card, whose code it names. */
+  /** The money goes onto a new card, which `code` names. */
   issue?: boolean
 }
 
@@ -178,7 +178,7 @@ export interface PaymentRow extends PaymentInput {
   overdraft?: number
   account?: string
   lots?: LotShare[]
-  /** A part that was already held on the ticket: it counts in the shift that took it. */
+  /** A share that was held on the ticket: it counts in the shift that took it. */
   ticketPaymentId?: string
   shiftId?: string | null
   deviceId?: string
@@ -198,7 +198,7 @@ export interface TakenMoney {
   surcharge?: number
 }
 
-/** The row of such money. */
+/** The stored row of money that was handed over outside a sale. */
 export interface MoneyPiece extends TakenMoney, DrawerTrace {
   id: string
   storeId: string

@@ -7,11 +7,11 @@ type Member<Row> = keyof Row & string
 type Naming<Row> = ReadonlyArray<Member<Row> | Names<Row>>
 
 /**
- * How long a till holds the rows of a list, so that what it downloads doesn't grow with the years. What it then lacks it
- * asks of the shop server, or finds in the figures that `history` carries.
+ * How long a till holds the rows of a list, so that what it downloads doesn't grow with the years. It asks the shop server for
+ * older ones, or reads the figures in `history`.
  */
 export interface Held<Row> {
-  /** The time of a row. Those from before the first day that a till knows are left out. */
+  /** The time of a row. Rows from before the first day that a till knows are left out. */
   readonly since: Member<Row> | ((row: Row) => string)
   /** The days that a till knows of this list; without them, as many as of the receipts. */
   readonly days?: number
@@ -19,22 +19,22 @@ export interface Held<Row> {
   readonly never?: (row: Row) => boolean
   /** Rows that a till knows as long as receipts, where the others leave earlier. */
   readonly longer?: (row: Row) => boolean
-  /** What isn't done with stays, whatever its age. For short lists only: each row is looked at. */
+  /** Rows that are still open stay, whatever their age. For short lists only: each row is looked at. */
   readonly open?: (row: Row) => boolean
   /** A row stays as long as the open ticket that it belongs to, or the shift at work. */
   readonly tickets?: Naming<Row>
   readonly shifts?: Naming<Row>
-  /** It comes along when a till asks for an older receipt. */
+  /** A row comes along with the older receipt that it names, when a till asks for that. */
   readonly receipts?: Naming<Row>
 }
 
 /** What becomes of each list of the state on a till, on a device that is none, and where somebody practises. */
 interface ListRow<Row> {
-  /** Every row, where a list grows with the menu and not with the days; else how long. */
+  /** Tills hold every row of a list that grows with the menu and not with the days, and others for a time. */
   readonly tills: 'always' | Held<Row>
-  /** Phones for orders and kitchen screens work with it, or get it empty: the shop's past and its customers. */
+  /** Phones for orders and kitchen screens get this list, or an empty one: the shop's past and its customers aren't for them. */
   readonly phones: 'kept' | 'emptied'
-  /** Practice starts from the shop's rows, or without any: they would count as practised. */
+  /** Practice starts with the shop's rows, or without any where these would count as practised. */
   readonly training: 'kept' | 'emptied' | 'leftOut'
   /** Its rows tell what one shop took: an account gets those of the shops whose reports it reads. */
   readonly books?: 'ofShop'
@@ -47,7 +47,7 @@ type RowOf<Name extends ListName> = NonNullable<State[Name]>[number]
 
 /** The days of receipts that a till holds. */
 export const HISTORY_DAYS = 30
-/** Those of what the stations were told. */
+/** The days of kitchen slips that a till holds. */
 export const SLIP_DAYS = 3
 const A_YEAR = 400
 /** The 42 business days that tell how fast goods sell, wherever they begin, and today. */
@@ -55,7 +55,10 @@ const DEMAND_DAYS = 45
 /** The month whose wages are paid, until the next one is half over. */
 export const TIMESHEET_DAYS = 45
 
-/** What opened and closed tickets, what a manager allowed, and what ran out. The rest says who did what, and that passes. */
+/**
+ * Entries of the log that later commands need: what opened and closed tickets, what a manager allowed, what ran out. The rest
+ * only says who did what, and that passes.
+ */
 const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
   approval !== undefined || (data !== undefined && !/^(entity|sale)\./.test(type)) || /^(ticket|settings)\./.test(type)
 /** A shop that moves here brings years of receipts in an hour. */

@@ -158,7 +158,7 @@ export function dividedSince(state: State, data: PlainObject) {
   return bills[0] ? refuse(bills[0], first.dish) : fail('UNKNOWN_TICKET', 'Unknown open ticket')
 }
 
-/** A save laid over the ticket of now. One that doesn't tell which copy it changed replaces that ticket as it is. */
+/** A save laid over the ticket of now. Without `changedFrom`, the save replaces that ticket as it is. */
 export function savedOver<Data extends PlainObject>(state: State, ticket: Ticket | undefined, data: Data): Data {
   const { changedFrom, ...sent } = data
   if (!ticket || changedFrom === undefined) return sent as unknown as Data

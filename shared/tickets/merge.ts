@@ -29,7 +29,7 @@ function discounted({ discount }: Ticket): boolean {
   return Number(isPlainObject(discount) ? discount.value : discount) > 0
 }
 
-/** Only tickets of one store, customer and order type make one, and only the one that stays may hold money. */
+/** Tickets are joined only within one store, customer and order type, and only the one that stays may hold money. */
 function assertMergeable(state: State, tickets: readonly Ticket[], target: Ticket, command: Command): void {
   for (const ticket of tickets) assertNotBilled(state, ticket)
   for (const ticket of tickets) assertNotClaimed(ticket, command)
@@ -79,7 +79,7 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   }
   whole.lines = lines
   whole.firstIds = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.first ?? line.id]))
-  // A bill that was split off has the counts of then: its table may have lost more since.
+  // A bill that was split off has the counts of that time: its table may have lost more since.
   const counts = tickets.flatMap((ticket) => Object.entries(ticket.takenOff ?? {}))
   const takenOff = Object.fromEntries(counts.sort(([, one], [, other]) => one - other))
   if (Object.keys(takenOff).length) whole.takenOff = takenOff

@@ -41,7 +41,7 @@ export function deleteTicket(state: State, command: Command<TicketDeletion>): vo
   const since = changedFrom === undefined ? [] : linesSince(state, ticket, changedFrom)
   if (changedFrom === undefined) {
     assertNotClaimed(ticket, command)
-    // Without a copy to compare, they must have seen all that stands on it.
+    // Without a copy to compare, whoever deletes the ticket must have seen all that stands on it.
     assertExpectedRevision(ticket, data.expectedRevision, data.expectedVersion)
   }
   assertNoParts(state, ticket)

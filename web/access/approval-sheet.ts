@@ -19,8 +19,8 @@ import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 /** A manager on site types their PIN over whatever the operator was doing, which then goes on. */
 
 /**
- * What passes the operator's ceilings. A paused item is passed over at the till, and what somebody did who has left is
- * booked by the manager: neither travels on a command.
+ * What passes the operator's ceilings. Two such needs never travel on a command: the till lets a paused item pass, and a manager
+ * books the work of somebody who has left.
  */
 export interface ApprovalNeed extends PlainObject {
   action: ApprovalAction | 'availability' | 'colleague'
@@ -98,7 +98,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
       },
     })
 
-  /** What a command carries so that it passes; it fails when nobody approves. Somebody else may have made it before. */
+  /** Asks for the approval that a command needs; fails when nobody approves. `author` made the command, perhaps before. */
   async function ask(needs: readonly ApprovalNeed[], author = client.actor(), word = ''): Promise<Approval> {
     if (author === client.actor() && roleBase(client.state, client.roleId()) === 'owner') {
       tellApproved(author)

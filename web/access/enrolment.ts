@@ -95,7 +95,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     await deps.connect({ apiUrl, token: answer.token, deviceId: answer.deviceId || deviceId })
     made = undefined
     client.closeModal()
-    // Nobody signs in there, and its page says how it goes on.
+    // Nobody signs in at a customers' display, and its page says how to go on.
     if (client.envelope?.principal?.profile === 'display') return
     const store = nameOfStore(client.state, answer.storeId)
     client.toast(t('enrollCode.done', { store }))
@@ -137,7 +137,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   function enrollScanned(event: Event): void {
     if (!scanArmed) return
     scanArmed = false
-    // It is no item for the basket of whoever works here.
+    // A setup code is no item for the basket.
     event.stopImmediatePropagation()
     const text = (event as CustomEvent<{ text?: string } | null>).detail?.text
     if (!text) return

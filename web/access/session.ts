@@ -83,7 +83,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       ...present({ catalogVersion, pullTag: etag, shop, receiptPrefix }),
       lastSync: client.now(),
     }
-    // The app keeps its device id from shop to shop: what the last one refused must not be offered to this one.
+    // The app keeps its device id from shop to shop: work that the last shop refused must not be offered to this one.
     const elsewhere = client.envelope && access.current() !== home
     const replaced = (latest: Envelope) => {
       refuseLoss(latest)
@@ -106,7 +106,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     identity.applyBoundStore()
     openPage(page, client.homeView())
     client.render()
-    // The weeks that it holds too come while somebody begins to sell.
+    // The first answer has the recent rows only: the others come while somebody begins to sell.
     void client.sync(false)
   }
 
@@ -119,7 +119,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   }
 
   async function startDemo(): Promise<void> {
-    // Its shop is named in them; on a slow network they may come after the first page.
+    // The texts name the demo's shop. On a slow network they may come after the first page.
     await textsComing(getLanguage())
     const { demoShop } = await deps.bringShop()
     // Somebody may have signed in meanwhile.

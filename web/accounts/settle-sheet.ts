@@ -61,7 +61,7 @@ interface Typed {
   reference: string
 }
 
-/** Money that no provider has to confirm, and that is no other debt. */
+/** Asks for money that pays a debt, and hands it to whoever opened the sheet. */
 export function createSettleSheet(client: SettleClient, document: Document) {
   const { money } = client
   let open: (Settling & Typed) | null = null
@@ -161,7 +161,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
 
   // ---------- the sheet ----------
 
-  /** Paid at another till a minute ago, it would be refused once this money has been taken too. */
+  /** A debt that was paid at another till a minute ago would be refused once this money has been taken too. */
   async function followOthers(settling: Settling & Typed): Promise<void> {
     await hearOthers(client)
     const due = Math.max(0, receivableBalance(client.state, settling.accountId))
@@ -235,7 +235,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
         paint()
       },
     },
-    // It stays when the way to pay is corrected.
+    // The reference stays when the way to pay is corrected.
     { on: '[name="reference"]', run: ({ value }) => Object.assign(open ?? {}, { reference: value }) },
   ]
 

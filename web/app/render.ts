@@ -144,10 +144,7 @@ export function createRender(core: Core, parts: RenderParts) {
 
   let revealing = 0
 
-  /**
-   * Scrolls each row to its choice: a row that was drawn again begins at its start. Measured in the frame that shows the page,
-   * since that lays it out in any case.
-   */
+  /** Scrolls each row to its choice, since a row that was drawn again begins at its start. Measured once the page is laid out. */
   function revealChosen(): void {
     revealing = 0
     for (const chosen of page.querySelectorAll(CHOSEN)) {

@@ -44,7 +44,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     const cart = cartOf(page)
     if (!cartChanged(stored.cart, cart)) return
     try {
-      // Another window may have sold it in the meantime; this one then follows.
+      // Another window may have sold this basket meanwhile: `follow` then ends it here too.
       await persist((latest) => (endedIn(latest, cart).length ? latest : { ...latest, cart }))
     } catch (error) {
       showError(error)
@@ -85,7 +85,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     schedule()
   }
 
-  /** Another window of this till may have stored its own. */
+  /** Whether this page's basket is the stored one: another window may have stored its own. */
   const isStored = () => !cartChanged(envelope()?.cart, cartOf(page))
 
   return { schedule, freeze, follow, isStored }

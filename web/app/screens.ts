@@ -91,7 +91,7 @@ export function createScreens(
 
     function loading(key: string): Markup {
       const down = client.networkDown()
-      // Asked for again by whoever opens it anew, and once the network is back.
+      // The code is asked for again when somebody opens the page anew, and once the network is back.
       if (state === 'failed' && (key !== lastDrawn || (wasDown && !down))) state = 'unasked'
       wasDown = down
       if (state === 'failed') {
@@ -129,7 +129,7 @@ export function createScreens(
     return Promise.race([found, loadAll()])
   }
 
-  /** Does what a button says. Those of a late screen stand on other pages too, which may be open first. */
+  /** Does what a button says. Buttons of a late screen stand on other pages too, which may be open first. */
   async function act(name: string, element: HTMLElement): Promise<void> {
     countPress(client.page)
     const goneOn = watchPresses(client.page)
@@ -150,7 +150,7 @@ export function createScreens(
     if (wrong.length) throw new Error(`Pages that have no screen, or say in page-list.ts that they have none: ${wrong}`)
   }
 
-  /** Its buttons would do nothing here. */
+  /** Stands in the place of a page whose plugin is off: the page's buttons would do nothing. */
   function pluginOff(plugin: PluginId): Markup {
     const name = t(`plugin.${plugin}.name`)
     const maySwitch = client.role() === 'owner'

@@ -28,7 +28,7 @@ export interface StartDeps {
   applyLanguage(): unknown
   bringShop(): Promise<Pick<Shop, 'startPrinting'>>
   registerWorker(tell: (isKept: boolean) => void): void
-  /** The first page stands. */
+  /** The first page is drawn. */
   opened(): void
 }
 
@@ -77,7 +77,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     }, period)
   }
 
-  /** What waits leaves as soon as it can, and the screen says at once how things stand. */
+  /** Sends what waits as soon as the network is back, and shows at once whether it is there. */
   function followNetwork(): void {
     const window = platform.page.defaultView
     const look = () => {
@@ -93,7 +93,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     window?.addEventListener('offline', look)
   }
 
-  /** A row that no page can draw must not keep the sales here: they leave, and the server's copy takes its place. */
+  /** A row that no page can draw must not hold back the sales: these are sent, and the server's copy replaces the row. */
   async function firstPage(): Promise<void> {
     try {
       client.render()
@@ -109,7 +109,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     await Promise.all(languages.map(textsComing)).catch(console.error)
   }
 
-  /** What nobody waits for comes last; a network that breaks off meanwhile doesn't end it. */
+  /** Loads what nobody waits for, and tries again where the network breaks off. */
   async function bringRest(): Promise<void> {
     const shop = await deps.bringShop().catch(() => null)
     if (!shop) {
@@ -119,7 +119,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     // Also before this device is a till: it then hears its scanner and its printer from the first sale on.
     shop.startPrinting().catch(client.showError)
     void bringTexts(...LANGUAGES)
-    // Whoever follows the pages learns of the one where a new device signs in.
+    // The sign-in page is drawn again, for those who follow pages and came only now.
     if (!client.envelope) client.render()
     deps.registerWorker((isKept) => {
       if (page.notKept !== isKept) return
@@ -129,7 +129,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   }
 
   return async function start(): Promise<void> {
-    // On its way while the device looks for what it stored.
+    // The code comes while the device looks for what it stored.
     deps.bringShop().catch(console.error)
     await firstTexts.catch(console.error)
     void bringTexts(getLanguage())

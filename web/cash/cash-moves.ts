@@ -83,7 +83,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     }
   }
 
-  /** Whose drawer it is; without one, the way to open it is shown. */
+  /** The shift whose drawer is open. Without one, shows how to open a shift. */
   function drawerShift() {
     const shift = client.currentShift()
     const action = { label: t('shift.openTitle'), run: deps.openShift }
@@ -92,8 +92,8 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   /**
-   * The cash in what goes back that this shift was never told of: that of a refused sale lies uncounted in its drawer. Our
-   * own server reads that in `came`, and no other does.
+   * The cash of a refused sale, which this shift never counted: it leaves the drawer without a movement. Our own server knows
+   * that from `came`, and no other does.
    */
   const uncounted = (shift: Shift, { came = [], cameIn }: Pick<PayingOut, 'came' | 'cameIn'>): number =>
     cameIn === shift.id && !isOwnServer(client.envelope) ? cashAmong(client.state, came) : 0
@@ -125,11 +125,11 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const values = formValues(form)
       const paid = moneyId ? amount : Number(values.amount)
       const photos = photosOf(values, paid, limit)
-      // With the name of a table and of a way to pay it may be longer than the books take.
+      // A reason with the names of a table and a way to pay may be longer than the books take.
       const why = reason.slice(0, MAX_REASON_TEXT)
       const back = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
       const out = shift && { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos, ...back }
-      // A manager agrees to all of it, whatever the books hear. Until they have come, others may have given it back.
+      // A manager agrees to the whole amount, also where the books hear of a part. Meanwhile, others may have given it back.
       const approval =
         out && (await client.command('cash.move', out, { rehearse: true, ...(word && { word }) })).approval
       await assertOwed(money)

@@ -45,7 +45,7 @@ export interface ShiftOpenDeps {
 }
 
 export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
-  /** Whoever counted late cash in the drawer, and again with its sale, would miss it at the end. */
+  /** Cash that came since the last count is added by its sales: whoever counts it at the start too would miss it at the end. */
   function sinceCount(): Markup | false {
     const cash = client.envelope ? cashSinceCount(client.envelope, client.actor()) : 0
     return cash !== 0 && notice(t('shift.sinceCount', { cash: signedMoney(cash, client.money) }), 'warn')
@@ -79,8 +79,8 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   const needsShift = (): boolean => client.can('sale.complete') && lacksShift(client)
 
   /**
-   * A shift opened without the network, by a member whose rights or PIN changed before it was sent. Another one opened in
-   * its place would shut it out, with all that was sold in it. But no PIN is renewed offline, and the shop has to sell.
+   * A shift that was opened offline, by a member whose rights or PIN had changed. Another shift in its place would shut out this
+   * one, with all its sales: it is signed again first. Offline no PIN is renewed, and the shop has to sell.
    */
   const refusedOpening = () => {
     if (client.networkDown()) return undefined
@@ -94,7 +94,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
 
   /** An owner or a manager opens for anyone; everybody else for themselves. */
   const opensForAnyone = () => !personal() && runsShop(client.role())
-  /** Whoever came by the owner's key is no member, and has no shift of their own to open. */
+  /** Whoever signed in by the owner's key is no member, and has no shift of their own to open. */
   const opensNone = () => !opensForAnyone() && !findById(activeStaff(), client.actor())
 
   function operatorField(name: string, staff: readonly Staff[]): Markup {
@@ -150,7 +150,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
 
   const switchUser = () => primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
 
-  /** What it takes until this till is free. Whoever was dismissed at work has left a shift that they can't close. */
+  /** Who has to close the shift that holds this till: its cashier, or a manager where that cashier was dismissed at work. */
   function tillBusyText({ staffId, storeId }: Shift): string {
     const { state } = client
     const member = findById(state.staff, staffId)

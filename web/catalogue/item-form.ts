@@ -44,9 +44,9 @@ const PART_OF: Readonly<Record<string, string>> = {
 
 /** What a plugin adds to the form of an item. */
 export interface ItemPart {
-  /** Its facets; nothing while the plugin is off. */
+  /** The plugin's part of the form; nothing while the plugin is off. */
   itemSection(item: Item | undefined): Content
-  /** Writes what they say into the fields that are about to be saved. */
+  /** Writes what that part says into the fields that are about to be saved. */
   applyItem(form: HTMLFormElement, fields: PlainObject, item: Item | undefined): void
 }
 
@@ -98,7 +98,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     throw new Error(t('item.rowsInvalid', { count }))
   }
 
-  /** What is wrong in a folded part is shown, not only said. */
+  /** Opens the folded part of the form that a refusal is about. */
   function unfold(form: HTMLFormElement, { key }: Fault): void {
     const kind = Object.keys(PART_OF).find((start) => key.startsWith(`${start}.`)) ?? ''
     const part = form.querySelector(`[name="${PART_OF[kind]}"]`)?.closest('details')
@@ -138,7 +138,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
 
     let told = ''
 
-    /** Said once: whoever saves again has read what goes with it. */
+    /** Names once what can't be sold without this item: whoever saves again has read that. */
     function tellStopped(next: PlainObject): void {
       const names = stored ? stoppedBy(client.state, { ...stored, ...next }).join(', ') : ''
       if (!names || names === told) return
@@ -176,7 +176,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     tellFacets(form)
   }
 
-  /** Scanned into the name, or into no field: a size has a code of its own. */
+  /** Takes a code that was scanned into the name, or into no field. A size has a code of its own. */
   const takeCode: ScanTaker = (code, { lenient }) => {
     const barcode = lenient ? null : document.querySelector<HTMLInputElement>('#modal-form [name="barcode"]')
     if (barcode) barcode.value = code

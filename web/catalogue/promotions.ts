@@ -95,7 +95,7 @@ export function createPromotionsUI(client: PromotionsClient) {
 
   // ---------- the form ----------
 
-  /** Those that are ticked stay in sight, whatever is searched. */
+  /** Items that are ticked stay in sight, whatever is searched. */
   function itemChips(ticked: readonly string[], search = ''): Markup {
     const words = search.trim().toLowerCase()
     const byName = (one: Item, other: Item) => one.name.localeCompare(other.name)
@@ -199,7 +199,7 @@ export function createPromotionsUI(client: PromotionsClient) {
       const offeredStores = offered.map((store) => store.id)
       const record = promotionRecord(stored, entry, { id: stored?.id ?? newId, offeredStores })
       await saveEntity(client, 'promotions', stored, { ...record })
-      // Its hours start as those of a happy hour: who left them there reads it.
+      // A new promotion starts with the hours of a happy hour: whoever left them there reads so.
       sheetDone(client, joined([t('promo.saved'), entry.active && whenText(record)]))
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${t('promo.label')}`, body, save, {

@@ -27,7 +27,7 @@ import {
 } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
-/** The first guest who scans the shop's own code may stand where no network is: its picture is here before. */
+/** Keeps pictures of the shop's own codes on this device: the first guest who scans one may stand where no network is. */
 export async function keepCodes({ envelope, mediaSrc }: Pick<Client, 'envelope' | 'mediaSrc'>): Promise<void> {
   const photos = await globalThis.caches?.open(MEDIA_CACHE)
   for (const { active, qrImage } of envelope?.state.paymentMethods ?? []) {
@@ -43,13 +43,13 @@ export async function keepCodes({ envelope, mediaSrc }: Pick<Client, 'envelope' 
 export function createQris(
   client: Pick<Client, 'state' | 'page' | 'money' | 'mediaSrc' | 'currentShift'>,
   { view, inHand }: Pick<CompletionDeps, 'view' | 'inHand'>,
-  /** It lies over the payment. */
+  /** The payment sheet, over which the code lies. */
   sheet: ShownSheet & PayRows & Completion,
 ) {
   const { money } = client
   let shown: { session: PaySession; row: PayRow; then?: (() => unknown) | undefined } | undefined
 
-  /** Once the money was seen, `then` goes on. It is missing where a code was only chosen, or its tick is looked at again. */
+  /** Shows the code of a payment. Once its money was seen, `then` goes on, if somebody was about to pay. */
   function showQris(session: PaySession, row: PayRow, then?: () => unknown): void {
     const method = rowMethod(session, row)
     if (!method) return
@@ -63,7 +63,7 @@ export function createQris(
     const total = row.amount + fee
     const asked = money(total + tip)
     const verified = isSeen(row)
-    // Said before the guest has paid, and left with the phone that proves it.
+    // What this payment lacks is said before the guest has paid, and has left with the phone that proves it.
     const lacks = firstGap(session, [row])
     const reference = { autocomplete: 'off', attrs: { maxlength: MAX_REFERENCE } }
     view.openQris(html`<section id="qris-screen" class="qris-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${method.name}">
@@ -86,13 +86,13 @@ export function createQris(
 
   /** A code asks for money: the shop takes the sale, and a manager what is theirs to agree to, before anybody sees it. */
   async function askByCode(session: PaySession, row: PayRow): Promise<void> {
-    // Closed elsewhere by now, a shift would have the sale refused after the customer paid.
+    // Where the shift was closed elsewhere, the sale would be refused after the guest has paid.
     moneyShift(client)
     // Nobody scans a code for nothing: how much is paid this way is said first.
     if (!row.amount) return view.focusAmount(row.id)
     if (!(await sheet.isUpToDate(session)) || sheet.refusal(session)) return
     await sheet.rehearse(session)
-    // While others were heard, the guest may have taken to another way.
+    // Meanwhile the guest may have chosen another way to pay.
     if (session.rows.includes(row) && isManualQris(rowMethod(session, row))) showQris(session, row)
   }
 

@@ -23,7 +23,7 @@ export function refundMethods(
 ) {
   const { prepaid } = state.settings
   const used = new Set(sale.payments.map((row) => row.methodId))
-  // Some of it can't go back the way it came.
+  // Some of the money can't go back the way it came.
   const qris = sale.payments.some((row) => cannotReturn(state, row))
   const { rows, accounts } = openWays(state, sale, at)
   const offered = state.paymentMethods.filter(
@@ -31,9 +31,9 @@ export function refundMethods(
       (paysOut(method) || (method.type === 'account' && accounts)) && (method.active !== false || used.has(method.id)),
   )
   const ways = new Map(rows.map((row) => [row.methodId, methodName(state, row)]))
-  // What a customer had with the shop is no method of its own: it goes back to where it was.
+  // Money that a customer had with the shop is no method of its own: it goes back to where it was.
   const isOwn = [...ways.keys()].some((id) => !findById(state.paymentMethods, id))
-  // One way for all the money, where some of it has to take another; what was no money still goes back to where it was.
+  // Where some of the money has to take another way, all of it takes one. Credit still goes back to where it was.
   const asPaid = qris ? sale.payments.some(isCredit) : ways.size > 1 || isOwn
   const same = qris ? undefined : findById(offered, [...ways.keys()][0])
   const usual = same ?? offered.find((method) => method.type === 'cash') ?? offered[0]

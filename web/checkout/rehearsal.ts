@@ -8,7 +8,7 @@ import { paymentInput } from './sale-data.ts'
 
 /** The sale before it is made: the engine books the payments as they stand, and the sheet is drawn from what it says. */
 
-/** As it will be sent once every guest has paid: nobody is asked for money that the shop would then refuse. */
+/** The sheet as it will be sent once every guest has paid: nobody is asked for money that the shop would then refuse. */
 function asIfPaid(session: PaySession): PaySession {
   const paid = (row: PayRow): PayRow => {
     const method = rowMethod(session, row)
@@ -20,7 +20,7 @@ function asIfPaid(session: PaySession): PaySession {
   return { ...session, rows: session.rows.map(paid) }
 }
 
-/** The same once the rest is paid too, without payments that still lack something: their row says what. */
+/** The sheet as if the rest were paid too, without payments that still lack something: their row says what. */
 export function asIfCovered(session: PaySession): PaySession {
   const isUpToDate = (row: PayRow) => !session.extras.some(({ missing }) => missing?.(row, session))
   const covered = { ...session, rows: session.rows.filter(isUpToDate) }
@@ -57,7 +57,7 @@ function book(session: PaySession): Booked {
   const whole = unlessRefused(() => settle(sent.map(({ payment }) => payment)))
   if (whole) return booked(whole, sent)
 
-  // One that can't be taken as it stands hides nothing of the others.
+  // A payment that can't be taken as it stands hides nothing of the others.
   let over = 0
   let settled = settle([])
   const taken: typeof sent = []

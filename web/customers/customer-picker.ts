@@ -25,11 +25,11 @@ interface PickerDeps {
   document: Document
   /** The current total of the basket. */
   total(): number
-  /** Throws where they can't have what stands in the basket. */
+  /** Makes the sale this customer's; throws where they can't have what is in the basket. */
   sellTo(customerId: string): void
-  /** A phone for orders holds few customers. */
+  /** Whether this device has all customers: a phone for orders holds few. */
   holdsAll(): boolean
-  /** Brings those that the shop knows by this text. */
+  /** Brings the customers whom the shop knows by this text. */
   seek(text: string): Promise<unknown>
   /** The customer's form, for a new one; `saved` is told who it became. */
   editCustomer(draft: Partial<Customer>, saved: (id: string) => unknown): unknown
@@ -70,7 +70,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const draw = (one: Markup | Customer) => (one instanceof Markup ? one : row(one, !asked && recent.includes(one.id)))
     const list = longList('div', own, [walkIn, ...kept, ...rows], draw, ROW)
 
-    // Nobody is entered twice for not being here yet.
+    // While the shop still looks for somebody, nobody enters them a second time.
     if (seeking) return { list, foot: html`` }
     const none = asked !== '' && rows.length === 0 && t('customer.noMatch', { text: asked })
     const more = total > rows.length && t('customer.moreResults', { shown: rows.length, total })
@@ -119,7 +119,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   function chooseCustomer(then?: () => unknown): void {
     goOn = then
     customerPick = page.customerId
-    // A shop of walk-ins has a long way back to its last known customers: once a sheet is enough.
+    // Looked for once a sheet: a shop of walk-ins has a long way back to its last known customers.
     recent = recentCustomerIds(client.state.sales, { storeId: page.activeStore }, customersOf(client.state))
     const rows = customerPickerRows('')
     const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div data-customer-list></div><div class="stack tight" data-customer-foot>${rows.foot}</div>`

@@ -23,7 +23,7 @@ export function withPresentation<T>(
 ): T {
   const looks = presentationSettings(presentation, state.settings)
   const words = receiptWords(looks)
-  // Lines that come worded, as that of the tip, ask the settings for their language.
+  // Lines that come in words, as that of the tip, ask the settings for their language.
   const settings = { ...looks, receiptLanguage: words.language }
   return render({ state: { ...state, settings }, words })
 }
@@ -33,7 +33,7 @@ export function shopLine({ settings, stores }: State, sale: Pick<ReceiptRecord, 
   return shopPlace(settings, sale.storeName || nameOfStore({ stores }, sale.storeId))
 }
 
-/** Says that it gives money back, or that its sale no longer counts. */
+/** Says that a receipt gives money back, or no longer counts. */
 export const reversalLines = ({ state, words }: Paper, sale: ReceiptRecord): string[] =>
   reversalRows(reversalOf(state, sale), words)
 
@@ -48,7 +48,7 @@ export function optionLines(line: ReceiptLine, money: (amount: number) => string
   return [...(each ? [`@ ${money(each)}`] : []), ...picks, ...options]
 }
 
-/** What was written down for the order, and the points that it was paid with. */
+/** The note of an order, and the points that it was paid with. */
 export function orderNotes({ words: { t } }: Paper, { note, redeemedPoints = 0 }: ReceiptRecord): string[] {
   const points = redeemedPoints > 0 ? t('points.note', { count: redeemedPoints }) : ''
   // Older receipts carry these words in their note.

@@ -45,7 +45,7 @@ export interface TakeOrderDeps {
   givePaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
 }
 
-/** What an order keeps of a line of the basket: all else is of the sale. It counts in pieces, and a pack holds several. */
+/** What an order keeps of a basket's line: all else is the sale's. Orders count pieces, and a pack holds several. */
 export function orderedLine({ items }: State, line: BasketLine): SentLine {
   const { itemId, quantity, unitId, variantId, modifierIds, discount, note, engagementLineId: id } = line
   const { factor = 1 } = findById(rowById(items, itemId)?.units, unitId) ?? {}
@@ -60,7 +60,7 @@ export function orderedLine({ items }: State, line: BasketLine): SentLine {
   }
 }
 
-/** What the basket holds, as an order keeps it. A dish with an open price would lose the one that was typed. */
+/** The basket's lines as an order keeps them. Refuses a dish with an open price, since the typed one would be lost. */
 export function basketLines({ page }: Pick<Client, 'page'>, catalog: State): SentLine[] {
   const open = unnamedPrice(
     catalog,

@@ -23,9 +23,9 @@ import { notice } from '../ui/states.ts'
 interface TableMoneyDeps {
   /** The payment that is open on the page. */
   session(): PaySession | null
-  /** Draws it again. */
+  /** Draws the open payment again. */
   paint(): void
-  /** What came or was asked for here. */
+  /** Ids of payments that came, or were asked for, at this till. */
   own(): readonly string[]
   /** Makes money that is there a share of the order at hand. */
   keepShare(row: PayRow): Promise<void>
@@ -33,7 +33,7 @@ interface TableMoneyDeps {
 
 type TableClient = HearingClient & Pick<Client, 'state' | 'request' | 'money'>
 
-/** On a bad network nobody is kept waiting for it. */
+/** The longest that a payment waits for news from other tills. */
 const LONGEST_WAIT = 3_000
 
 export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {

@@ -116,7 +116,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   }
 
   function payments({ payments: methods, surcharges }: SummaryReport): Markup {
-    // What only bought a card is no sale: it would say that nothing came in by QRIS.
+    // Money that only bought a gift card is no sale: a row with 0 would say that nothing came that way.
     const rows = ranked(
       methods
         .map((row) => ({ title: methodName(client.state, row) || '—', amount: row.amount + row.surcharge }))
@@ -245,8 +245,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     const rows = await reports.salesRows({ ...filters, storeId })
     const name = `tobrena-${t('export.file.sales')}-${today()}.csv`
     download(document, name, csv(rows))
-    // The list of receipts exports too, and shows no period. The accountant's file counts calendar days, as the tax
-    // office does, where the figures of a bar keep the night with its evening.
+    // Names the days, which the list of receipts doesn't show. This file counts calendar days, as the tax office does, where the
+    // figures of a bar keep the night with its evening.
     const nights = clockMinutes(activeStore()?.dayStartsAt) > 0
     client.toast(`${t('export.done')} ${periodText(filters)}${nights ? `. ${t('export.calendarDays')}` : ''}`)
   }

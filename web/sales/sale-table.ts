@@ -140,7 +140,7 @@ export function createSaleTable(client: SaleTableClient) {
     return table(columns, sales, (sale) => row(sale, columns, look))
   }
 
-  /** Of the whole list, so that a day cut short by the page still shows all it took. */
+  /** The totals of each day in the whole list: a day that the page cuts short still shows all it took. */
   const dayTotals = (all: readonly ReceiptRow[]): ReadonlyMap<number, number> =>
     summed([all], () => {
       const totals = new Map<number, number>()

@@ -59,7 +59,7 @@ export function takenOffText({ state, money }: Pick<Client, 'state' | 'money'>, 
     : ''
 }
 
-/** It was closed with a share that had gone back at another till. */
+/** The receipt that was closed with a share which had gone back at another till. */
 const receiptWith = ({ sales }: State, shareId: unknown) =>
   sales.find(
     (row): row is SaleRow =>
@@ -74,7 +74,7 @@ interface Advice {
 
 interface RefundNote {
   text: string
-  /** All of it went back: what became of its table no longer matters. */
+  /** All of the money went back: what became of the table no longer matters. */
   isPast: boolean
 }
 
@@ -112,7 +112,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     return t('syncStatus.giveBackFirst', { amount: money(held), tables: namesOf(holding) })
   }
 
-  /** What became of its table, and what to do with its money where that is still to be settled here. */
+  /** What became of the table, and what to do with the money where that is still to be settled here. */
   function paidAt(state: State, row: RejectedRow): string {
     const { command, part } = row
     const told = (about: 'shareLeft' | 'paidElsewhere' | 'collectAt' | 'collectNowhere', facts = {}) => {

@@ -62,10 +62,10 @@ export function createRefusedSender(
   const refusal = (id: string | undefined) => client.envelope?.rejected?.find((row) => row.id === id)
   const authorOf = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
 
-  /** It follows what the shop went on with, so the till asks for that first. */
+  /** Sends refused commands again. They have to fit what the shop went on with, so the till asks for that first. */
   async function sendAgain(ids: readonly string[], patch: Partial<ClientCommand> = {}): Promise<void> {
     await hearOthers(client)
-    // Whoever sends it says that its money is there: refused once more, that is open again.
+    // Whoever sends a sale again says that its money is there: where it is refused once more, that money is open again.
     if (ids.some((id) => refusal(id)?.resolution)) {
       await client.persist((latest) => ({ ...latest, rejected: reopenMoney(latest.rejected ?? [], ids) }))
     }
@@ -120,7 +120,7 @@ export function createRefusedSender(
     await sendAgain(ids, { actor: staffId, ...(grant && { grant }) })
   }
 
-  /** What it needs is measured again: the ceilings may have changed too. */
+  /** Asks for the approval that the command needs by now: the ceilings may have changed too. */
   async function approveRejected(id: string): Promise<void> {
     const row = refusal(id)
     if (!row || !client.envelope) return
@@ -149,7 +149,7 @@ export function createRefusedSender(
     if (row?.code === 'REASON_REQUIRED') return giveReason(row)
     const { data } = row?.command ?? {}
     const order = row?.code === 'DELIVERY_RECEIVED' && rowById(client.state.documents, data?.purchaseId)
-    // Somebody says that it is another one: it comes after those.
+    // Somebody says that this is another delivery: it comes after those that were received.
     if (order) return sendAgain([id], { data: { ...data, ...nextDelivery(order as PurchaseOrder) } })
     return sendAgain([id])
   }
@@ -178,7 +178,7 @@ export function createRefusedSender(
     sheet.show()
   }
 
-  /** It came by card or code, perhaps with some cash, and goes back out of the drawer: all, or what no like slip counts. */
+  /** Gives money that came by card or code, perhaps with some cash, out of the drawer: all, or what no similar slip counts. */
   function payOutMoney({ dataset: { id = '', action } }: HTMLElement): void {
     const row = refusal(id)
     const taken = row && moneyTaken(row)
@@ -193,10 +193,10 @@ export function createRefusedSender(
       amount: isRest ? totalOf(came) : taken.amount,
       reason: what.filter(Boolean).join(' · '),
       moneyId: id,
-      // What came while no shift was open is on the slips of none.
+      // Money that came while no shift was open counts in none.
       ...(taken.shiftId && { came, cameIn: taken.shiftId }),
       word: t('payBack.word', { name: authorOf(row)?.name ?? row.command.actor, what: slip }),
-      // By now it may pay for a dish that its table has ordered since.
+      // By now this money may pay for a dish that its table has ordered since.
       isOwed: () =>
         refusal(id)?.resolution === undefined && refusal(id) !== undefined && !paidOutFor(client.state, id).length,
       // This till refused it by itself.

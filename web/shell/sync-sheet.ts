@@ -38,7 +38,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     return html`<section class="refusals stack" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.rejectedHelp')}</p>${rows.map(rejectedRow)}</section>`
   }
 
-  /** What was taken once, and is gone with the server's last days. Money first here too. */
+  /** What the server had taken, and lost when it was put back from a copy. Money first here too. */
   function missingSection(): Markup | false {
     const { envelope, state, money } = client
     const missing = missingThere(envelope, client.now())
@@ -96,13 +96,13 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     if (body) body.scrollTop = read
   }
 
-  /** The sheet shows what came of it, unless its reader has gone on to something else. */
+  /** Syncs, and shows the outcome unless the reader has gone on to something else. */
   async function syncAndShow(): Promise<void> {
     await client.sync(true)
     if (sheetBody()) syncStatus()
   }
 
-  /** On a phone the button does the work too. */
+  /** On a phone, the button that opens this sheet also syncs. */
   async function openAndSync(): Promise<void> {
     syncStatus()
     const phone = page.defaultView?.matchMedia(PHONE).matches

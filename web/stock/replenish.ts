@@ -25,7 +25,7 @@ interface ReplenishDeps {
 
 interface Tab {
   content(): Piece
-  /** Its next step. */
+  /** The button for the tab's next step. */
   heading?(): Buttons
 }
 
@@ -114,7 +114,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
           options: stores.map(({ id, name }) => ({ id, label: name })),
         }),
       live('form', { id: 'restock-form', class: 'stack', novalidate: true, 'data-page': drafts }, tab.content()),
-      // Last, for it comes and goes while somebody searches.
+      // The heading is last, since it comes and goes while somebody searches.
       pageHeading('', '', tab.heading?.()),
     )
   }

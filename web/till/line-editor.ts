@@ -292,7 +292,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const item = deps.basketItem(itemId || line.itemId || '')
     if (!item) throw new Error(t('line.notFound'))
 
-    /** Another window of this till may have sold it since. */
+    /** Where the line is by now: another window of this till may have sold it. */
     function placeNow(): Place {
       const at = place === null ? null : page.basket.indexOf(line as BasketLine)
       if (at === -1) throw new Error(t('sync.basketEnded'))
@@ -315,7 +315,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       then()
     }
     const choosing = item.variants?.length || item.menu || deps.optionGroups(item).length
-    // What a waiter ordered may lack its price, and nothing else.
+    // A line that a waiter ordered may lack its price, and nothing else.
     const isPriced = place !== null && !unnamedPrice(deps.catalogState(), [line as BasketLine])
     const typed = isPriced || (place === null && item.soldByWeight) ? 'quantity' : freePrice(item) && 'price'
     const options: SheetOptions = {

@@ -34,7 +34,7 @@ export class LiveMarkup extends Markup {
 /** Each markup in it is one element. */
 export type Piece = Markup | false | null | undefined | '' | readonly Piece[]
 
-/** Whether it writes anything; a live piece is always an element, and its text isn't made for the question. */
+/** Whether a piece writes anything. A live piece always does: its text isn't made only to find out. */
 const isElement = (piece: Markup) => piece instanceof LiveMarkup || piece.text !== ''
 
 function flat(pieces: readonly Piece[]): Markup[] {
@@ -49,14 +49,14 @@ function flat(pieces: readonly Piece[]): Markup[] {
 export const live = (tag: string, attrs: Attributes, ...children: readonly Piece[]): LiveMarkup =>
   new LiveMarkup(tag, attrs, flat(children))
 
-/** The least that one of a list takes, in pixels. */
+/** The least room that a row or tile of a list takes, in pixels. */
 export interface Size {
-  /** Without it each has a line of its own. */
+  /** Without a width, each has a line of its own. */
   width?: number
   height: number
   /** The list stands beside others, each of which has the whole height. */
   beside?: boolean
-  /** What stands over the list, of the page's own. */
+  /** The height of what the page has above the list. */
   above?: number
 }
 
@@ -84,7 +84,7 @@ class LongList extends LiveMarkup {
     })
     this.first = (page) => {
       const room = size.beside ? { ...page } : page
-      // A low window, as over the keyboard of a phone, still shows some of it.
+      // A low window, as over the keyboard of a phone, still shows some rows.
       room.left -= Math.min((size.above ?? 0) / room.height, room.left / 2)
       const share = 1 / mostOn(room, size)
       const rows: Markup[] = []
@@ -98,7 +98,7 @@ class LongList extends LiveMarkup {
   }
 }
 
-/** Of a table. */
+/** A row of a table. */
 const ROW: Size = { height: 44 }
 
 export const longList = <Row>(
@@ -109,7 +109,7 @@ export const longList = <Row>(
   size = ROW,
 ): LiveMarkup => new LongList(tag, attrs, rows.length, (at) => draw(rows[at] as Row), size)
 
-/** A larger screen gets the rest a moment later. */
+/** The largest screen that is filled at once: a larger one gets the rest a moment later. */
 const LARGEST = { innerWidth: 1920, innerHeight: 1440 }
 const TOP_BAR = 56
 
@@ -124,7 +124,7 @@ const pageOn = ({ innerWidth, innerHeight }: typeof LARGEST) => ({
   height: Math.min(innerHeight, LARGEST.innerHeight) - TOP_BAR,
 })
 
-/** The window is asked again only after it changed: inside a render that would lay out the page that is about to go. */
+/** The window is measured again only after it changed: within a render, that would lay out a page which is about to go. */
 export function watchSpace(view: Window | null | undefined): (screens: number) => Space {
   let known: ReturnType<typeof pageOn> | null = null
   view?.addEventListener('resize', () => {

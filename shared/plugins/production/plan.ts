@@ -45,7 +45,7 @@ export interface PlannedSlip {
   snapshot: SlipLine[]
   nameChanged: boolean
   movedFrom?: string
-  /** It is switched off: nobody there is told where the guests sit now. */
+  /** The station is switched off: nobody there is told where the guests sit now. */
   off?: true
 }
 
@@ -76,7 +76,7 @@ function ticketSource(state: State, ticketId: string, mode: SendMode) {
       diningOption: ticketDiningOption(ticket),
     }
   }
-  // Paid or deleted: what was voided of it still has to reach the stations.
+  // Of a ticket that was paid or deleted, stations still have to hear what was voided.
   const last = mode === 'changes' && concerning(state, ticketId).at(-1)
   if (!last) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
   const { storeId, ticketName, note, diningOption } = last
@@ -99,8 +99,8 @@ export const lastVoid = (state: State, ticketId: string, since?: string): VoidRo
   voidsSince(state, ticketId, since).at(-1) ?? null
 
 /**
- * The voids that a station has yet to hear of. A phone whose clock or network is behind voids a dish before the last slip
- * was written: that nobody cancelled it since tells that it is still due.
+ * The voids that a station has yet to hear of. By a phone's late clock, one may be older than the last slip: it is still due
+ * where no slip has cancelled the dish.
  */
 function untold(state: State, ticketId: string, previous: KitchenOrder | null, group: string): Map<string, number> {
   const budget = voidBudget(state, ticketId, previous?.createdAt)
@@ -127,10 +127,10 @@ interface StationWork {
   state: State
   source: SendSource
   previous: KitchenOrder | null
-  /** What it made so far, and from which ticket some of that came. */
+  /** What the station made so far, and from which ticket some of that came. */
   had: readonly SlipLine[]
   from: string | null
-  /** What is routed to it. */
+  /** The dishes that are routed to the station. */
   parts: readonly RoutedPart[]
   held: ReadonlySet<number>
 }
@@ -144,8 +144,8 @@ const rowsOf = (lines: readonly SlipLine[]) => lines.map((line) => [line, line.q
 const rows = (parts: readonly RoutedPart[]) => rowsOf(parts.map(({ part }) => part))
 
 /**
- * Everything since the last slip. What is held adds nothing, and keeps what the station already had of it: what the
- * others don't need, or what its own counter says.
+ * Everything since the last slip. A held line asks for nothing new, and keeps what the station already had of it: what the others
+ * don't need, or what its own counter says.
  */
 function fullSlip({ source, parts, held, had, from }: StationWork, counters: boolean): Delta {
   const isHeld = ({ lineIndex }: RoutedPart) => held.has(lineIndex)
@@ -166,8 +166,8 @@ function fullSlip({ source, parts, held, had, from }: StationWork, counters: boo
 }
 
 /**
- * Only what left with a void is cancelled; what went to another ticket, or is new, changes nothing. Of a deleted ticket
- * nothing is wanted any more, also what its guests had changed since.
+ * Cancels only what was voided: a dish that is new, or went to another ticket, changes nothing. Of a deleted ticket all goes,
+ * also dishes that its guests had changed.
  */
 function changedSlip({ state, source, previous, parts, had }: StationWork, ticketId: string): Delta {
   const isDeleted = !source.open && lastVoid(state, ticketId)?.kind === 'ticket'
@@ -196,7 +196,7 @@ function offStations(state: State, got: readonly SentDish[]): Station[] {
   return ids.map((id) => findById(stationList(state), id) ?? { id, name: id, active: false })
 }
 
-/** A till may have forgotten what its guests can't eat: `noAllergy` says that somebody has taken it back. */
+/** A till may lack an allergy that the stations know: only `noAllergy` says that somebody has taken it back. */
 export function planSend(state: State, ticketId: string, mode: SendMode = 'all', noAllergy = false): SendPlan {
   const source = ticketSource(state, ticketId, mode)
   const zone = ticketZone(state, source.ticket)

@@ -80,7 +80,7 @@ export function formerName(state: State, { movedFrom, nameChanged, previous }: P
 function about(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode): Partial<KitchenOrder> {
   const { lines, previous, movedFrom } = slip
   const cancels = lines.some((line) => line.quantity < 0)
-  // Changes cancel nothing but voids.
+  // Mode `changes` cancels only what was voided.
   const why = cancels ? lastVoid(state, ticketId, mode === 'changes' ? undefined : previous?.createdAt) : null
   const from = formerName(state, slip)
   return {
@@ -93,7 +93,7 @@ function about(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode
 const isAtWork = (state: State, ticketId: string, stationId: string): boolean =>
   concerning(state, ticketId).some((slip) => slip.stationId === stationId && !slip.closedAt)
 
-/** Gives the plan back where it has nothing for any station. */
+/** Tells each station what a ticket asks of it. Gives the plan back where that is nothing for any station. */
 function tellStations(state: State, command: Command, data: PlainObject): SendPlan | null {
   const ticketId = assertId(data.ticketId, 'data.ticketId')
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
@@ -118,7 +118,7 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
     const content = { ...head, note, diningOption, previous, lines, snapshot, allergy, kind: kindOf(slip) }
     const more = { ...about(state, ticketId, slip, mode), ...(noAllergy && { allergy: null }) }
     const written = stationSlip(state, command, station, content, more)
-    // Where nobody is at work any more, it is on record, and waits for nobody.
+    // A slip for a station where nobody works any more is recorded, and waits for nobody.
     const isOver = (slip.off && !isAtWork(state, ticketId, station.id)) || stationKnowsAll(state, written)
     return isOver ? closeSlip(written, command) : written
   })
@@ -134,7 +134,7 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
   )
   const waiting = source.ticket ? newLines(state, source.ticket).filter(lineHeld) : []
   addSlips(state, [...slips, ...passes])
-  // What waits for its course is as new as before.
+  // Lines that wait for their course are still unsent.
   const ticket = waiting.length ? findById(state.tickets, ticketId) : undefined
   if (ticket) Object.assign(editRow(state.tickets, ticket), withUnsent(state, ticketId, waiting))
   return null
@@ -158,8 +158,8 @@ function linesSoldOut(state: State, { at }: Command, ticketId: string): string[]
 }
 
 /**
- * What a till sent from an older copy of a ticket goes out of every bill that holds it by now, and nothing else does. What
- * was switched off meanwhile waits there, and keeps no other dish from its station.
+ * Sends the dishes that a till sent from an older copy of a ticket, off every bill that holds them by now, and no others. A dish
+ * that was switched off meanwhile waits there, and holds up no other.
  */
 function tellSent(state: State, command: Command, data: PlainObject): SendPlan | null {
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
@@ -198,7 +198,7 @@ export function sendSale(state: State, command: Command): void {
   }
   const storeId = ticketStore(sale)
   assertKitchenStore(state, storeId, 'the store of the sale is unavailable')
-  // Its guests have paid: what was switched off since is asked for all the same, and keeps no other dish from its station.
+  // The guests have paid: a dish that was switched off since is asked for all the same.
   const planned = planSale(asOrdered(state), sale)
   if (!planned.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
   const head = {

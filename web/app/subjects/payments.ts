@@ -124,9 +124,9 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
       inHand.afterSync()
       if (takesMoney()) void tables.follow()
     },
-    // Before whoever has just come in takes money that is there already.
+    // Whoever has just signed in sees money that is there already, before they take it once more.
     shown({ idle }) {
-      // Of orders that ended while this till was off.
+      // Money may be left of orders that ended while this till was off.
       if (wasIdle && !idle) setTimeout(() => void inHand.start())
       if (wasIdle && !idle && online()) setTimeout(recover)
       wasIdle = idle

@@ -66,7 +66,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
   function holdFields({ source, parts, slips }: SendPlan, gone: readonly SlipLine[]): Markup | false {
     const { state } = client
     const due = new Set(slips.flatMap(({ lines }) => lines.flatMap(({ key, quantity }) => (quantity > 0 ? key : []))))
-    // The others go out meanwhile, if there are any.
+    // Dishes that ran out wait, and the others go out. Where all ran out, none waits.
     const waits = new Set(gone.length < due.size ? gone.map(({ key }) => key) : [])
     const isOut = (at: number) => parts.some(({ lineIndex, part }) => lineIndex === at && waits.has(part.key))
     const isNew = (at: number) => parts.some(({ lineIndex, part }) => lineIndex === at && due.has(part.key))

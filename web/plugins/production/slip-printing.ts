@@ -15,7 +15,7 @@ import { stationLabel } from '../../kitchen/slip-words.ts'
 import { type NetworkPrinter, SILENCE } from './network-printer.ts'
 import { until } from './until.ts'
 
-/** Each slip on the paper of its station. What fails stays marked until it is out. */
+/** Prints each slip at its station. A slip that fails stays marked until it is out. */
 
 interface PrintingDeps {
   queue: PrintQueue
@@ -44,17 +44,17 @@ const printsByItself = (state: State): boolean =>
 
 const ID_TAIL = 6
 const MAX_ERROR = 200
-/** Who opens the till later has heard from the guests what never came. */
+/** So long a slip that was cut off is looked for. After that, the guests have said what never came. */
 const CUT_OFF_MS = 30 * 60_000
 
 type PrintingClient = HearingClient & Pick<Client, 'state' | 'command' | 'errorText' | 'render' | 'toast'>
 
 export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
-  /** Its last slip, for each printer that is at work. */
+  /** For each printer at work, its last slip: the next one waits for that. */
   const lanes = new Map<string, Promise<unknown>>()
   const underWay = new Set<string>()
 
-  /** What only a screen shows is on no paper. */
+  /** Records how a slip came out. One that only a screen shows is on no paper. */
   async function record(orderId: string, transport: 'tcp' | 'system' | 'screen', error = ''): Promise<void> {
     await until(() => !deps.isBusy())
     try {
@@ -83,7 +83,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     let error = ''
     for (const [at, paper] of jobs.entries()) {
       const isLast = at === jobs.length - 1
-      // A slow printer: nobody shall print it a second time.
+      // A slow printer may have the paper out after all: that is recorded, so that nobody prints it again.
       error = await deps.network.print({ ...paper, printer }, () => isLast && record(slip.id, 'tcp'))
       if (error) break
     }
@@ -103,7 +103,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     await handPrinted(slip)
   }
 
-  /** The queue, or whoever printed it from the kitchen's page, answers for it from now on: nobody prints it again for its mark. */
+  /** Takes the mark off a slip that the queue has, or that was printed from the kitchen's page: nobody prints it again. */
   async function handPrinted({ id, printStatus }: KitchenOrder): Promise<void> {
     if (printStatus === 'failed') await record(id, 'system')
   }
@@ -114,7 +114,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return printer?.type === 'tcp' ? printer : undefined
   }
 
-  /** How this device gets it on paper; null when only the kitchen's page can. */
+  /** How this device prints a slip; null where only the kitchen's page can. */
   function wayOf(slip: KitchenOrder, copy: number): { lane: string; print(): Promise<void> } | null {
     const printer = printerOf(slip)
     if (printer && deps.network.available()) {
@@ -124,19 +124,19 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return queue.available() ? { lane: 'queue', print: () => printQueued(queue, slip, copy) } : null
   }
 
-  /** Its station gets it on paper from here, by itself. */
+  /** Whether this device prints the slip by itself. */
   function comesOut(slip: KitchenOrder): boolean {
     const way = printsByItself(client.state) && wayOf(slip, 0)
     return Boolean(way) && (toNetwork(slip) || deps.hasPrinter())
   }
 
-  /** Its station works from paper, and this device prints none. */
+  /** Whether the station works from paper, and this device can't print. */
   const staysUnprinted = (slip: KitchenOrder): boolean =>
     printsByItself(client.state) && !wayOf(slip, 0) && printerOf(slip) !== undefined
 
   /**
-   * A cook can't cancel what never came out, and would cook it once it does: the paper that a dish still waits for goes
-   * first, unless the kitchen has begun it from its screen.
+   * A slip that cancels dishes comes after the failed ones of its order: else their paper comes later, and the dishes are cooked.
+   * What the kitchen has begun from its screen needs no paper.
    */
   function withWaiting(slip: KitchenOrder): KitchenOrder[] {
     const cancels = slip.lines.some(({ quantity }) => quantity < 0)
@@ -153,7 +153,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     if (!force && !printsByItself(client.state)) return printed
 
     async function printOne(slip: KitchenOrder): Promise<void> {
-      // A printer that only kept silent may have printed it: the cook must see that it is no second order.
+      // A printer that only kept silent may have printed the slip: marked as a copy, it is no second order to the cook.
       const again = !force && slip.prints?.at(-1)?.error === SILENCE
       const way = wayOf(slip, again ? 2 : copy)
       if (!force && staysUnprinted(slip)) await record(slip.id, 'screen')
@@ -198,7 +198,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return new Set(slips.map(({ id }) => id))
   }
 
-  /** None where the shop at work has its stations switched off: nothing there could print them again. */
+  /** Slips that never came out. None where the shop at work has its stations switched off: nothing there could print them. */
   function failed(): KitchenOrder[] {
     const { state, page } = client
     if (!productionActive(state, page.activeStore)) return []
@@ -209,15 +209,12 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     )
   }
 
-  /**
-   * Of a ticket and of those that joined it, or the one slip of that id: a sale at the counter and a message have no
-   * ticket.
-   */
+  /** The failed slips of a ticket, or the one slip with this id: a message and a sale at the counter have no ticket. */
   const failedSlips = (id: string): KitchenOrder[] => failed().filter((slip) => concerns(slip, id) || slip.id === id)
 
   /**
-   * What this device still owes its stations, and what a browser or a phone left to the tills that can print. Two that print
-   * the same slip would have it cooked twice.
+   * The failed slips that this device has to print: its own, and those that browsers and phones leave to a till. Two papers would
+   * have a dish cooked twice.
    */
   const slipsHere = (): KitchenOrder[] =>
     failed().filter((slip) => {
@@ -225,9 +222,9 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       return last?.transport === 'screen' ? toNetwork(slip) : (last ?? slip).deviceId === client.envelope?.deviceId
     })
 
-  /** Those of them that this device can print; a browser leaves it to the kitchen's page. */
+  /** The failed slips of a ticket that this device can print; a browser leaves them to the kitchen's page. */
   async function toPrintAgain(id: string): Promise<KitchenOrder[]> {
-    // A colleague may have printed it meanwhile.
+    // A colleague may have printed some meanwhile.
     await othersHeard(client)
     const slips = failedSlips(id).filter((slip) => !underWay.has(slip.id))
     const here = slips.filter((slip) => wayOf(slip, 0))
@@ -235,7 +232,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return here
   }
 
-  /** The slip is out after all: its mark goes. */
+  /** Tells which slips are out after all. */
   function report({ ok }: Printed): void {
     client.render()
     if (ok.length) client.toast(t('plugin.production.print.done', { stations: ok.join(', ') }))
@@ -244,7 +241,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   const retry = async (ticketId: string): Promise<void> =>
     report(await printSlips(await toPrintAgain(ticketId), { force: true }))
 
-  /** Marked as a copy, for when the first paper may have come out after all. */
+  /** Prints slips as copies, since their first paper may have come out after all. */
   async function reprint(ticketId: string): Promise<void> {
     const copies: Array<{ slip: KitchenOrder; copy: number }> = []
     for (const { id } of await toPrintAgain(ticketId)) {

@@ -129,7 +129,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
     const confirm = async () => {
       if (preview.refusal) throw new Error(t(`error.${preview.refusal}`))
       if (offline(preview)) throw new Error(t('plugin.restaurant.mergeOffline'))
-      // What a colleague changed at these tables is then refused here, and not once the guests have sat down.
+      // After this, a conflict with a colleague shows here, and not once the guests have sat down.
       await hearOthers(client)
       const done = await send()
       sheetDone(client, done)

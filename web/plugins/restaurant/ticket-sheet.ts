@@ -37,7 +37,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
   const claimMinutes = (ticket: Ticket): number =>
     pluginConfig(client.state, manifest, ticketStore(ticket)).claimMinutes
 
-  /** Two bills of one table mostly bear its name both. */
+  /** A bill among several of its table: these mostly have the same name, so guest, time and waiter tell them apart. */
   function billRow(ticket: Ticket, table: Table): Markup {
     const { state } = client
     const guest = findById(state.customers, ticket.customerId)?.name
@@ -105,7 +105,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
 
   function showTicket(ticket: Ticket): void {
     const { title, body } = sheetOf(ticket)
-    /** A table that a colleague is done with can be opened; one that is paid is gone. */
+    /** Follows what colleagues do: a table that they are done with can be opened, and a paid one is gone. */
     function follow(): void {
       const now = findById(client.state.tickets, ticket.id)
       if (!now) {
@@ -114,7 +114,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
         return
       }
       const next = sheetOf(now)
-      // A finger on its way to a button finds it.
+      // Without news, nothing moves under a finger on its way to a button.
       if (next.title !== title || next.body.text !== body.text) showTicket(now)
     }
     client.showModal(title, body, null, { kind: 'sheet', footer: false, name: 'floor-ticket', follow })
@@ -147,7 +147,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
       deps.loadTicket(id)
       return
     }
-    // It is open at the till already.
+    // The order is open at the till already.
     client.closeModal()
     goToTill(client.page)
     client.render()
