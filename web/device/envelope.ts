@@ -13,7 +13,7 @@ export interface MoneyResolution {
   how: 'returned' | 'repaid'
   actor: string | null
   at: string
-  /** The office knows. */
+  /** The office knows of this. */
   told?: true
 }
 
@@ -27,18 +27,18 @@ export interface RejectedRow extends MoneyFacts {
   command: ClientCommand
   /** Left to the manager: it stays listed and no longer counts as open. */
   kept?: true
-  /** A backup holds it. */
+  /** A backup holds this refusal. */
   exported?: true
   resolution?: MoneyResolution
   /** The sale of this order's guests. Once that counts, the order would open a table that has paid. */
   paidBy?: string
-  /** The table that it was about, as it was called then: it may be closed by now. */
+  /** What the command's table was called then: it may be closed by now. */
   table?: string
-  /** How often it followed its table by itself, in vain. */
+  /** How often the command went again by itself, in vain. */
   followed?: number
-  /** What the stations were told of it: the shop may have taken that without it. */
+  /** The slips that told stations of this order: the shop may have taken them without it. */
   told?: ClientCommand[]
-  /** The drawer opened for it: that is on record once this counts. */
+  /** The drawer's opening for this money: it is on record once the command counts. */
   opened?: ClientCommand
 }
 
@@ -68,7 +68,7 @@ export interface CartSnapshot {
   customerId: string
   basketDiscount: DiscountSpec
   diningOption: string
-  /** The one that somebody chose. */
+  /** The order type that somebody chose. */
   orderTypePick?: string
   basketNote: string
   currentTicket: string | null
@@ -99,15 +99,15 @@ interface PutBack {
   at: string
   /** What this device can't send again. Other tills may. */
   gone: GoneRow[]
-  /** What of that each command came after. */
+  /** For each command that waits, what of `gone` has to come before it. */
   behind: Record<string, string[]>
-  /** What the server had of this device, and lost. */
+  /** Commands of this device that the server had, and lost. */
   again?: string[]
 }
 
 /** A paper or a drawer opening that this device owes: written down before its printer hears of it. */
 export interface HardwareIntent {
-  /** The bridge knows a job by it: asked twice, it prints once. */
+  /** The bridge knows the job by this id: asked twice, it prints once. */
   requestId: string
   operation: HardwareOperation
   profileId: string
@@ -139,9 +139,9 @@ export interface RelayEntry {
 }
 
 export interface TakenEntry extends RelayEntry {
-  /** Not signed by the till that it names: it is passed over. */
+  /** The entry isn't signed by the till that it names, and is passed over. */
   unproven?: true
-  /** Where the guests sat when it came: whoever sat down there later needed that they had left. */
+  /** The tables of its guests when the entry came: whoever sat down there later needed them to have left. */
   tables?: string[]
 }
 
@@ -150,15 +150,15 @@ export interface RelayLayer {
   /** The hub's count that this device follows, and how far. */
   epoch?: string | null
   lastLseq?: number
-  /** In the hub's order. */
+  /** What the others did, in the hub's order. */
   peers?: TakenEntry[]
   /** Own commands that the hub has yet to judge: they were made without it. */
   drafts?: string[]
-  /** Own commands that it refused. */
+  /** Own commands that the hub refused. */
   tried?: string[]
   /** Entries of others that did not apply here. */
   missed?: number
-  /** What the server refused another till: it may sign that again. */
+  /** Orders that the server refused to other tills, which may sign them again. */
   awaited?: readonly AwaitedOrder[]
 }
 
@@ -174,7 +174,7 @@ export interface Envelope {
   version: number
   state: State
   outbox: ClientCommand[]
-  /** What the server took lately: put back from a copy, it lacks that. */
+  /** What the server took lately: once it is put back from a copy, it lacks that. */
   sent?: ClientCommand[]
   putBack?: PutBack
   rejected?: RejectedRow[]
@@ -184,12 +184,12 @@ export interface Envelope {
   deviceId: string
   /** The server's name for the shop that all this belongs to. */
   shop?: string
-  /** The server that this device reaches now belongs to another one. */
+  /** The server that this device reaches now belongs to another shop. */
   elsewhere?: true
   demo?: boolean
   catalogVersion?: string
   catalogSnapshots?: Record<string, CatalogSnapshot>
-  /** The shop's catalogue from before the changes of this device that wait. */
+  /** The shop's catalogue before the changes that wait on this device. */
   shopCatalogue?: string
   pullTag?: string | null
   lastSync?: string
@@ -215,9 +215,9 @@ export interface Envelope {
   /** The session that somebody practises in, and the real workspace, laid aside whole until it ends. */
   training?: { sessionId: string; storeId: string }
   trainingOf?: Envelope
-  /** The end of a session, still to report. */
+  /** The end of a training session, still to be reported. */
   trainingStop?: { id: string; storeId: string } & TrainingCounts
-  /** Of the write that stored this copy: another window's write shows by it. */
+  /** The id of the write that stored this copy: another window's write shows by it. */
   writeId?: string
 }
 

@@ -44,7 +44,7 @@ export function createWhyWaits(
   now: string,
   isLate: (id: string) => boolean = () => false,
 ): WhyWaits {
-  // Each goes through the whole queue: whoever asks about a refusal needs neither.
+  // Each of the two goes through the whole queue: whoever asks about a refusal needs neither.
   let early: ReadonlySet<string> | undefined
   let behind: ReadonlySet<string> | undefined
   return ({ id }) => {

@@ -48,12 +48,12 @@ const bringsDishes = (command: ClientCommand): boolean =>
 interface Now {
   envelope: Envelope
   waiting: readonly ClientCommand[]
-  /** Whether one of those may open this ticket, or bring dishes to it. */
+  /** Whether a waiting command may open this ticket, or bring dishes to it. */
   isNamed(ticketId: unknown): boolean
   isOpen(ticketId: unknown): boolean
-  /** Whether its dishes stand on any ticket, or may still come. */
+  /** Whether dishes of this ticket stand on any open one, or may still come. */
   isAnywhere(ticketId: unknown): boolean
-  /** Whether one of those may bring some of these dishes, to whatever ticket. */
+  /** Whether a waiting command may bring some of these dishes, to whatever ticket. */
   areComing(dishes: readonly BasketLine[]): boolean
 }
 
@@ -79,9 +79,9 @@ type Judge = (row: RejectedRow, now: Now) => boolean
 const isSlipPast: Judge = ({ command: { id, data }, code }, { envelope, isNamed, isOpen, isAnywhere, areComing }) => {
   const { state, rejected = [] } = envelope
   const { ticketId } = data
-  // Its order was refused too: once that goes again, it tells the stations itself.
+  // The order of this slip was refused too: once that goes again, it tells the stations itself.
   if (SENT.includes(code) && rejected.some(({ told }) => told && findById(told, id))) return true
-  // Its dishes may still come, perhaps as the next order of that table.
+  // The slip's dishes may still come, perhaps as the next order of that table.
   const told = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
   if (isNamed(ticketId) || areComing(told)) return false
   if (data.changedFrom && !sentAndOpen(state, data).length) return true
@@ -109,7 +109,7 @@ const isJoinPast: Judge = ({ command: { data } }, { isOpen }) =>
   ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
 
 const isSplitPast: Judge = ({ command: { data }, code, paidBy }, { envelope, waiting, isNamed, isOpen }) => {
-  // The sale of the bill that it was to make may still wait: it learns from this split where its dishes are.
+  // The sale of the bill that this split was to make may still wait: it learns from the split where its dishes are.
   if (waiting.some((other) => paysOf(other, data.newId))) return false
   // That sale counts by now, and no other split was to take dishes off the bill.
   if (paidBy && !waiting.some(({ id, data: other }) => id === paidBy || other.id === data.newId)) return true
@@ -128,7 +128,7 @@ const isOrderPast: Judge = ({ command }, { envelope }) => {
 const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, isAnywhere, areComing }) => {
   const { data } = command
   if (!ELSEWHERE.includes(code) && isAnywhere(data.id)) return false
-  // The dishes that it changed may be paid, or on another bill.
+  // The dishes that were changed may be paid, or on another bill.
   const { added, touched } = changesOf(command)
   const isHeld = data.changedFrom
     ? ticketsHolding(state, data.id, undivided(state, data.id, touched)).length > 0
@@ -141,11 +141,11 @@ const isMoneyPast: Judge = (row, { envelope: { state } }) => {
   const { command, part, resolution } = row
   if (!resolution?.told) return false
   if (moneyTaken(row)) return resolution.how === 'repaid' && isBookedElsewhere(state, command)
-  // A provider took all of it: "Payments to reconcile" says what becomes of that.
+  // A provider took all of the money: "Payments to reconcile" says what becomes of that.
   return part !== undefined || paidElsewhere(state, command) !== null
 }
 
-/** It had no money to take, since shares had paid its table, and another till closed that first. */
+/** A sale that had no money to take, since shares had paid its table, and another till closed that first. */
 const isSalePast: Judge = ({ command, sale }, { envelope: { state } }) =>
   sale !== undefined && paidElsewhere(state, command) !== null
 

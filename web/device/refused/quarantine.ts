@@ -67,7 +67,7 @@ function withOpening(row: RejectedRow, openings: readonly ClientCommand[]): Reje
 export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at: string): Envelope {
   if (!refusals.length) return envelope
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
-    // Another window may have moved it here already.
+    // Another window may have moved the command here already.
     const command = envelope.outbox.find((entry) => entry.id === refusal.id)
     if (!command || leavesNoTrace(command, refusal.code)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal

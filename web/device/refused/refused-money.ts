@@ -36,7 +36,7 @@ export function moneyTaken(row: RejectedRow) {
   }
 }
 
-/** How much of it came by each payment method, cash too. */
+/** How much of a refused command's money came by each payment method, cash too. */
 export const cameHere = (state: State, row: RejectedRow) =>
   withCash(state, cameBy(state, row.command), moneyTaken(row)?.cash ?? 0)
 
@@ -73,7 +73,7 @@ interface Where {
   storeId?: string | null
 }
 
-/** Whether it gave money back: for a receipt, a share of a table or a deposit. So does a sale with more shares than its bill. */
+/** Whether a refused command gave money back. So does a sale whose table has paid more shares than its bill. */
 const isRefund = (row: RejectedRow): boolean =>
   !isDrawerOnly(row) && (row.command.type === 'sale.refund' || (factsOf(row)?.amount ?? 0) < 0)
 const isTaking = (row: RejectedRow): boolean =>
@@ -91,7 +91,7 @@ function openRows(
     if (shiftId) return firstText(facts?.shiftId, data.shiftId) === shiftId
     return !storeId || (firstText(facts?.storeId, data.storeId) ?? MAIN_STORE) === storeId
   }
-  /** A provider took all of its money: that is in "Payments to reconcile". */
+  /** A provider took all of the money: that is in "Payments to reconcile". */
   const isListed = (row: RejectedRow) => listedElsewhere(row.command).length > 0 && !moneyTaken(row)
   return rows.filter((row) => !row.resolution && isMeant(row) && wanted(row) && !isListed(row))
 }
@@ -106,7 +106,7 @@ function pendingOf(isMeant: (row: RejectedRow) => boolean) {
 /** Refused money that nobody has settled yet, of one shift, one shop or all. */
 export const pendingRefusals = pendingOf(isTaking)
 
-/** What of it came otherwise than in cash: it is on the bank's slips, and in no drawer. */
+/** Refused money that came otherwise than in cash: it is on the bank's slips, and in no drawer. */
 export const pendingAtBank = (state: State, rows?: readonly RejectedRow[], where?: Where) =>
   openRows(isTaking, rows, where).flatMap(({ id, command, table }) =>
     cameBy(state, command).map((came) => ({ id, name: came.methodId, ...came, ...(table && { table }) })),

@@ -34,7 +34,7 @@ import { canSignAgain, mayCome } from './sign-again.ts'
  * `shared/tickets/late-tills.md`.
  */
 
-/** These refusals, with the kitchen slips of their orders: they were refused since their order was. */
+/** These refusals, with the kitchen slips of their orders: a slip was refused since its order was. */
 export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
   const orders = rows.filter(({ id, command }) => ids.includes(id) && ORDERS.includes(command.type))
   const tickets = orders.map(({ command }) => orderedFor(command))
@@ -123,7 +123,7 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
   const data = asUndivided(envelope, command.data)
   const paid = billPaid(envelope, ticketId, paidOf(data))
   const holder = paid === ticketId ? undefined : findById(envelope.state.tickets, paid)
-  // A server that somebody else wrote closes the whole table by it, also the dishes that nobody paid.
+  // Such a sale has a server that somebody else wrote close the whole table, also dishes that nobody paid.
   if (holder && !isOwnServer(envelope) && !holder.lines.every((line) => isAmong(linesOf(data), line))) return command
   if (paid !== ticketId) {
     // Both halves of a divided bill may have the same version, and only one of them was paid.
@@ -166,7 +166,7 @@ export function offTheirBills(
 ): ClientCommand[] {
   const { id, voidReason } = command.data
   if (!['ticket.save', 'ticket.delete'].includes(command.type) || !ELSEWHERE.includes(code)) return []
-  // They stood on a bill whose split was refused too, and may still be made.
+  // These dishes stood on a bill whose split was refused too, and may still be made.
   if (rejected.some((row) => row.command.type === 'ticket.split' && row.command.data.newId === id)) return []
   const { added, removed, touched } = changesOf(command)
   if (added.length || removed.length < touched.length) return []

@@ -49,9 +49,9 @@ const drawnOn = ({ data }: ClientCommand): Data => (isPlainObject(data.deposit) 
 const WITHOUT_SHIFT: readonly string[] = ['SHIFT_REQUIRED', 'SHIFT_AMBIGUOUS']
 
 /**
- * Its shift was closed at another till while this one was offline, or was never opened at the shop. The money is there all the
- * same, and counts in the shift that is open now. Where none is needed it counts in none: a shift that was opened since has this
- * money in its opening cash. A sale of a closed shift can't be voided any more, so it is refunded instead.
+ * The command's shift was closed at another till while this one was offline, or was never opened at the shop. The money is there
+ * all the same, and counts in the shift that is open now. Where none is needed it counts in none: a shift that was opened since
+ * has this money in its opening cash. A sale of a closed shift can't be voided any more, so it is refunded instead.
  */
 function inOpenShift(envelope: Envelope, command: ClientCommand, { code }: RejectedRow): ClientCommand {
   const { shifts, sales } = envelope.state
@@ -82,8 +82,8 @@ const goodsTotal = (state: State, { type, data, at }: ClientCommand) =>
     : unlessRefused(() => calculateSale(state, data, { at }).total)
 
 /**
- * This till had changed a price, the shop refused that, and now refuses all that was sold or ordered with that catalogue. What
- * costs the same with the catalogue of now goes with that one.
+ * The shop refused a price that this till had changed, and so all that was sold or ordered with that catalogue. What costs the
+ * same with today's catalogue goes again with that one.
  */
 const withKnownCatalogue: Step = ({ state, catalogVersion, catalogSnapshots = {} }, command, { code, sale }) => {
   if (code !== 'CATALOG_VERSION_UNKNOWN' || !catalogVersion || command.catalogVersion === catalogVersion) return command
@@ -93,7 +93,7 @@ const withKnownCatalogue: Step = ({ state, catalogVersion, catalogSnapshots = {}
   return before != null && goodsTotal(state, command) === before ? { ...command, catalogVersion } : command
 }
 
-/** A colleague had taken the table for some minutes: it is judged at the time of now, when the table is free. */
+/** A colleague had taken the table for some minutes. By the time of now, the table is free. */
 const afterClaim: Step = (_envelope, command, { code }, now) =>
   code === 'TICKET_CLAIMED' ? { ...command, at: now } : command
 
@@ -134,8 +134,8 @@ const FOLLOWS: readonly string[] = [
 ]
 
 /**
- * Whether its money counts without its shift by itself: in no shift, or in the next one, once that is open. Money that was counted
- * with its drawer is in no other one, so that people decide.
+ * Whether money counts without its shift, and nobody is asked: in no shift, or in the next one once that is open. Money that was
+ * counted with its drawer is in no other one, so people decide.
  */
 function isOfNextShift(envelope: Envelope, row: RejectedRow): boolean {
   const { code, command } = row
@@ -146,20 +146,20 @@ function isOfNextShift(envelope: Envelope, row: RejectedRow): boolean {
   return WITHOUT_SHIFT.includes(code) || (code === 'SHIFT_CLOSED' && isUncounted)
 }
 
-/** The row that a command was refused for: the shop had refused that too, and may have it by now. */
+/** The row for whose lack a command was refused: the shop had refused that row too, and may have it by now. */
 const LACKED: Readonly<Record<string, (state: State, data: Data) => unknown>> = {
   UNKNOWN_SALE: (state, { saleId }) => rowById(state.sales, saleId) ?? settlementById(state, saleId),
   UNKNOWN_DEPOSIT: ({ valueReceipts }, { depositId }) => rowById(valueReceipts, depositId),
   UNKNOWN_ENGAGEMENT: ({ engagements }, { engagementId, id }) => findById(engagements, engagementId ?? id),
 }
 
-/** Its till gave the whole share back, and the table owes less than that by now: sent again, it would pay a part with no money. */
+/** Whether this till gave the whole share back, and its table owes less by now: sent again, it would pay a part without money. */
 function isGivenBack({ state, rejected = [] }: Envelope, { command: { id, data } }: RejectedRow): boolean {
   const isBack = rejected.some(({ command }) => command.data.paymentId === (data.id ?? id))
   return isBack && (ticketDue(state, String(data.ticketId))?.due ?? 0) < Number(data.amount)
 }
 
-/** Whether nobody need send it again: it follows its table or its drawer by itself. */
+/** Whether a refused command follows its table or its drawer by itself, so that nobody need send it again. */
 export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   const { state } = envelope
   const { code, command } = row

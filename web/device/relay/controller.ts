@@ -255,7 +255,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
 
   async function begin(): Promise<void> {
     await tills.load()
-    // Until it is found, this till is alone with the tables that others wrote down.
+    // Until the hub is found, this till is alone with the tables that others wrote down.
     if (started && roster()?.hubDeviceId) role = 'client'
     const isCurrent = await refreshRoster()
     if (!started) return

@@ -172,7 +172,7 @@ export function createRelayHub(deps: HubDeps) {
     lseq = entry.lseq
     log.push(entry)
     prune()
-    // It counts from here on, also where this till can't store its own copy: the next pull brings it.
+    // The entry counts from here on, also where this till can't store its own copy: the next pull brings it.
     await deps.accepted?.(told(entry)).catch(console.error)
     for (const [connId, { deviceId }] of connections) if (deviceId) send(connId, { t: 'entry', entry: told(entry) })
     return { lseq: entry.lseq, duplicate: false }

@@ -29,15 +29,15 @@ export const withLayer = (envelope: Envelope, change: RelayLayer): Envelope => (
   relay: { ...envelope.relay, ...change },
 })
 
-/** Whether the server has had it before, and lost it: it comes before all that the room did since. */
+/** Whether the server had this command before, and lost it: it comes before all that the room did since. */
 export const isBroughtAgain = ({ putBack, relay }: Envelope, id: string): boolean =>
   putBack?.again?.includes(id) === true && !relay?.peers?.some((entry) => entry.id === id)
 
 type Rows = Array<{ id: string }>
 
 /**
- * A till alone knows its own drawer and the guests it has just written down. Where another one follows it, they count as
- * known; they themselves come with the next pull.
+ * Applies what another till did. That till alone knows its drawer, and customers whom it has just written down: they count as
+ * known here, until the next pull brings them.
  */
 function applyOfPeer(apply: Apply, state: State, cmd: ClientCommand, snapshot?: Parameters<Apply>[2]): State {
   const { data, actor, deviceId, at } = cmd
@@ -102,8 +102,8 @@ function seatsOf({ tickets }: State, cmd: ClientCommand): string[] {
 const isKnown = ({ state }: Envelope, id: string) => rowById(state.audit ?? [], id) !== undefined
 
 /**
- * The workspace with what the hub has put in order. Own commands stand in it already, but for one whose answer was lost:
- * the others have it, so it counts here too.
+ * The workspace with what the hub has put in order. Own commands are in it already, but for one whose answer was lost: since the
+ * others have that, it counts here too.
  */
 export function withEntries(
   envelope: Envelope,
@@ -142,8 +142,8 @@ export function withEntries(
 const byId = (rows: Rows): Rows => [...rows].sort((one, other) => (one.id < other.id ? -1 : 1))
 
 /**
- * The tables as the hub has them; slips that are done with stay, for it doesn't tell them all. Where they stood otherwise here,
- * the next pull brings the whole state: the hub may lack what the server told this till before.
+ * The tables as the hub has them. Slips that are done with stay, since the hub doesn't tell them all. Where something was
+ * different here, the next pull brings the whole state: the hub may lack what the server has told this till.
  */
 export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders }: RelaySnapshot): Envelope {
   if (!storeId) return envelope
@@ -234,8 +234,8 @@ export interface KnownIds {
 export const NONE_KNOWN: KnownIds = { asked: new Set(), known: new Set() }
 
 /**
- * Without what the server has by now. What it lacks of this device's own, and nobody holds any more, waits for it again;
- * papers and what goes along by itself lapse.
+ * Drops what the server has by now. Own commands that it lacks, and that no list here holds any more, are queued again; papers
+ * and what goes along by itself lapse.
  */
 export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Envelope {
   const { relay, deviceId, outbox, rejected = [] } = envelope
@@ -244,7 +244,7 @@ export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Enve
   if (!newest) return envelope
   const held = new Set([...outbox, ...rejected].map(({ id }) => id))
   const isGone = ({ id, from }: TakenEntry) => from === deviceId && asked.has(id) && !held.has(id)
-  // What its own till never got through is forgotten with the hub's log.
+  // What its own till never got to the server is forgotten with the hub's log.
   const isOld = ({ at }: TakenEntry) => Date.parse(newest.at) - Date.parse(at) > RELAY_RETENTION.ms
   const due = peers.filter((entry) => !known.has(entry.id) && !isOld(entry) && !(isGone(entry) && isPassing(entry.cmd)))
   const lost = due.filter(isGone).map(({ cmd }) => cmd)
@@ -253,7 +253,7 @@ export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Enve
   return lost.length ? { ...next, outbox: [...outbox, ...lost] } : next
 }
 
-/** The same with what a pulled state tells by its log. */
+/** Adds what a pulled state tells by its log. */
 export function knownWith({ asked, known }: KnownIds, { relay }: Envelope, { audit = [] }: State): KnownIds {
   const found = (relay?.peers ?? []).flatMap(({ id }) => (rowById(audit, id) ? [id] : []))
   return { asked, known: new Set([...known, ...found]) }

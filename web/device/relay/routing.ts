@@ -35,7 +35,7 @@ interface Seated {
   ext?: { restaurant?: { tableId?: unknown } }
 }
 
-/** The same with what has to come first: who sits down at a table needs that others have left, and a cook the order. */
+/** What a command touches or needs first: a free table for those who sit down, and the order for its cook. */
 export function neededKeys(command: ClientCommand, seats: readonly string[] = []): string[] {
   const { toTableId, ext } = command.data as Seated
   const tables = [toTableId, ext?.restaurant?.tableId, ...seats]
@@ -49,7 +49,7 @@ export function neededKeys(command: ClientCommand, seats: readonly string[] = []
 
 type Workspace = Partial<Pick<Envelope, 'state' | 'outbox' | 'relay'>> | null
 
-/** What was once said of an entry holds: hundreds are looked through at each tap. */
+/** What an entry touches never changes, and is found out once: hundreds are looked through at each tap. */
 const known = new WeakMap<object, readonly string[]>()
 
 function keysIn({ cmd }: TakenEntry): readonly string[] {

@@ -26,13 +26,13 @@ export interface EnqueueOptions {
   /** The server alone applies the command. */
   serverApplied?: boolean
   clearCart?: boolean
-  /** What is at the till; it ends where the command holds lines of it. */
+  /** The basket at the till, which ends where the command holds lines of it. */
   basket?: OpenBasket
   /** A staff draft that the command completes. */
   draftKey?: string | null
   /** Draws the sale's number, in the write that queues it. */
   receiptPrefix?: string | null
-  /** The other tills have it already, just as it stands. */
+  /** The other tills have this command already, just as it stands. */
   asked?: true
 }
 
@@ -60,14 +60,13 @@ export function withSnapshot(
 }
 
 /**
- * A save tells which copy of the ticket it changed, and who deletes or pays it what stood there: by the time this is judged,
- * another till may have changed it too.
+ * A command about a ticket tells what stood on it here: by the time it is judged, another till may have changed that ticket too.
  */
 function withCopy({ state, outbox, relay }: Envelope, command: ClientCommand): ClientCommand {
   const { type, data } = command
   const { tickets, orderTypes } = state
   const named = findById(tickets, data.id)
-  // Others changed it since it was opened here, and that has just come: what it holds now is no copy that anybody changed.
+  // Where others changed the ticket since it was opened here, what it holds now is no copy that this command changed.
   const changed = named && isBuiltOn(named, data) ? named : undefined
   if (changed && ['ticket.save', 'ticket.delete'].includes(type)) {
     return withData(command, { changedFrom: toldOf(changed) })
@@ -86,7 +85,7 @@ function withCopy({ state, outbox, relay }: Envelope, command: ClientCommand): C
   const lines = paidCopy(state, paid.lines)
   const { firstIds, joined = [], feeWith = null, orderTypeId } = paid
   const hasFee = orderTypeId === data.orderTypeId && findById(orderTypes, orderTypeId)?.fee
-  // Its own, and those of other tills in the room.
+  // Orders of this till, and of the others in the room.
   const orders = ordersUnderWay(paid, [...outbox, ...(relay?.peers ?? []).map(({ cmd }) => cmd)])
   const apart = dishesApart(paid, tickets)
   const known = {

@@ -67,12 +67,12 @@ function createIsBase({ kitchenOrders = [], ticketPayments = [], shifts = [], au
   ])
   return ({ id, refId, type, data }: AuditRow, names: readonly unknown[]): boolean => {
     const about = [id, refId, owners.get(id), owners.get(refId), ...((data?.tables ?? []) as string[])]
-    // Which tables were joined isn't told.
+    // A merge doesn't tell which tables it joined.
     return type.endsWith('.merge') || about.some((name) => name && names.includes(name))
   }
 }
 
-/** Of the commands that it was asked about, those that the server has, and those that it refused. */
+/** Of the commands that the server was asked about, which it has, and which it refused. */
 export interface Judged {
   known: ReadonlySet<string>
   refused: ReadonlySet<string>
@@ -95,7 +95,7 @@ function goneOf(envelope: Envelope, pulled: State, judged: ReadonlySet<string>):
   })
 }
 
-/** Whether the server had had this of another till; what only the room has heard of, it can't have lost. */
+/** Tells whether the server once had a command of another till. It can't have lost what only the room has heard of. */
 function createIsTaken({ relay, deviceId }: Envelope) {
   const waiting = new Set(relay?.peers?.map(({ id }) => id))
   // The notes of a command stand before it, with its name in theirs.
@@ -106,7 +106,7 @@ function createIsTaken({ relay, deviceId }: Envelope) {
 const isOwnToBring = ({ type }: ClientCommand) => !accessSpec(type)?.relayed?.carried
 
 /**
- * The last that the server had of this device, and of others. One that lacks these was put back from a copy, and judges
+ * The last commands that the server had of this device, and of others. One that lacks them was put back from a copy, and judges
  * nothing before it has again what came first.
  */
 export function lastTaken(envelope: Envelope): string[] {
@@ -158,7 +158,7 @@ export function broughtBack(envelope: Envelope, pulled: State, { known, refused 
   const behind = waiting.map((command) => {
     const names = namedIn(command)
     const bases = awaited.filter((row) => placeOf(row) < placeOf(command) && isBase(row, names)).map(({ id }) => id)
-    // What the server had again since it was put back before has a new order: with the old one, tills would await each other.
+    // What the server had again, and lost once more, has a new order: with the old one, tills would await each other.
     const before = had.has(command.id) ? [] : (putBack?.behind[command.id] ?? [])
     const all = [...new Set([...before, ...bases, ...names.flatMap((name) => ofBills.get(name) ?? [])])]
     if (command.type === 'ticket.split') ofBills.set(command.data.newId, all)
@@ -166,7 +166,7 @@ export function broughtBack(envelope: Envelope, pulled: State, { known, refused 
   })
   return {
     ...withRefusedOrders(envelope, state.audit, refused),
-    // The catalogues that they were made with may be gone from here too: today's prices must never stand in for them.
+    // The catalogues of these commands may be gone from here too: today's prices must never stand in for them.
     ...withMoneyOf({ ...envelope, outbox: waiting }, lost),
     sent: sent.filter(isThere),
     outbox: waiting,
@@ -183,7 +183,7 @@ export function broughtBack(envelope: Envelope, pulled: State, { known, refused 
 export const isComingBack = ({ putBack, deviceId }: Envelope, now: string): boolean =>
   Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && ageOf(putBack, now) < PATIENCE)
 
-/** Somebody has put a fast clock right since the wait began: it would last until then, and longer. */
+/** Begins the wait anew where somebody has put a fast clock right since: else it would last until that time, and longer. */
 export const beganBy = (envelope: Envelope, now: string): Envelope =>
   envelope.putBack && envelope.putBack.at > now ? { ...envelope, putBack: { ...envelope.putBack, at: now } } : envelope
 
@@ -191,7 +191,7 @@ export const beganBy = (envelope: Envelope, now: string): Envelope =>
 export const missingThere = (envelope: Envelope | null, now: string): readonly GoneRow[] =>
   envelope && !isComingBack(envelope, now) ? (envelope.putBack?.gone ?? []) : []
 
-/** Other tills have brought some of it, or were refused it. */
+/** Without what other tills have brought again, or were refused. */
 export function withoutGone(envelope: Envelope, ids: ReadonlySet<string>): Envelope {
   const { putBack, ...rest } = envelope
   const gone = putBack?.gone.filter(({ id }) => !ids.has(id)) ?? []

@@ -56,11 +56,11 @@ const LONGEST_LOOK_MS = 30_000
 
 export function createRelayHooks(deps: RelayHooksDeps) {
   const { getEnvelope, persist, apply } = deps
-  /** Asked of the hub, and not stored here yet. */
+  /** Commands that the hub was asked about, and that aren't stored here yet. */
   const underWay = new Set<string>()
   let relay: AttachedRelay | null = null
   let handing: Promise<void> | null = null
-  /** The hub has them, whatever this device still holds of its entries. */
+  /** Commands that the hub has, whatever this device still holds of its entries. */
   const handed = new Set<string>()
   /** When the hub and the server were last there together. */
   let togetherAt = deps.now()
@@ -143,7 +143,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     if (mode() === 'relay' && isRelayed(command.type)) void flushRelay()
   }
 
-  /** What the server got from here while the hub was off: one that comes back without the internet knows nothing of it. */
+  /** What the server got from here while the hub was off: a hub that comes back without the internet knows nothing of it. */
   function missedThere({ sent = [] }: Envelope): ClientCommand[] {
     const from = Date.parse(togetherAt) - HUB_GONE_MS
     return isOutdated() ? sent.filter(({ type, at }) => isRelayed(type) && Date.parse(at) > from) : []
@@ -157,7 +157,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return nextToHand(envelope, [...handed, ...early.map(({ id }) => id)], missed)
   }
 
-  /** Tells the hub of one command; false when it is gone, or is to be asked again. */
+  /** Tells the hub of one command; false when the hub is gone, or is to be asked again. */
   async function hand(command: ClientCommand): Promise<boolean> {
     const isDraft = getEnvelope()?.relay?.drafts?.includes(command.id) === true
     const judged = (latest: Envelope) => ({ drafts: (latest.relay?.drafts ?? []).filter((id) => id !== command.id) })
@@ -229,7 +229,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     try {
       appliedHere(envelope, envelope.state, command, apply)
     } catch (error) {
-      // This till's own: it stands here already.
+      // A command of this till stands here already.
       if ((error as RelayError).code !== 'COMMAND_EXISTS') throw error
     }
   }
@@ -261,7 +261,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return createWhyWaits(envelope, deps.now(), (id) => (missing.get(id) ?? from) < from)
   }
 
-  /** What isn't sent yet of this till's work, nor brought along of others'. */
+  /** What has to wait: of this till's work, and of others' that it brings along. */
   function waiting(envelope: Envelope): ReadonlySet<string> {
     const whyWaits = whyWaitsIn(envelope)
     const all = [...envelope.outbox, ...(envelope.relay?.peers ?? [])]
@@ -311,7 +311,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       const isOver = ({ id, cmd }: TakenEntry) =>
         isPassing(cmd) && !known.has(id) && at - (missing.get(id) ?? at) > MONEY_WAIT_MS
       const gone = new Set([...refused, ...peers.filter(isOver).map((entry) => entry.id)])
-      // What they did here must go: the next pull brings the whole state.
+      // What refused commands did here must go: the next pull brings the whole state.
       if (gone.size) await change((latest) => withoutRefused(latest, gone))
       return { asked: new Set(ids.filter((id) => !underWay.has(id))), known }
     } catch {

@@ -54,7 +54,7 @@ export const MAX_COMMAND_BYTES = 1_750_000
 const BATCH_COMMANDS = 100
 /** What is left goes with the next sync. */
 const PUSH_ROUNDS = 50
-/** Another window may push while an answer is under way; it is then asked for again. */
+/** Another window may push while an answer is under way: then the state is asked for again. */
 const PULL_TRIES = 3
 
 const encoder = new TextEncoder()
@@ -117,7 +117,7 @@ export function createSync(deps: SyncDeps) {
     return missing ? t('sync.missingCount', { count: missing }) : ''
   }
 
-  /** As a till replays it later: with the catalogue it was made with, and without effect where it no longer applies. */
+  /** Replays a command, with the catalogue it was made with. One that no longer applies has no effect. */
   function reapplied(envelope: Envelope, state: State, command: ClientCommand): State {
     try {
       return apply(state, command, envelope.catalogSnapshots?.[command.catalogVersion ?? ''])
@@ -180,7 +180,7 @@ export function createSync(deps: SyncDeps) {
     return renumbered
   }
 
-  /** Nothing where the server has to tell its state first: it lacks what came before these. */
+  /** Sends commands. Null where the server lacks what came before these, and has to tell its state first. */
   async function send({ commands, ...more }: PushRequest): Promise<PushAnswer | null> {
     try {
       return readPush(await request('POST', '/api/commands', { commands, ...more }), commands)
@@ -188,7 +188,7 @@ export function createSync(deps: SyncDeps) {
       const body = judgedBody(error)
       if (body) return readPush(body, commands)
       const { code } = error as ServerError
-      // Another one may stand at the address of ours by now, which takes no word of ours: its state tells.
+      // A server that somebody else wrote may stand at this address by now, and refuse our own words: its state tells.
       if (code === 'SERVER_PUT_BACK' || (code === 'UNKNOWN_FIELD' && more.sentAt)) return null
       throw error
     }
@@ -212,7 +212,7 @@ export function createSync(deps: SyncDeps) {
       if (!ready.length) return
       const asked = withCarried(envelope, syncBatch(ready, envelope.deviceId), new Set([...brought, ...held]))
       const batch = asked.commands
-      // Nothing that waits may hang on what this device takes for the server's, where that has just told all it has.
+      // Where the server has just told all it has, nothing waits for what this device believed to be there.
       const after = isFresh ? [] : lastTaken(envelope)
       const { carried } = asked
       const told = isOwnServer(envelope)
@@ -220,7 +220,7 @@ export function createSync(deps: SyncDeps) {
         : { commands: batch.map(inPlainWords), ...(carried && { carried: carried.map(({ after: _, ...row }) => row) }) }
       const answer = await send({ ...asked, ...told })
       if (!answer) {
-        // It may name its state as before.
+        // The server may give its state the same tag as before: without one, it tells the whole state.
         await persist((latest) => ({ ...latest, pullTag: null }))
         await pull()
         isFresh = true
@@ -245,7 +245,7 @@ export function createSync(deps: SyncDeps) {
     return ids.length ? relay.askKnown(ids) : null
   }
 
-  /** What others have brought again, and what can follow it now. */
+  /** Hears what others have brought again, and sends what can follow that now. */
   async function hearOfOthers(): Promise<void> {
     const envelope = getEnvelope()
     const ids = envelope?.putBack?.gone.map(({ id }) => id) ?? []
@@ -290,11 +290,11 @@ export function createSync(deps: SyncDeps) {
     if (isOther && deps.isPaying()) return true
     await readAhead(asked.state)
     const state = answer.state && (await shareAhead(asked.state, answer.state))
-    // Whoever tells what changed since the last answer has all that stood in that.
+    // A server that only tells the changes since its last answer has all that was in that answer.
     const isWhole =
       asked.shop !== undefined && asked.shop === answer.shop && !isPlainObject((body as PlainObject).changes)
     const has = state && isWhole ? await knownAgain(asked, state) : null
-    // Refused to this till, and taken as another one brought it.
+    // Commands that were refused to this till, and taken when another one brought them.
     const broughtIn = (asked.rejected ?? []).filter(({ id }) => state && rowById(state.audit, id))
     const taken = await toRemember(
       broughtIn.map(({ command }) => command),
@@ -341,7 +341,7 @@ export function createSync(deps: SyncDeps) {
   function sync(manual = true): Promise<void> {
     if (running) {
       again = true
-      // What comes too late for the one under way goes with the next.
+      // What comes too late for the sync under way goes with the next.
       return underWay.then(() => underWay)
     }
     underWay = exchange(manual)
