@@ -1,8 +1,9 @@
 import { PIN } from '../../server/testing.ts'
+import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { pages } from './clock.ts'
-import type { Doing } from './doings.ts'
+import type { Doing, Lost } from './doings.ts'
 import { amountIn, createHand, words } from './hand.ts'
 import type { House } from './house.ts'
 import { MANAGER } from './shop.ts'
@@ -186,6 +187,8 @@ export async function createCashier(house: House, name: string) {
   }
   const goTo = (key: string) => tap(`[data-action="navigate"][data-id="${key}"]`)
 
+  /** Off the table at hand, which isn't saved yet. */
+  let struck: Lost[] = []
   const basket = () => page.client.page.basket
   /** On calm evenings people leave a table to the colleague who is at it, and guests who have just paid say so. */
   const isTaken = (id: string): boolean =>
@@ -198,6 +201,7 @@ export async function createCashier(house: House, name: string) {
     await type('#modal-root [name="name"]', table)
     if (see(SEND)) for (const { id = '' } of basket()) house.sent.add(id)
     await confirm(see(SEND) ? SEND : SUBMIT)
+    if (see(SUBMIT)) says(`could not save ${table}: ${read('#modal-root .modal')} ${read('#approval-root')}`)
     await leave()
   }
   /** Puts aside what is at hand; what a colleague has by now, nobody needs here. */
@@ -205,7 +209,11 @@ export async function createCashier(house: House, name: string) {
     await leave()
     await goTo('pos')
     if (basket().length) await save(house.tableOf({ lines: basket() }))
-    if (!basket().length) return
+    const isDone = !basket().length
+    // What can't be put aside was given up.
+    if (isDone) house.lost.push(...struck)
+    struck = []
+    if (isDone) return
     await tap('[data-action="clear-basket"]')
     await tap(SUBMIT)
     await leave()
@@ -257,7 +265,9 @@ export async function createCashier(house: House, name: string) {
     if (!(await tap(`[data-action="decrease"][data-id="${line}"]`))) return
     house.met.add('struck off')
     const deviceId = page.client.envelope?.deviceId ?? ''
-    if (house.sent.has(id)) house.lost.push({ itemId, deviceId, from: clock.now(), by: who })
+    const dish = shop.menu.find((one) => one.id === itemId)
+    const costs = dish?.choose ? undefined : dish?.costs({ quantity: 1 } as SaleLine)
+    if (house.sent.has(id)) struck.push({ itemId, costs, deviceId, from: clock.now(), by: who })
   }
   async function strikes({ id, name = '' }: Ticket, draw: Dice): Promise<void> {
     if (!(await take(id))) return

@@ -1,3 +1,4 @@
+import type { Shift } from '../../shared/cash/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 
 /** What an owner wants to hear of: who did it, who let them, and in whose shift. People note that themselves, as they do it. */
@@ -16,6 +17,8 @@ export interface Doing {
 /** A dish that a station had got, and that somebody took off a table. */
 export interface Lost {
   itemId: string
+  /** As the menu says, where its guests had nothing to choose. */
+  costs?: number | undefined
   deviceId: string
   from: number
   by: string
@@ -37,6 +40,8 @@ interface Row {
   deviceId?: string
   shiftId?: string | null
 }
+
+const covers = ({ openedAt, closedAt = '~' }: Shift, at: string) => openedAt <= at && at <= closedAt
 
 /** All that was done, by those who noted that they were there. */
 export function* allDone(doings: readonly Doing[], state: State): Generator<Done> {
@@ -60,9 +65,12 @@ export function* allDone(doings: readonly Doing[], state: State): Generator<Done
   }
   for (const row of ticketPayments) if (row.kind === 'refund') yield of('Share', row, row.amount + (row.tip ?? 0))
   for (const row of paymentCorrections) yield of('Corrected', row, row.total)
-  const written: readonly Row[] = [...voids, ...sales, ...cashMovements, ...ticketPayments, ...paymentCorrections]
+  const back: readonly Row[] = [...ticketPayments, ...paymentCorrections, ...((state.valueReceipts ?? []) as Row[])]
+  const written: readonly Row[] = [...voids, ...sales, ...cashMovements, ...back]
   for (const { approval, at, deviceId = '' } of audit) {
-    const { shiftId } = written.find((row) => row.at === at && row.deviceId === deviceId) ?? {}
+    const row = written.find((one) => one.at === at && one.deviceId === deviceId)
+    // What moved no money stands in the shift of its till.
+    const shiftId = row?.shiftId ?? shifts.find((shift) => shift.deviceId === deviceId && covers(shift, at))?.id
     if (approval) yield of('Agreed', { at, deviceId, shiftId: shiftId ?? null }, 1)
   }
 }

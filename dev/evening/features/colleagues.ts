@@ -3,10 +3,10 @@ import { PEOPLE } from '../shop.ts'
 
 /** Somebody is called away, and a colleague does something at their till. */
 export const colleagues: Feature = {
-  odds: 50,
+  odds: 70,
   deeds: [
     {
-      weight: 10,
+      weight: 18,
       async run(person, draw) {
         const { house, cashier, does } = person
         const { changesTo, clear, basket, name, who } = cashier
@@ -15,7 +15,7 @@ export const colleagues: Feature = {
         const colleague = draw.pick([...PEOPLE, 'owner'].filter((one) => one !== name))
         if (basket().length) return
         await changesTo(colleague)
-        await does(person, draw)
+        for (let deeds = 1 + draw.below(2); deeds > 0; deeds--) await does(person, draw)
         await clear()
         await changesTo(name)
         house.met.add('at another till')

@@ -79,14 +79,14 @@ async function putsRight({ house, cashier }: Person, saleId: string | undefined)
 }
 
 export const favours: Feature = {
-  odds: 50,
+  odds: 70,
   deeds: [
     { weight: 4, run: (person, draw) => deletes(person, draw.pick([...person.house.state().tickets])) },
     {
       weight: 4,
       run: (person, draw) => treats(person, draw.pick([...person.house.state().tickets]), draw.pick(FRIENDS)),
     },
-    { weight: 4, run: (person, draw) => buys(person, (1 + draw.below(9)) * 1_000) },
+    { weight: 6, run: (person, draw) => buys(person, (1 + draw.below(9)) * 1_000) },
     {
       weight: 5,
       run: (person, draw) =>

@@ -2,8 +2,18 @@ import type { Feature } from '../feature.ts'
 
 /** Stations make what guests order. Whoever takes such a dish off a table says why, and a manager agrees. */
 export const kitchen: Feature = {
-  odds: 50,
+  odds: 60,
   opens({ state }) {
-    state.settings.plugins = { production: { enabled: true } }
+    state.settings.plugins = { ...state.settings.plugins, production: { enabled: true } }
   },
+  deeds: [
+    {
+      // It took too long, or wasn't what they had ordered.
+      weight: 12,
+      run({ house, cashier }, draw) {
+        const ticket = draw.pick([...house.state().tickets])
+        return ticket && cashier.strikes(ticket, draw)
+      },
+    },
+  ],
 }

@@ -1,13 +1,12 @@
 import type { Shift } from '../../../shared/cash/rows.ts'
 import { sumsBy } from '../../../shared/core/money.ts'
-import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import { allDone, type Done } from '../doings.ts'
 import type { Feature } from '../feature.ts'
 import { words } from '../hand.ts'
 import type { House } from '../house.ts'
-import { PEOPLE } from '../shop.ts'
+import { approverOn, inOffice, inSummary, inWeek, ON_PAPER, onPaper } from '../papers.ts'
 
 /** The owner reads next morning who took what off a bill or out of a drawer, who let them, and in whose shift. */
 
@@ -19,82 +18,6 @@ const who = ({ by, agreed, keeper }: Done) =>
     .filter(Boolean)
     .join(', ')
 
-const SECTIONS: Readonly<Record<string, string>> = {
-  'Cash outs to justify': 'To justify',
-  'Shares given back to guests': 'Share',
-  'Payment methods corrected': 'Corrected',
-}
-const NAMES = [...PEOPLE, 'owner'].join('|')
-const PERSON = `\\b(${NAMES})\\b`
-const APPROVED = new RegExp(`Approved by (${NAMES})`)
-const NAMED = new RegExp(`${PERSON}(?: \\(authorised by (\\w+)\\))?(?: · (\\w+)’s shift)?`)
-const amountOf = (text: string) => Number(/Rp\s([\d.]+)/.exec(text)?.[1]?.replaceAll('.', ''))
-
-/** The daily summary, line by line. */
-function* inSummary(text: string): Generator<Done> {
-  let section = ''
-  for (const line of text.split('\n')) {
-    section = /^\*(.*)\*$/.exec(line)?.[1] ?? section
-    const what = section === 'Voids and comps' ? /\w+/.exec(line)?.[0] : SECTIONS[section]
-    const [, by = '?', agreed, keeper] = NAMED.exec(line) ?? []
-    if (what && line.startsWith('- ')) yield { what, amount: amountOf(line), by, agreed, keeper }
-  }
-}
-
-/** What each of them did in the last seven days, and how often somebody agreed. */
-function* inWeek(text: string): Generator<Done> {
-  for (const line of text.split('\n')) {
-    const [, by = ''] = new RegExp(`^- (${NAMES}): `).exec(line) ?? []
-    const did = by ? line.matchAll(/\d+ (void|comp)s? \(Rp\s([\d.]+)\)/g) : []
-    for (const [sums, kind] of did) yield { what: kind === 'comp' ? 'Comp' : 'Void', amount: amountOf(sums), by }
-    const [, times] = /^- (\d+) approvals? ·/.exec(line) ?? []
-    if (times) yield { what: 'Agreed', amount: Number(times), by: '' }
-  }
-}
-
-/** The tables of the office. */
-function* inOffice(report: PlainObject): Generator<Done> {
-  const rowsOf = (key: string): PlainObject[] => {
-    const table = report[key] as PlainObject | PlainObject[]
-    return Array.isArray(table) ? table : (table.rows as PlainObject[])
-  }
-  const told = (what: string, row: PlainObject, amount = row.amount) => ({
-    what,
-    amount: Number(amount),
-    by: String(row.staffName),
-  })
-  for (const row of rowsOf('voids')) yield told(row.type === 'comp' ? 'Comp' : 'Void', row)
-  for (const row of rowsOf('given')) if (row.kind !== 'comp') yield told('Discount', row)
-  for (const row of rowsOf('cashOut')) yield told('Cash out', row)
-  for (const row of rowsOf('refunds')) yield told('Refund', row, row.total)
-  for (const row of rowsOf('sharesBack')) yield told('Share', row)
-  for (const row of rowsOf('approvals'))
-    yield { what: 'Agreed', amount: 1, by: String(row.requesterName), agreed: String(row.approverName) }
-}
-
-const ON_PAPER = ['Void', 'Comp', 'Cash out', 'Corrected']
-const VOIDS = /^(Voided sale|Lines removed|Tickets? deleted|Comp)s? .*\(\d+\)/
-
-/** The paper of a shift that was counted: whom it doesn't name is its keeper. */
-function* onPaper(lines: readonly string[], keeper: string): Generator<Done> {
-  for (const line of lines) {
-    const amount = amountOf(line)
-    const [, sum] = VOIDS.exec(line) ?? []
-    if (sum) yield { what: sum === 'Comp' ? sum : 'Void', amount, by: keeper }
-    const [, what, by = ''] = /^· (Void|Comp) by (\w+)/.exec(line) ?? []
-    // It is part of the sum above.
-    if (what)
-      yield* [
-        { what, amount, by },
-        { what, amount: -amount, by: keeper },
-      ]
-    const [, asked, agreed] = new RegExp(`^· .* ${PERSON} · .* · by (\\w+)`).exec(line) ?? []
-    if (asked) yield { what: 'Agreed', amount: 1, by: asked, agreed }
-    const moved = { '−': 'Cash out', '#': 'Corrected' }[line.charAt(0)]
-    if (moved) yield { what: moved, amount, by: NAMED.exec(line)?.[1] ?? keeper }
-  }
-}
-
 /** A receipt names who let somebody sell or give back like that. */
 async function* onReceipts({ state }: House, manager: Cashier, all: readonly Done[]): AsyncGenerator<Fault> {
   const { leave, goTo, tap, read } = manager
@@ -103,7 +26,7 @@ async function* onReceipts({ state }: House, manager: Cashier, all: readonly Don
   for (const { id, at } of state().sales) {
     const { by, agreed } = all.find((row) => row.what === 'Receipt' && row.at === at) ?? {}
     if (!(await tap(`[data-action="receipt"][data-id="${id}"]`))) continue
-    const [, named] = APPROVED.exec(read('.receipt-paper')) ?? []
+    const named = approverOn(read('.receipt-paper'))
     if (named ? named !== (agreed ?? by) : agreed)
       yield { kind: 'who did it, on the receipt', detail: `${id} by ${by}: ${named}, and not ${agreed}` }
     await leave()
@@ -126,6 +49,17 @@ function* differs(paper: string, were: readonly Done[], are: Iterable<Done>): Ge
   }
 }
 
+/** Where no network failed, whatever somebody took off a table is written down, at its price. */
+function* untold({ shop, lost, state }: House): Generator<Fault> {
+  for (const { itemId, costs, deviceId, from, by } of shop.isCalm ? lost : []) {
+    const rows = state().voids?.filter((row) => row.deviceId === deviceId && Date.parse(row.at) >= from) ?? []
+    const lines = rows.flatMap((row) => row.lines.filter((line) => line.itemId === itemId))
+    const isTold = lines.some(({ amount, quantity }) => costs === undefined || amount === costs * quantity)
+    if (!isTold)
+      yield { kind: 'who did it, nowhere', detail: `${by} took ${itemId} off a table: ${JSON.stringify(lines)}` }
+  }
+}
+
 /** The manager opens the paper of each shift that was counted. */
 async function* papers({ state }: House, manager: Cashier): AsyncGenerator<[shift: Shift, lines: string[]]> {
   const { leave, goTo, tap, page } = manager
@@ -145,14 +79,7 @@ export const mornings: Feature = {
     state.settings.receiptLanguage = 'en'
   },
   async *reads(house, manager): AsyncGenerator<Fault> {
-    const { voids = [] } = house.state()
-    for (const { itemId, deviceId, from, by } of house.shop.isCalm ? house.lost : []) {
-      const isTold = voids.some(
-        (row) =>
-          row.deviceId === deviceId && Date.parse(row.at) >= from && row.lines.some((line) => line.itemId === itemId),
-      )
-      if (!isTold) yield { kind: 'who did it, nowhere', detail: `${by} took ${itemId} off a table` }
-    }
+    yield* untold(house)
     const all = [...allDone(house.doings, house.state())]
     const only = (...kinds: string[]) => all.filter(({ what }) => kinds.includes(what))
     const { text } = await house.ask(`GET /api/digest?storeId=main&day=${DAY}`)
