@@ -47,11 +47,11 @@ function asNextOrder(state: State, command: ClientCommand): ClientCommand {
   const id = nextOrder(data.id)
   const { added, removed } = changesOf(command)
   const open = findById(tickets, id)
-  // That order is open: a save that takes off none but its dishes becomes a save of it.
+  // The next order is open already: a save that takes off none but its dishes becomes a save of it.
   if (type === 'ticket.save' && open && removed.every((line) => lineWith(open.lines, line.id))) {
     return withData(command, { id, ticketId: id })
   }
-  // It took off dishes that stand on another table by now, which these guests joined: people have to look there.
+  // This command took off dishes that stand on another table by now, which these guests joined: people have to look there.
   if (ticketsHolding(state, data.id, removed).length) return command
   if (!added.length) return command
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added

@@ -17,7 +17,7 @@ interface PaidAnyway {
   amount: number
 }
 
-/** Guests stay no longer. */
+/** The longest that guests stay. */
 const STAY = 6 * 60 * 60_000
 
 const isLike = (one: Omit<Dish, 'quantity'>, other: Omit<Dish, 'quantity'>) =>

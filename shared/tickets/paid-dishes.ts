@@ -16,7 +16,7 @@ import { firstId, mayBeOf, ticketLineKey } from './ticket-record.ts'
  * own dishes are by now. An example: `shared/tickets/late-tills.md`.
  */
 
-/** Without its discount, if that is an amount: the guests who paid had all of it. A percentage stays for the others. */
+/** A row without a fixed discount: the guests who paid had all of it. A percentage stays for the others. */
 export function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state: State, row: Row): Row {
   const { discount, ...rest } = row
   const type = isPlainObject(discount) && (findById(state.discounts, discount.id) ?? discount).type
@@ -55,7 +55,7 @@ export function copyOfLines({ changedFrom }: SalePayload): Map<string, number> |
   return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [idText(id), Number(quantity) || 0]))
 }
 
-/** What those lines were called at first. */
+/** The first names of the lines in that copy. */
 const namesOfCopy = (sale: SalePayload): string[] =>
   [...(copyOfLines(sale)?.keys() ?? [])].map((id) => firstId(sale.changedFrom ?? {}, id))
 
@@ -107,12 +107,12 @@ function pay(isIt: IsIt, rows: readonly Known[], due: readonly Known[]): void {
   }
 }
 
-/** Any that may hold dishes of these guests. */
+/** Looks on all bills that may hold dishes of these guests. */
 function onAnyBill(isIt: IsIt): Step {
   return ({ payable, due }) => pay(isIt, payable, due)
 }
 
-/** Another till may have noted the dish there. Guests who joined them keep their own, and so do those who pay `apart`. */
+/** Looks at their table, where another till may have noted the dish. Guests who joined it keep their own, as do those `apart`. */
 function atTheirTable(isIt: IsIt): Step {
   return ({ sale, bills, payable, due }) => {
     const kept = objectsIn(isPlainObject(sale.changedFrom) && sale.changedFrom.apart).flatMap(({ id, quantity }) => {
@@ -139,7 +139,7 @@ export const explained = <Line extends Dish>(
     return quantity > 0 ? { ...line, ...dish, quantity } : []
   })
 
-/** What somebody took off meanwhile, these guests have paid: they pay no like dish of others. */
+/** Dishes that somebody took off meanwhile: these guests have paid them, and pay no like dish of others. */
 const takenOff: Step = (search) => {
   const off = ({ takenOff = {} }: Ticket, name: string) =>
     sum(Object.entries(takenOff), ([id, quantity]) => (mayBeOf(name, [id]) ? quantity : 0))
@@ -147,7 +147,7 @@ const takenOff: Step = (search) => {
   if (copyOfLines(search.sale)) search.off = explained(search.due, (name) => ({ quantity: most(name) }))
 }
 
-/** Its order is still on the way to the shop. */
+/** Dishes whose order is still on the way to the shop. */
 const notHeardOf: Step = (search) => {
   search.unheard = explained(search.due, neverHeard(search.state, search.sale.changedFrom))
 }

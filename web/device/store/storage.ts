@@ -54,7 +54,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
     stored?.()
   }
 
-  /** With a full disk the browser may empty the store too: what was sold stands in this window alone then. */
+  /** With a full disk the browser may empty the store too. Until this succeeds, what was sold is in this window alone. */
   function storeAgain(): void {
     const own = held
     if (own) update(own.writeId, (left) => (left === undefined ? own : left)).catch(console.error)
@@ -71,7 +71,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
   function open(): Promise<IDBDatabase> {
     connection ??= openDatabase(databases)
       .then((database) => {
-        // The browser may close it, on a full disk or when the user clears the site's data: the next call opens it again.
+        // The browser may close the database, as on a full disk: the next call opens it again.
         database.onclose = () => {
           connection = null
           const closed = saveFailed('The browser closed the database')
@@ -163,7 +163,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
     })
   }
 
-  /** Gives what it stored: after damage everything anew, and the next pull brings what was lost. */
+  /** Writes the workspace, and gives it as stored. After damage it writes all of it, and the next pull brings what was lost. */
   function put(rows: IDBObjectStore, next: Envelope | null, writeId?: string): Envelope | null {
     const known = writeId !== undefined && held?.writeId === writeId ? held : null
     for (;;) {
@@ -171,7 +171,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
       const isWhole = found === mended
       const stored = isWhole || !next ? next : { ...next, pullTag: null }
       writeWorkspace(rows, stored, isWhole ? known : null)
-      // Long lists are read when they are first compared: here, it may be.
+      // A long list is read when it is first compared: damage may only be found by this write.
       if (damage.found === found) return stored
     }
   }

@@ -31,7 +31,7 @@ export function unionById<T extends { id: string }>(first: readonly T[] = [], se
   return [...first, ...second.filter((row) => !known.has(row.id))]
 }
 
-/** Both name their shop, and it is another one. */
+/** Whether both name their shop, and not the same one. */
 export const isElsewhere = (one: { shop?: string } | null, other: { shop?: string } | null | undefined): boolean =>
   Boolean(one?.shop && other?.shop) && one?.shop !== other?.shop
 

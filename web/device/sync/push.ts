@@ -25,7 +25,7 @@ function holding(
 
 interface Sent {
   batch: readonly ClientCommand[]
-  /** What of it the server took, to be sent again if that is put back from a copy. */
+  /** What the server took of the batch, to be sent again if the server is put back from a copy. */
   taken: readonly ClientCommand[]
   /** Other commands came before these, or are still to come. */
   isReordered: boolean
@@ -40,7 +40,7 @@ export function withJudged(latest: Envelope, answer: PushAnswer, sent: Sent, at:
     ...withSent(latest, taken, at),
     lastSync: at,
   }
-  // The server has it in another order than it stands here.
+  // The server has these commands in another order than this device.
   return isReordered || !isShownFirst(latest, batch) ? { ...next, pullTag: null } : next
 }
 

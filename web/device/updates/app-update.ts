@@ -116,7 +116,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     return info
   }
 
-  /** Once the page that shows it is drawn. */
+  /** Looks for news once the page that shows them is drawn. */
   const lookLater = () => setTimeout(() => Promise.all([check(), loadBuild()]))
 
   function latestVersion(): string | null {
@@ -264,7 +264,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     if (!isPlainObject(detail)) return
     const name = String(detail.state ?? '')
     if (name === 'bundle-ready') staged = String(detail.versionName ?? '')
-    // The app has taken it back, or will try again: no matter of a cashier's.
+    // The app has taken the new client back, or will try again: no matter of a cashier's.
     else if (name.startsWith('bundle-')) return
     else progress = { ...detail, state: name }
     client.render()
