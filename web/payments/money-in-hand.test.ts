@@ -271,6 +271,16 @@ test('another window leaves the money of an open one alone, and takes over that 
   expect(shares()).toEqual([['money-1', 'qris', 25_000]])
 })
 
+test('who has paid for a new card gets the money back where its code went with the page', async () => {
+  const { money, anew, open, pays, listed } = till()
+  const row = pays('qris')
+  money.seen(row, { ...open, basket: [{ id: 'l2', itemId: 'gift', quantity: 1, code: 'ref' }] })
+  const back = anew()
+  await back.start()
+  expect(listed()).toEqual([['TICKET_CLOSED', 'money-1', 25_000]])
+  expect(back.open()).toEqual([])
+})
+
 test.each([
   ['the same long number is one slip', '481516', '481516', 'till-2', [0, 0]],
   ['a word that is typed for every card proves nothing', 'BCA', 'BCA', 'till-2', [1, 1]],

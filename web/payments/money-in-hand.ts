@@ -232,6 +232,12 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     client.toast(t('payStatus.paysTable', { payment, table }))
   }
 
+  /** It sold new cards, whose codes went with the page: no basket brings that order back, and its guest gets the money back. */
+  const isGone = ({ attempt, sheet }: InHand) =>
+    wasOff.has(attempt.id) &&
+    sheet.basket.some(({ code }) => code != null) &&
+    !isSameOrder(sheet.basket, client.page.basket)
+
   let isBooking = false
   /**
    * Makes what came for an order a share of its table, once this till has left that order: every till then knows what is still to
@@ -251,7 +257,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
         const table = body.ticketId
           ? billOf(client.state, body.ticketId)
           : tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
-        const ticketId = table?.id ?? body.ticketId
+        const ticketId = table?.id ?? body.ticketId ?? (isGone(entry) && sheet.saleId)
         if (!ticketId || findById(engagements, ticketId)) continue
         // The table is remembered: once others have closed it, its dishes no longer lead to it.
         if (ticketId !== body.ticketId) store().put(entry.attempt.id, { body: { ...body, ticketId } })
