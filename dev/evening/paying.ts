@@ -262,7 +262,7 @@ export function createPaying(house: House, cashier: Cashier) {
   function addsUp(table: string): void {
     const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
     const rows = rowsOf(cashier)
-    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount)) + amount('.pay-left')
+    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount)) + amount('.pay-left') - tipped()
     if (left && Math.abs(together - amountIn(left)) >= coin)
       house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
   }
