@@ -3,7 +3,7 @@ import { MAX_MONEY, MAX_QUANTITY } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
-import { unnamedPrice } from '../../shared/sale/open-price.ts'
+import { lacksPrice, unnamedPrice } from '../../shared/sale/open-price.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { itemHasVariants } from '../../shared/stock/ledger.ts'
@@ -195,7 +195,8 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
 
   function showAmount(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>, place: Place): void {
     try {
-      nameAmount(form, money(amountOf(draft(form, item, previous), place)))
+      const line = draft(form, item, previous)
+      nameAmount(form, lacksPrice(item, line) ? '' : money(amountOf(line, place)))
     } catch {
       // What is not complete yet has no price.
       nameAmount(form, '')

@@ -3,6 +3,7 @@ import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { lineGoods } from '../../shared/sale/charges.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import { lacksPrice } from '../../shared/sale/open-price.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -58,6 +59,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const item = basket.basketItem(line.itemId)
     const quantity =
       line.quantity !== 1 &&
+      !lacksPrice(item, line) &&
       `${formatNumber(line.quantity)}\u00a0×\u00a0${money(priced?.unitPrice ?? item?.price ?? 0)}`
     const less = priced ? priced.discount - (priced.promotion ?? 0) : 0
     const texts = [
@@ -101,7 +103,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const style = tiles.tileStyle(known)
     const quantity = formatNumber(line.quantity)
     const edit = dataAttr('edit-line', index)
-    const sum = money(priced ? lineGoods(priced) : 0)
+    const sum = lacksPrice(item, line) ? t('pos.freePrice') : money(priced ? lineGoods(priced) : 0)
     return live(
       'li',
       { class: 'basket-line', 'data-line': index },

@@ -83,6 +83,16 @@ test('an empty basket offers nothing to pay; a full one never shows a charge of 
   expect(piece(till, /<div class="basket-summary.*?basket-bar/s)).not.toMatch(/Subtotal|Taxes|Discount/)
 })
 
+test('a dish whose price nobody has named is not shown as free', () => {
+  const till = fakeTill({ items: [item('buffet', 0, { variablePrice: true })] })
+  till.page.basket = [{ id: 'a', itemId: 'buffet', quantity: 2 }]
+  const line = () => plainText(piece(till, /<li class="basket-line".*?<\/li>/s))
+  expect(line()).toMatch(/Open price/)
+  expect(line()).not.toMatch(/Rp/)
+  till.page.basket = [{ id: 'a', itemId: 'buffet', quantity: 2, price: 0 }]
+  expect(line()).toMatch(/Rp.0/)
+})
+
 test('a set menu in the basket tells each pick with its size, as its receipt will', () => {
   const variants = ['small', 'large'].map((id) => ({ id, name: id, price: 1 }))
   const choices = variants.map(({ id }) => ({ itemId: 'juice', variantId: id, supplement: 0 }))
