@@ -20,7 +20,10 @@ import type { TillPage } from './till.ts'
 
 /** What the books say of the money of an evening, beside what its guests have paid. */
 
-type Named = Pick<SalePayload, 'ticketId'> & { paymentId?: unknown; lines?: ReadonlyArray<{ id?: unknown }> }
+type Named = Pick<SalePayload, 'ticketId' | 'customerId'> & {
+  paymentId?: unknown
+  lines?: ReadonlyArray<{ id?: unknown }>
+}
 
 export interface Fault {
   kind: string
@@ -51,10 +54,10 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
 
   /** By the id of an order, and of its dishes: they may outlive it. */
   const tables = new Map<string, string>()
-  function tableOf({ ticketId, paymentId, lines = [] }: Named): string {
+  function tableOf({ ticketId, paymentId, lines = [], customerId }: Named): string {
     // A merge names each line by the ticket on which it stands from then on.
     const ofLines = lines.flatMap(({ id }) => [id, String(id).split(':')[0]])
-    const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...ofLines]
+    const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...ofLines, customerId]
     return ids.flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
   }
   /** What a till sent for a receipt or a share: the shop has taken or refused it, or has yet to hear of it. */

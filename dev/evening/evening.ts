@@ -5,7 +5,7 @@ import { type Cashier, createCashier } from './cashier.ts'
 import type { Person } from './feature.ts'
 import { shopOf } from './features/index.ts'
 import { openHouse } from './house.ts'
-import { settleList, settleRefusals, settleSlips } from './manager.ts'
+import { opensNextShift, settleList, settleRefusals, settleSlips } from './manager.ts'
 import { createPaying, type Paying } from './paying.ts'
 import { MANAGER, PEOPLE } from './shop.ts'
 
@@ -102,6 +102,7 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
     for (let round = 0; round < ROUNDS && (await house.differences()).length; round++) {
       for (const { cashier, paying } of tills) {
         await cashier.unlock()
+        await opensNextShift(house, cashier)
         await paying.finish(dice(7), true)
       }
       await clock.pause(MINUTE)

@@ -10,6 +10,9 @@ import type { Paying } from './paying.ts'
 
 /** When the guests have gone, people do what their tills and lists tell them about money. */
 
+/** A till has heard of its shop by then. */
+const SYNC_MS = 35_000
+
 /** Guests come back with a receipt, and what they had goes back. */
 export async function refund(
   house: House,
@@ -33,6 +36,16 @@ export async function refund(
     }
   }
   await leave()
+}
+
+/** Whose drawer was counted elsewhere opens the next one: what they took since goes into that. */
+export async function opensNextShift(house: House, { page, leave, opensShift }: Cashier): Promise<void> {
+  const { envelope, state, currentShift } = page().client
+  const isLate = envelope?.rejected?.some((row) => row.code === 'SHIFT_CLOSED' && !isDecided(row))
+  if (currentShift() || !(isLate || state.settings.requireShift)) return
+  await leave()
+  await opensShift()
+  await house.clock.pause(SYNC_MS)
 }
 
 /** What a till offers for a change that the shop refused. */

@@ -1,4 +1,5 @@
 import { sum } from '../../../shared/core/money.ts'
+import { isKeptDeposit } from '../../../shared/orders/kept-deposit.ts'
 import type { Fault } from '../books.ts'
 import type { Feature } from '../feature.ts'
 
@@ -37,7 +38,8 @@ export const charges: Feature = {
     // Service is asked of the price without its tax, and a restaurant's tax of the service too.
     const onTop = isTaxInside ? service / (isInside ? 1 : 1 + rate) : service + rate + (tax?.kind ? service * rate : 0)
     for (const sale of state().sales) {
-      if (sale.type !== 'SALE' || !sale.lines.length) continue
+      // No tax is on a deposit that the shop keeps.
+      if (sale.type !== 'SALE' || !sale.lines.length || sale.lines.some(isKeptDeposit)) continue
       const told = sum(
         sale.lines,
         (line) => shop.menu.find(({ id }) => id === line.itemId)?.costs(line) ?? line.subtotal,
