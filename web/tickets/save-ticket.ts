@@ -133,8 +133,12 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   /** Shows how to go on where another till changed the ticket at hand; false for any other refusal. */
   function settleConflict(error: unknown, data?: SavedTicket): boolean {
-    if (!page.currentTicket || !CONFLICTS.includes((error as { code?: unknown }).code)) return false
-    ticketConflict(data ?? ticketData(findById(client.state.tickets, page.currentTicket)?.name ?? ''))
+    const { currentTicket, pendingTicketName } = page
+    if (!currentTicket || !CONFLICTS.includes((error as { code?: unknown }).code)) return false
+    const stored = findById(client.state.tickets, currentTicket)
+    // Its guests have paid: their dishes are no order of their own, and there is no newer version.
+    if (!stored) throw new Error(goneText(client.state, currentTicket, pendingTicketName))
+    ticketConflict(data ?? ticketData(stored.name ?? ''))
     return true
   }
 

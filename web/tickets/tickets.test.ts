@@ -229,6 +229,8 @@ test('a table that was paid elsewhere says so before anything else', () => {
   ui.loadTicket('t4')
   const payments = [{ methodId: 'cash', amount: 1_000_000 }]
   elsewhere('sale.complete', { ticketId: 't4', lines: page.basket, payments })
+  // As when a manager typed their PIN for it meanwhile.
+  expect(() => ui.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })).toThrow('paid or closed on another till')
   expect(() => ui.saveTicket()).toThrow('paid or closed on another till')
   expect(page.basket).toEqual([])
   expect(() => ui.splitTicket('t4')).toThrow('already paid or closed on another till')
