@@ -262,7 +262,9 @@ export function createPaying(house: House, cashier: Cashier) {
   function addsUp(table: string): void {
     const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
     const rows = rowsOf(cashier)
-    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount)) + amount('.pay-left') - tipped()
+    // A tip in cash is among the notes of its guest.
+    const tip = rows.some(({ isActive, way }) => isActive && way === 'cash') ? tipped() : 0
+    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount)) + amount('.pay-left') - tip
     if (left && Math.abs(together - amountIn(left)) >= coin)
       house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
   }

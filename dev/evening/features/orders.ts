@@ -1,8 +1,10 @@
 import { sum } from '../../../shared/core/money.ts'
+import { findById } from '../../../shared/core/validate.ts'
 import type { Engagement } from '../../../shared/orders/rows.ts'
 import { DEFAULT_POLICY } from '../../../shared/orders/settings.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import { command } from '../../../shared/testing/shop.ts'
+import type { Deposit } from '../../../shared/value/rows.ts'
 import type { Fault } from '../books.ts'
 import type { Feature, Person } from '../feature.ts'
 import { moves } from '../money-sheet.ts'
@@ -123,9 +125,13 @@ export const orders: Feature = {
   ],
   /** What was paid ahead for an order pays it first, whoever shares the rest. */
   *reads({ state, shop, guests, tills }): Generator<Fault> {
-    for (const { code, command } of tills.flatMap((till) => till().client.envelope?.rejected ?? []))
-      if (command.type === 'engagement.save') yield { kind: 'an order got lost', detail: code }
-    const { sales, valueReceipts = [] } = state()
+    const { sales, valueReceipts = [], shifts } = state()
+    for (const { code, command } of tills.flatMap((till) => till().client.envelope?.rejected ?? [])) {
+      const { closedAt } = findById(shifts, (command.data.deposit as Partial<Deposit> | undefined)?.shiftId) ?? {}
+      // What was taken before the count may be missing there: people decide about that.
+      if (command.type === 'engagement.save' && closedAt && closedAt < command.at)
+        yield { kind: 'an order got lost', detail: code }
+    }
     for (const { id, name } of shop.isCalm ? shop.state.customers : []) {
       const sale = sales.find((row) => row.type === 'SALE' && row.engagementId && row.customerId === id)
       // Who sends back what their friends have paid for leaves some of it for another day.
