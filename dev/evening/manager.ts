@@ -13,24 +13,40 @@ import type { Paying } from './paying.ts'
 /** A till has heard of its shop by then. */
 const SYNC_MS = 35_000
 
-/** Guests come back with a receipt, and what they had goes back. */
-export async function refund(
-  house: House,
-  { page, goTo, clear, leave, tap, read, confirm, says, getsBack }: Cashier,
-  draw: Dice,
-) {
+/** One of several things goes back, for what the receipt says that it cost. */
+async function sendsOneBack({ fault }: House, { page, type, read, amount }: Cashier, draw: Dice): Promise<void> {
+  const lines = [...page().document.querySelectorAll('#modal-form .refund-line')]
+  const open = lines.flatMap((line, at) => (line.querySelector('input:disabled') ? [] : { at, text: words(line) }))
+  const { at, text } = draw.pick(open) ?? {}
+  const [, count = '', cost = ''] = /× ([\d.,]+) · Rp ([\d.]+)/.exec(text ?? '') ?? []
+  // What was weighed goes back whole.
+  const quantity = count.includes(',') || count.includes('.') ? count.replace(',', '.') : '1'
+  await type(`#modal-form [name="refund-${at}"]`, quantity)
+  const [due, told] = [
+    (amountIn(cost) * Number(quantity)) / Number(count.replace(',', '.')),
+    amount('[data-refund-total]'),
+  ]
+  if (read('[data-refund-back]') && Math.abs(due - told) > 1)
+    fault('the wrong money back', `${quantity} of ${text}: ${told}, and not ${due}`)
+}
+
+/** Guests come back with a receipt, and what they had goes back, or some of it. */
+export async function refund(house: House, cashier: Cashier, draw: Dice) {
+  const { page, goTo, clear, leave, tap, read, confirm, says, getsBack } = cashier
   const sale = draw.pick(house.state().sales.filter(({ type }) => type === 'SALE'))
   await clear()
   await goTo('sales')
   if (!sale || !(await tap(`[data-action="receipt"][data-id="${sale.id}"]`))) return
   if (await tap('[data-action="refund-sale"]')) {
-    await tap('[data-action="refund-all"]')
+    if (draw.chance(0.5)) await tap('[data-action="refund-all"]')
+    else await sendsOneBack(house, cashier, draw)
+    const refunds = () => page().client.state.sales.filter((row) => row.type === 'REFUND').length
+    const before = refunds()
     const ways = read('[data-refund-back]')
     says(`refunds ${sale.id}: ${ways}`)
     await confirm()
     house.guests.mayGetBack(house.partyOf(sale.id))
-    const isDone = page().client.state.sales.some((row) => row.type === 'REFUND' && row.originalSaleId === sale.id)
-    if (isDone) {
+    if (refunds() > before) {
       getsBack(house.partyOf(sale.id), ways, sale.customerId)
       house.met.add('refunded')
     }

@@ -9,6 +9,7 @@ import { goods } from './goods.ts'
 import { kitchen } from './kitchen.ts'
 import { mornings } from './mornings.ts'
 import { orders } from './orders.ts'
+import { points } from './points.ts'
 import { prepaid } from './prepaid.ts'
 import { shifts } from './shifts.ts'
 import { tabs } from './tabs.ts'
@@ -23,6 +24,7 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   kitchen,
   mornings,
   orders,
+  points,
   prepaid,
   shifts,
   tabs,
