@@ -109,7 +109,7 @@ function taken(shop: Shop, command: ClientCommand, principal: Principal, isFact:
 const isKnown = ({ accepted }: Shop, { id, deviceId }: ClientCommand): boolean =>
   accepted.has(id) && accepted.get(id) === deviceId
 
-/** Takes a command that another till brought. Its own till sends it too, and then hears why it was refused. */
+/** The till that made this command sends it too, and then hears why it was refused. */
 function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }, isFact: IsFact): Refusal | null {
   if (isKnown(shop, row.command)) return null
   try {

@@ -55,10 +55,7 @@ const DEMAND_DAYS = 45
 /** The month whose wages are paid, until the next one is half over. */
 export const TIMESHEET_DAYS = 45
 
-/**
- * Entries of the log that later commands need: what opened and closed tickets, what a manager allowed, what ran out. The rest
- * only says who did what, and that passes.
- */
+/** What later commands need of the log: what opened and closed tickets, what a manager allowed, what ran out. The rest passes. */
 const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
   approval !== undefined || (data !== undefined && !/^(entity|sale)\./.test(type)) || /^(ticket|settings)\./.test(type)
 /** A shop that moves here brings years of receipts in an hour. */

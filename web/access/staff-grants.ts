@@ -122,7 +122,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     return { staffId, grant, expiresAt: sealed.expiresAt, rightsVersion: sealed.rightsVersion ?? '' }
   }
 
-  /** Waits for an answer. When that takes too long, the till counts as offline until the server is heard again. */
+  /** When an answer takes too long, the till counts as offline until the server is heard again. */
   async function inTime<T>(answer: Promise<T>): Promise<T> {
     const { page } = client
     let timer: ReturnType<typeof setTimeout> | undefined

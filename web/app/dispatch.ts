@@ -160,7 +160,7 @@ export function createDispatcher(deps: DispatchDeps) {
   }
 
   async function send(type: string, data: object, options: CommandOptions): Promise<ClientCommand> {
-    // Asks for the PIN here, over the open payment: nobody leaves a guest's money on the counter to sign in.
+    // The PIN is asked for here: nobody leaves a guest's money on the counter to sign in.
     if (hasExpired(options)) await deps.signOn()
     const envelope = deps.envelope()
     if (!envelope) return refuse('app.pinRequired')

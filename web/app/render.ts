@@ -156,7 +156,7 @@ export function createRender(core: Core, parts: RenderParts) {
 
   const frameOf = (key: string) => ({ state: client.state, key, around: parts.chrome(crossLink()) })
 
-  /** Draws the rest of the page later: whoever rings something up waits for the basket alone. */
+  /** Whoever rings something up waits for the basket alone. */
   function finishLater(key: string): void {
     unfinished = true
     whenIdle(() => {

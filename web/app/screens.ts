@@ -150,7 +150,7 @@ export function createScreens(
     if (wrong.length) throw new Error(`Pages that have no screen, or say in page-list.ts that they have none: ${wrong}`)
   }
 
-  /** Stands in the place of a page whose plugin is off: the page's buttons would do nothing. */
+  /** In the place of a page whose buttons would do nothing here. */
   function pluginOff(plugin: PluginId): Markup {
     const name = t(`plugin.${plugin}.name`)
     const maySwitch = client.role() === 'owner'

@@ -127,13 +127,13 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     stay: t('back.paymentStay'),
   })
 
-  /** Money came already: whoever leaves reads that it stays with the order. */
+  /** Whoever leaves reads that money which came stays with the order. */
   function asksToLeave(): LeaveQuestion | null {
     const paid = sum(session?.rows.filter(isThere) ?? [], (row) => row.amount)
     return paid ? leaving(paid) : null
   }
 
-  /** Something was typed: whoever leaves reads that shares of the table stay paid. */
+  /** Whoever leaves reads that shares of the table stay paid. */
   const typedToLeave = () => leaving(session?.held ?? 0)
 
   /** Opens the payment of the basket, or first what has to be settled before it. */

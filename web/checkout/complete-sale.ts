@@ -256,7 +256,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   const confirm = () => complete().catch(tell)
 
-  /** Closes the sheet, and makes the till ready for the next customer. */
+  /** The till is ready for the next customer. */
   function leaveSheet(): void {
     sheet.end()
     deps.resetBasket()

@@ -52,7 +52,7 @@ export function createRefundSheet(
       }</div>`
   }
 
-  /** Value that was sold, such as a gift card, has a switch and no quantity: all that is unspent goes back. */
+  /** Value that was sold, such as a gift card, goes back whole: as much of it as is unspent. */
   const valueBlock = ({ id, name, amount }: ValueLine, isLeft: boolean): Markup =>
     switchRow({ label: name, help: money(amount), name: `refund-value-${id}`, checked: false, disabled: !isLeft })
 

@@ -13,5 +13,5 @@ export async function othersHeard(client: Omit<HearingClient, 'page'>): Promise<
   await Promise.race([client.sync(false), enough])
 }
 
-/** Waits for what other tills did before a step that depends on it, and keeps the open sheet meanwhile. */
+/** Before a step that depends on what other tills did. The open sheet stays meanwhile. */
 export const hearOthers = (client: HearingClient): Promise<void> => keepingSheet(client.page, () => othersHeard(client))

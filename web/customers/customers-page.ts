@@ -57,7 +57,7 @@ export function createCustomersPage(
 
   let ready: readonly Customer[] | null = null
 
-  /** Makes customers ready for the search before the first letter is typed, a piece at a time. */
+  /** A piece at a time, before the first letter is typed. */
   function getReady(customers: readonly Customer[], from = 0): void {
     if (ready !== customers) return
     for (const customer of customers.slice(from, from + READY)) searched(customer)

@@ -94,7 +94,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const isRefused = refused().some(({ command }) => isNamed(command))
     if (isSeenAttempt(entry)) {
       if (rowById(state.ticketPayments, id) ?? rowById(state.sales, saleId)) return 'counted'
-      // Money that is sent again from the list of refusals counts as refused until the shop has answered.
+      // Money that is sent again counts as refused until the shop has answered.
       return isRefused || envelope?.outbox.some(isNamed) ? 'refused' : 'page'
     }
     // Where the shop refused what this till had made of it, a provider's money is on its page again.

@@ -158,7 +158,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     // This payment was asked for before, or has come: its guest pays once.
     const earlier = inHand.ofOrder(session.basket).find(({ attempt }) => !used.has(attempt.id))
     if (earlier) {
-      // The sheet is still being confirmed, and takes no other confirmation until that ends.
+      // The sheet takes no other confirmation until this one ends.
       setTimeout(() => isOpen(row, session) && goOn(earlier))
       return
     }

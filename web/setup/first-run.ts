@@ -121,7 +121,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
   }
 
-  /** Names the ways to pay in the shop's language: customers read them on their receipts. */
+  /** In the shop's language: customers read these names on their receipts. */
   async function nameMethods(): Promise<void> {
     for (const [id, name] of Object.entries({ cash: t('schema.cash'), transfer: t('payment.transfer') })) {
       const method = findById(client.state.paymentMethods, id)

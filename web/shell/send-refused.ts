@@ -62,7 +62,7 @@ export function createRefusedSender(
   const refusal = (id: string | undefined) => client.envelope?.rejected?.find((row) => row.id === id)
   const authorOf = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
 
-  /** Sends refused commands again. They have to fit what the shop went on with, so the till asks for that first. */
+  /** Refused commands have to fit what the shop went on with, so the till asks for that first. */
   async function sendAgain(ids: readonly string[], patch: Partial<ClientCommand> = {}): Promise<void> {
     await hearOthers(client)
     // Whoever sends a sale again says that its money is there: where it is refused once more, that money is open again.

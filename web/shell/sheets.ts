@@ -163,7 +163,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const covers = !options.aside
     if (covers !== (before !== undefined && !before.options.aside)) cover(covers)
     motion.dropLeaving()
-    // A sheet that is drawn again doesn't move, and keeps its focus and its place.
+    // A sheet that is drawn again stays where it is.
     const again = before?.title === title && !over
     const redrawn = again && hasTyped(before)
     const focused = page.activeElement as HTMLElement | null

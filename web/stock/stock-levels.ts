@@ -95,7 +95,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
       <td data-cell="action">${receivesGoods(client) && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
   }
 
-  /** Draws the lines of now. One that was drawn before stays while nothing of it may have changed. */
+  /** A line that was drawn before stays while nothing of it may have changed. */
   function rowsNow(): (item: Item) => Markup {
     const { state, page } = client
     const shows = [state, page.activeStore, getLanguage(), seesCosts(client), receivesGoods(client)]

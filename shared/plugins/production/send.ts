@@ -93,7 +93,7 @@ function about(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode
 const isAtWork = (state: State, ticketId: string, stationId: string): boolean =>
   concerning(state, ticketId).some((slip) => slip.stationId === stationId && !slip.closedAt)
 
-/** Tells each station what a ticket asks of it. Gives the plan back where that is nothing for any station. */
+/** Gives the plan back where no station has to hear anything. */
 function tellStations(state: State, command: Command, data: PlainObject): SendPlan | null {
   const ticketId = assertId(data.ticketId, 'data.ticketId')
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')

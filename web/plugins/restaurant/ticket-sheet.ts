@@ -37,7 +37,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
   const claimMinutes = (ticket: Ticket): number =>
     pluginConfig(client.state, manifest, ticketStore(ticket)).claimMinutes
 
-  /** A bill among several of its table: these mostly have the same name, so guest, time and waiter tell them apart. */
+  /** Bills of one table mostly have the same name: guest, time and waiter tell them apart. */
   function billRow(ticket: Ticket, table: Table): Markup {
     const { state } = client
     const guest = findById(state.customers, ticket.customerId)?.name
