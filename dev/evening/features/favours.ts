@@ -51,6 +51,9 @@ async function buys({ house, cashier }: Person, amount: number): Promise<void> {
   await leave()
 }
 
+/** Handed over at the till, and on nobody's account. */
+const MONEY: readonly string[] = ['cash', 'card', 'qris']
+
 /** They had paid in another way than the receipt says. */
 async function putsRight({ house, cashier }: Person, saleId: string | undefined): Promise<void> {
   const { clear, goTo, tap, confirm, page, leave, says, read } = cashier
@@ -59,8 +62,11 @@ async function putsRight({ house, cashier }: Person, saleId: string | undefined)
   if (!saleId || !(await tap(`[data-action="receipt"][data-id="${saleId}"]`))) return
   const sale = page().client.state.sales.find(({ id }) => id === saleId)
   const party = house.partyOf(saleId)
-  if (sale && (await tap('[data-action="repay-sale"]'))) {
-    const way = cashier.see('[name="repayMethod"]:checked')?.value ?? ''
+  const way = MONEY.find((one) =>
+    sale?.payments.every(({ type, methodId }) => MONEY.includes(type) && methodId !== one),
+  )
+  if (sale && way && (await tap('[data-action="repay-sale"]'))) {
+    await tap(`[name="repayMethod"][value="${way}"]`)
     await confirm()
     says(`puts ${party} right: ${way} ${read('#toasts')}`)
     // Whoever has just counted that drawer counts no other money in it.
