@@ -19,7 +19,7 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
   {
     id: 'rice',
     row: item('rice', RICE, { soldByWeight: true }),
-    costs: ({ quantity }) => Math.round(quantity * RICE),
+    costs: ({ quantity }) => Math.round((Math.round(quantity * 1_000) * RICE) / 1_000),
     async choose({ type, tap }, draw) {
       await type('#modal-form [name="quantity"]', (1 + draw.below(2_000)) / 1_000)
       await tap(SUBMIT)
