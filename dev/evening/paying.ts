@@ -50,7 +50,9 @@ const isDue = (row: Row) => !row.isThere && isMoney(row)
 
 /** The payments that a share names together: of a divided bill, other guests pay theirs later. */
 function madeOf(rows: readonly Row[], total: number): readonly Row[] {
-  const open = rows.filter(isDue).sort((one, other) => Number(other.isActive) - Number(one.isActive))
+  // The one at hand, then those who have said how they pay.
+  const rank = ({ isActive, way }: Row) => (isActive ? 0 : way === 'cash' ? 2 : 1)
+  const open = rows.filter(isDue).sort((one, other) => rank(one) - rank(other))
   for (let some = 1; some < 2 ** open.length; some++) {
     const set = open.filter((_, at) => Math.floor(some / 2 ** at) % 2)
     if (sum(set, (row) => row.amount) === total) return set

@@ -1,4 +1,5 @@
 import { sum } from '../../../shared/core/money.ts'
+import type { ReceiptRow } from '../../../shared/sale/receipt-rows.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
 import type { Feature, Person } from '../feature.ts'
@@ -8,6 +9,7 @@ import { amountIn } from '../hand.ts'
 
 const RATE = 2
 const WORTH = 10
+const BEFORE = 1_000
 
 /** They bring a few from before, and use them for some of what they order. */
 async function redeems({ house, cashier, paying }: Person, draw: Dice): Promise<void> {
@@ -35,23 +37,30 @@ export const points: Feature = {
   odds: 40,
   opens({ state }) {
     Object.assign(state.settings, { loyaltyRate: RATE, pointsValue: WORTH })
-    state.customers = state.customers.map((row) => ({ ...row, points: 1_000 }))
+    state.customers = state.customers.map((row) => ({ ...row, points: BEFORE }))
   },
   deeds: [{ weight: 12, run: redeems }],
-  /** What each has left, as long as nothing came back: less what came off their bills, more for what they paid. */
+  /** What each has left: less what came off their bills, more for what they paid. */
   async *reads({ shop, state }, { leave, goTo, tap, read }): AsyncGenerator<Fault> {
     const { sales, saleCustomers = [] } = state()
     for (const { id, name } of shop.isCalm && !saleCustomers.length ? shop.state.customers : []) {
       const own = sales.filter(({ customerId }) => customerId === id)
-      if (!own.length || own.some(({ type }) => type === 'REFUND')) continue
-      const earned = sum(own, ({ total }) => Math.floor((total * RATE) / 100))
-      const used = sum(own, (row) => (row.type === 'SALE' && row.redeemedPoints ? row.ticketDiscount / WORTH : 0))
+      if (!own.length) continue
+      const usedFor = (row?: ReceiptRow) =>
+        row?.type === 'SALE' && row.redeemedPoints ? row.ticketDiscount / WORTH : 0
+      const moved = sum(own, (row) => {
+        if (row.type === 'SALE') return Math.floor((row.total * RATE) / 100) - usedFor(row)
+        const sale = own.find(({ id }) => id === row.originalSaleId)
+        return (row.total / (sale?.total || 1)) * usedFor(sale) - (row.total * RATE) / 100
+      })
+      // Of what goes back, each part may be rounded.
+      const parts = own.filter(({ type }) => type === 'REFUND').length
       await leave()
       await goTo('customers')
       await tap(`[data-action="customer-detail"][data-id="${id}"]`)
       const said = amountIn(/Loyalty points ?([\d.,]+)/.exec(read('#modal-root .modal'))?.[1] ?? '')
-      if (said !== 1_000 + earned - used)
-        yield { kind: 'points are off', detail: `${name}: ${said}, and not ${1_000 + earned - used}` }
+      if (Math.abs(said - BEFORE - moved) > 2 * parts)
+        yield { kind: 'points are off', detail: `${name}: ${said}, and not ${BEFORE + moved}` }
     }
   },
 }
