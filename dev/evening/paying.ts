@@ -2,7 +2,6 @@ import type { Transaction } from '../../server/provider.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { isOwnServer } from '../../web/device/envelope.ts'
 import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
 import { amountIn, words } from './hand.ts'
@@ -170,20 +169,15 @@ export function createPaying(house: House, cashier: Cashier) {
     await paysOut(table, '[data-action="pay-back-cash"]')
   }
   async function paysOut(table: string, button: string): Promise<boolean> {
-    /**
-     * No drawer is told of it without a shift, nor a server that somebody else wrote of cash that it had never counted: its refusal
-     * alone says that it went back.
-     */
-    const isSettled = () => {
-      const { envelope, currentShift } = cashier.page().client
-      const row = envelope?.rejected?.find(({ id }) => button.includes(id))
-      return row?.resolution?.how === 'returned' && !(isOwnServer(envelope) && currentShift()) && !see(CONFIRM)
-    }
+    /** Without a shift no drawer is told of it. A sheet that stays says why nothing is handed out. */
+    const isDone = () =>
+      read('#toasts').includes('Cash movement recorded') &&
+      (see('#payment-rows') !== undefined || !see('#modal-form [name="amount"]'))
     if (!(await tap(button))) return false
     const before = cashier.movements()
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
     await cashier.confirm()
-    const isOut = cashier.movements() > before || isSettled()
+    const isOut = cashier.movements() > before || isDone()
     if (isOut) cashier.takesCash(table, -back)
     else says(`could not pay out: ${read('#modal-root .modal')} ${read('#toasts')}`)
     return isOut
@@ -343,7 +337,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const cash = takesShare
       ? cashOf(madeOf(rows, amount('#pay-share') - there))
       : // A code or a terminal has the button's place already: the cash of the others goes with it.
-        see('#qris-screen, .pay-screen')
+        see('#qris-screen, .pay-screen') || rows.filter(isDue).length > 1
         ? cashOf(rows.filter(({ isThere }) => !isThere))
         : asked() - others
     says(
