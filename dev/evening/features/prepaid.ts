@@ -1,5 +1,6 @@
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import { item } from '../../../shared/testing/shop.ts'
+import { accountCode, cardTail } from '../../../shared/value/cards.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature, Person } from '../feature.ts'
@@ -57,14 +58,21 @@ async function showsCard({ type, tap }: Hand, code: string): Promise<void> {
 
 /** What a till says is left. */
 async function left(manager: Cashier, whose: string, codes: readonly string[]) {
-  const { goTo, leave, tap, read } = manager
+  const { goTo, leave, tap, read, opensShift } = manager
   const code = codes.find((one) => whose === `****${one.slice(-4)}`)
   await leave()
   if (code) {
     await goTo('pos')
-    await tap('[data-action="till-more"]')
+    // Where nobody sells without a shift, the drawer was counted by now.
+    if (!(await tap('[data-action="till-more"]'))) {
+      await opensShift()
+      await tap('[data-action="till-more"]')
+    }
     await tap('[data-action="card-check"]')
     await showsCard(manager, code)
+    // A card that this till doesn't know is asked of the shop.
+    for (let turn = 0; turn < 9 && !manager.see('.card-found .amount'); turn++) await tap('[name="cardCode"]')
+    manager.says(`reads of ${whose}: ${read('.card-found')}`)
     const found = read('.card-found .amount')
     await tap('[data-action="card-back"]')
     return amountIn(found)
@@ -100,9 +108,12 @@ export const prepaid: Feature = {
     { weight: 10, run: ({ house, paying }, draw) => paying.sell(draw, draw.pick(house.shop.state.customers).id) },
   ],
   /** Each card and each balance holds what its owner thinks. */
-  async *reads({ shop, guests }: House, manager: Cashier): AsyncGenerator<Fault> {
+  async *reads({ shop, guests, state }: House, manager: Cashier): AsyncGenerator<Fault> {
+    // A card ends where its buyer brings it back.
+    const back = state().sales.flatMap((row) => (row.type === 'REFUND' ? (row.valueLines ?? []) : []))
+    const ended = back.map(({ account }) => `****${cardTail(accountCode(account) ?? '')}`)
     for (const [whose, amount] of shop.isCalm ? guests.kept : []) {
-      if (!/^(\*|value)/.test(whose)) continue
+      if (!/^(\*|value)/.test(whose) || ended.includes(whose)) continue
       const said = await left(manager, whose, shop.codes)
       if (said !== amount) yield { kind: 'value is off', detail: `${whose}: ${said}, and not ${amount}` }
     }
