@@ -47,16 +47,16 @@ const wasPaid = ({ way }: Row) => way.startsWith('value:')
 /** Its guest has yet to hand it over. */
 const isDue = (row: Row) => !row.isThere && isMoney(row)
 
-/** The payments that a share names together: of a divided bill, other guests pay theirs later. */
-function madeOf(rows: readonly Row[], total: number): readonly Row[] {
+/** The payments that a share names together, but for small coins: of a divided bill, other guests pay theirs later. */
+function madeOf(rows: readonly Row[], total: number, coin: number): readonly Row[] {
   // The one at hand, then those who have said how they pay.
   const rank = ({ isActive, way }: Row) => (isActive ? 0 : way === 'cash' ? 2 : 1)
   const open = rows.filter(isDue).sort((one, other) => rank(one) - rank(other))
-  for (let some = 1; some < 2 ** open.length; some++) {
-    const set = open.filter((_, at) => Math.floor(some / 2 ** at) % 2)
-    if (sum(set, (row) => row.amount) === total) return set
-  }
-  return []
+  const sets = Array.from({ length: 2 ** open.length - 1 }, (_, some) =>
+    open.filter((_row, at) => Math.floor((some + 1) / 2 ** at) % 2),
+  )
+  const off = (set: readonly Row[]) => Math.abs(sum(set, (row) => row.amount) - total)
+  return sets.find((set) => !off(set)) ?? sets.find((set) => off(set) < coin) ?? []
 }
 
 /** Shares that this till took in cash, by their ids: also where the shop has refused them since. */
@@ -84,11 +84,17 @@ export function createPaying(house: House, cashier: Cashier) {
   }
   /** What guests hold ready, by the sale that it is for. */
   const ready = new Map<string, Ready>()
+  /** The same for a share that is being taken, and the shares in cash before it. */
+  let shared: { table: string; cash: number; before: readonly string[] } | undefined
   /** It goes into the drawer with the payments beside it: a terminal may answer long after its cashier has left the sheet. */
   function takesReady(): void {
     const { state, envelope } = cashier.page().client
     const refused = envelope?.rejected?.map(({ command }) => command.data) ?? []
     const sold = new Set([...state.sales, ...refused].map(({ id }) => id))
+    if (shared && sharesInCash(cashier).some((id) => !shared?.before.includes(id))) {
+      cashier.takesCash(shared.table, shared.cash)
+      shared = undefined
+    }
     for (const [saleId, { table, cash, beside }] of ready) {
       if (!sold.has(saleId)) continue
       ready.delete(saleId)
@@ -330,12 +336,12 @@ export function createPaying(house: House, cashier: Cashier) {
       sum(rows, (row) =>
         row.isThere || wasPaid(row) || row.way === 'cash'
           ? 0
-          : row.amount + (row.isActive && row.way !== 'terminal' ? tipped() : 0),
+          : row.amount + (row.isActive && row.way !== 'terminal' && isMoney(row) ? tipped() : 0),
       ),
     ]
     const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0))
     const cash = takesShare
-      ? cashOf(madeOf(rows, amount('#pay-share') - there))
+      ? cashOf(madeOf(rows, amount('#pay-share') - there, coin))
       : // A code or a terminal has the button's place already: the cash of the others goes with it.
         see('#qris-screen, .pay-screen') || rows.filter(isDue).length > 1
         ? cashOf(rows.filter(({ isThere }) => !isThere))
@@ -343,11 +349,12 @@ export function createPaying(house: House, cashier: Cashier) {
     says(
       `${takesShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(CONFIRM)}`}: ${JSON.stringify(rows)}`,
     )
-    const before = sharesInCash(cashier)
     const { saleId } = cashier.page().client.page
     // Whoever pays a share may close the table with it: what others held ready before is theirs.
-    if (takesShare) ready.delete(saleId)
-    else ready.set(saleId, { table, cash: Math.max(0, cash), beside: besideMoney(rows) })
+    if (takesShare) {
+      ready.delete(saleId)
+      shared = { table, cash, before: sharesInCash(cashier) }
+    } else ready.set(saleId, { table, cash: Math.max(0, cash), beside: besideMoney(rows) })
     if (!see('#qris-screen')) await cashier.confirm(takesShare ? '[data-action="pay-part"]' : CONFIRM)
     for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
       if (see('#qris-screen')) await scans(table, draw, slip)
@@ -356,7 +363,6 @@ export function createPaying(house: House, cashier: Cashier) {
     // The drawer opened: also where the till died over it, its guest pays.
     await cashier.awake()
     takesReady()
-    if (takesShare && sharesInCash(cashier).some((id) => !before.includes(id))) cashier.takesCash(table, cash)
     for (const slip of guests.slipsOf(table)) slip.takenAs ??= house.bookedAs(slip, cashier.page().client.state)
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
   }

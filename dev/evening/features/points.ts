@@ -1,4 +1,5 @@
 import { sum } from '../../../shared/core/money.ts'
+import { isKeptDeposit } from '../../../shared/orders/kept-deposit.ts'
 import type { ReceiptRow } from '../../../shared/sale/receipt-rows.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
@@ -49,6 +50,8 @@ export const points: Feature = {
       const usedFor = (row?: ReceiptRow) =>
         row?.type === 'SALE' && row.redeemedPoints ? row.ticketDiscount / WORTH : 0
       const moved = sum(own, (row) => {
+        // A deposit that the shop keeps earns none.
+        if (row.lines.some(isKeptDeposit)) return 0
         if (row.type === 'SALE') return Math.floor((row.total * RATE) / 100) - usedFor(row)
         const sale = own.find(({ id }) => id === row.originalSaleId)
         return (row.total / (sale?.total || 1)) * usedFor(sale) - (row.total * RATE) / 100
