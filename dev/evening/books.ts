@@ -7,7 +7,7 @@ import { sum, sumsBy } from '../../shared/core/money.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Came, PaymentException } from '../../shared/payments/rows.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import { moved } from '../../shared/sale/records.ts'
+import { correctedSale, moved } from '../../shared/sale/records.ts'
 import type { PaymentRow, SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { PIECE_TYPES } from '../../shared/value/pieces.ts'
@@ -74,9 +74,11 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
   /** Of each party, receipts less what was refunded. */
   function ofParties(value: (row: ReceiptRow) => number): Map<string, number> {
     const sold = new Map<string, number>()
-    for (const row of server.shop().state.sales) {
+    const { state } = server.shop()
+    for (const row of state.sales) {
       const party = partyOf(row.type === 'SALE' ? row.id : row.originalSaleId)
-      sold.set(party, (sold.get(party) ?? 0) + (row.type === 'SALE' ? value(row) : -value(row)))
+      const amount = row.type === 'SALE' ? value(correctedSale(state, row)) : -value(row)
+      sold.set(party, (sold.get(party) ?? 0) + amount)
     }
     return sold
   }

@@ -47,8 +47,8 @@ const wasPaid = ({ way }: Row) => way.startsWith('value:')
 /** Its guest has yet to hand it over. */
 const isDue = (row: Row) => !row.isThere && isMoney(row)
 
-/** The payments that a share names together, but for small coins: of a divided bill, other guests pay theirs later. */
-function madeOf(rows: readonly Row[], total: number, coin: number): readonly Row[] {
+/** Which payments a share may name together, but for small coins: of a divided bill, other guests pay theirs later. */
+function madeOf(rows: readonly Row[], total: number, coin: number): Row[][] {
   // The one at hand, then those who have said how they pay.
   const rank = ({ isActive, way }: Row) => (isActive ? 0 : way === 'cash' ? 2 : 1)
   const open = rows.filter(isDue).sort((one, other) => rank(one) - rank(other))
@@ -56,7 +56,8 @@ function madeOf(rows: readonly Row[], total: number, coin: number): readonly Row
     open.filter((_row, at) => Math.floor((some + 1) / 2 ** at) % 2),
   )
   const off = (set: readonly Row[]) => Math.abs(sum(set, (row) => row.amount) - total)
-  return sets.find((set) => !off(set)) ?? sets.find((set) => off(set) < coin) ?? []
+  const exact = sets.filter((set) => !off(set))
+  return exact.length ? exact : sets.filter((set) => off(set) < coin)
 }
 
 /** Shares that this till took in cash, by their ids: also where the shop has refused them since. */
@@ -84,15 +85,21 @@ export function createPaying(house: House, cashier: Cashier) {
   }
   /** What guests hold ready, by the sale that it is for. */
   const ready = new Map<string, Ready>()
-  /** The same for a share that is being taken, and the shares in cash before it. */
-  let shared: { table: string; cash: number; before: readonly string[] } | undefined
+  /** The same for a share that is being taken, as whatever payments it may be made of, and the shares in cash before it. */
+  let shared: { table: string; sets: Row[][]; before: readonly string[] } | undefined
   /** It goes into the drawer with the payments beside it: a terminal may answer long after its cashier has left the sheet. */
   function takesReady(): void {
     const { state, envelope } = cashier.page().client
     const refused = envelope?.rejected?.map(({ command }) => command.data) ?? []
     const sold = new Set([...state.sales, ...refused].map(({ id }) => id))
-    if (shared && sharesInCash(cashier).some((id) => !shared?.before.includes(id))) {
-      cashier.takesCash(shared.table, shared.cash)
+    const { table = '', sets = [], before = [] } = shared ?? {}
+    const taken = shared ? sharesInCash(cashier).filter((id) => !before.includes(id)).length : 0
+    if (taken) {
+      const inCash = sets.map((set) => set.filter(({ way }) => way === 'cash'))
+      cashier.takesCash(
+        table,
+        sum(inCash.find(({ length }) => length === taken) ?? inCash[0] ?? [], (row) => row.amount),
+      )
       shared = undefined
     }
     for (const [saleId, { table, cash, beside }] of ready) {
@@ -234,6 +241,9 @@ export function createPaying(house: House, cashier: Cashier) {
   /** Nobody hands over less. */
   const coin = house.shop.state.stores[0]?.cashRounding || 1
 
+  /** A tip in cash is among the notes of its guest. */
+  const inNotes = ({ isActive, way }: Row): number => (isActive && way === 'cash' ? tipped() : 0)
+
   /** Equal shares, or what one of them had. Those who have their card or cash at hand say so at once. */
   async function divides(table: string, by: 'equal' | 'items', draw: Dice): Promise<void> {
     if (!(await tap('[data-action="split-open"]'))) return
@@ -255,7 +265,9 @@ export function createPaying(house: House, cashier: Cashier) {
     }
     await says(guests.find(({ isActive }) => isActive)?.id)
     addsUp(table)
-    const shares = rowsOf(cashier).flatMap((row) => (guests.some(({ id }) => id === row.id) ? row.amount : []))
+    const shares = rowsOf(cashier).flatMap((row) =>
+      guests.some(({ id }) => id === row.id) ? row.amount - inNotes(row) : [],
+    )
     if (by === 'equal' && shares.length === FRIENDS && Math.max(...shares) - Math.min(...shares) >= coin + FRIENDS)
       house.fault('equal shares differ', `${table}: ${shares}`)
   }
@@ -264,9 +276,7 @@ export function createPaying(house: House, cashier: Cashier) {
   function addsUp(table: string): void {
     const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
     const rows = rowsOf(cashier)
-    // A tip in cash is among the notes of its guest.
-    const tip = rows.some(({ isActive, way }) => isActive && way === 'cash') ? tipped() : 0
-    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount)) + amount('.pay-left') - tip
+    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount - inNotes(row))) + amount('.pay-left')
     if (left && Math.abs(together - amountIn(left)) >= coin)
       house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
   }
@@ -340,10 +350,9 @@ export function createPaying(house: House, cashier: Cashier) {
       ),
     ]
     const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0))
-    const cash = takesShare
-      ? cashOf(madeOf(rows, amount('#pay-share') - there, coin))
-      : // A code or a terminal has the button's place already: the cash of the others goes with it.
-        see('#qris-screen, .pay-screen') || rows.filter(isDue).length > 1
+    // A code or a terminal has the button's place already: the cash of the others goes with it.
+    const cash =
+      see('#qris-screen, .pay-screen') || rows.filter(isDue).length > 1
         ? cashOf(rows.filter(({ isThere }) => !isThere))
         : asked() - others
     says(
@@ -353,7 +362,7 @@ export function createPaying(house: House, cashier: Cashier) {
     // Whoever pays a share may close the table with it: what others held ready before is theirs.
     if (takesShare) {
       ready.delete(saleId)
-      shared = { table, cash, before: sharesInCash(cashier) }
+      shared = { table, sets: madeOf(rows, amount('#pay-share') - there, coin), before: sharesInCash(cashier) }
     } else ready.set(saleId, { table, cash: Math.max(0, cash), beside: besideMoney(rows) })
     if (!see('#qris-screen')) await cashier.confirm(takesShare ? '[data-action="pay-part"]' : CONFIRM)
     for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
