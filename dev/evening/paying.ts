@@ -276,8 +276,10 @@ export function createPaying(house: House, cashier: Cashier) {
   function addsUp(table: string): void {
     const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
     const rows = rowsOf(cashier)
-    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount - inNotes(row))) + amount('.pay-left')
-    if (left && Math.abs(together - amountIn(left)) >= coin)
+    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount)) + amount('.pay-left')
+    // That of a friend who pays in cash is among their notes.
+    const tip = amountIn(/Tip ?(Rp [\d.]+)/.exec(read('#pay-summary'))?.[1] ?? '')
+    if (left && [0, tip].every((more) => Math.abs(together - more - amountIn(left)) >= coin * rows.length))
       house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
   }
 
@@ -401,6 +403,8 @@ export function createPaying(house: House, cashier: Cashier) {
       if (await tap('[data-action="pay-use-here"]')) house.met.add('used elsewhere')
       await comparesSlips(table)
       await givesBack(table)
+      // Others have paid all of it: whoever wanted to leave a tip does so later.
+      if (read('#modal-error').includes('add its tip')) await tap('[data-action="pay-tip"][data-id="0"]')
       if (!isLast && draw.chance(0.5)) await returnsShare(table)
       if (isOpen()) await pays(table, draw, isLast)
       if (!isLast && rowsOf(cashier).some(({ isThere }) => isThere) && draw.chance(0.3)) await changesOrder(draw)

@@ -76,7 +76,7 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
     }),
     costs: ({ quantity }) => quantity * BREAKFAST,
     async choose({ tap }, draw) {
-      await tap(`#modal-form [value^="${draw.pick(['coffee', 'tea'])}"]`)
+      await tap(`#modal-form [value*="${draw.pick(['coffee', 'tea'])}"]`)
       await tap(SUBMIT)
     },
   },

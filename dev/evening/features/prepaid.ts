@@ -112,8 +112,12 @@ export const prepaid: Feature = {
     // A card ends where its buyer brings it back.
     const back = state().sales.flatMap((row) => (row.type === 'REFUND' ? (row.valueLines ?? []) : []))
     const ended = back.map(({ account }) => `****${cardTail(accountCode(account) ?? '')}`)
+    // What a cancelled order left somebody as credit stands in the same balance.
+    const credited = (state().valueReceipts ?? []).flatMap((row) =>
+      row.type === 'DEPOSIT_REFUND' && row.credit ? row.customerId : [],
+    )
     for (const [whose, amount] of shop.isCalm ? guests.kept : []) {
-      if (!/^(\*|value)/.test(whose) || ended.includes(whose)) continue
+      if (!/^(\*|value)/.test(whose) || ended.includes(whose) || credited.some((id) => whose.endsWith(id))) continue
       const said = await left(manager, whose, shop.codes)
       if (said !== amount) yield { kind: 'value is off', detail: `${whose}: ${said}, and not ${amount}` }
     }

@@ -6,13 +6,19 @@ import type { House } from '../house.ts'
 /** Who answers for a drawer, and counts it. Some shops need nobody for that, and some want it of each person. */
 
 /** Counts what lies in the drawer at hand, and the slips beside it. */
-async function counts({ guests, float, met, shop }: House, cashier: Cashier): Promise<void> {
+async function counts({ guests, float, met, shop, tills }: House, cashier: Cashier): Promise<void> {
   const { clear, goTo, see, tap, type, confirm, leave, page, read, says, basket } = cashier
   await clear()
   // Guests who are paying stay until they have paid.
   if (basket().length) return
   await goTo('shifts')
   const { id = '' } = see('[data-action="close-shift"]')?.dataset ?? {}
+  // A colleague is taking money for the same drawer.
+  const isInUse = tills.some((till) => {
+    const { isAlive, client, document } = till()
+    return isAlive && client.currentShift()?.id === id && document.querySelector('.methods, #qris-screen, .pay-screen')
+  })
+  if (isInUse) return
   if (!(await tap('[data-action="close-shift"]'))) return
   if (see('[name="ticketsChecked"]')) await tap('[name="ticketsChecked"]')
   await type('[name="actualCash"]', float + guests.cameBy('cash', id))
