@@ -13,12 +13,14 @@ async function counts({ guests, float, met, shop, tills }: House, cashier: Cashi
   if (basket().length) return
   await goTo('shifts')
   const { id = '' } = see('[data-action="close-shift"]')?.dataset ?? {}
-  // A colleague is taking money for the same drawer.
-  const isInUse = tills.some((till) => {
-    const { isAlive, client, document } = till()
-    return isAlive && client.currentShift()?.id === id && document.querySelector('.methods, #qris-screen, .pay-screen')
-  })
-  if (isInUse) return
+  /** A colleague is taking money for the same drawer. */
+  const isInUse = () =>
+    tills.some((till) => {
+      const { isAlive, client, document } = till()
+      const isPaying = isAlive && document.querySelector('.methods, #qris-screen, .pay-screen') !== null
+      return isPaying && client.currentShift()?.id === id
+    })
+  if (isInUse()) return
   if (!(await tap('[data-action="close-shift"]'))) return
   if (see('[name="ticketsChecked"]')) await tap('[name="ticketsChecked"]')
   await type('[name="actualCash"]', float + guests.cameBy('cash', id))
@@ -26,6 +28,7 @@ async function counts({ guests, float, met, shop, tills }: House, cashier: Cashi
   // What was paid on a colleague's word may be missing here.
   if (!shop.isCalm) await type('[name="differenceReason"]', 'Busy')
   await confirm('[data-close="submit"]')
+  if (isInUse()) return leave()
   await confirm('[data-close="submit"]')
   says(`counts the drawer: ${read('#modal-root .modal').slice(0, 200)} ${read('#toasts')}`)
   if (page().client.state.shifts.some((shift) => shift.id === id && shift.status === 'closed')) met.add('counted')
