@@ -6,7 +6,7 @@ import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
 import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
-import { MONEY } from './shop.ts'
+import { isDue, isMoney, madeOf, type Row, rowsOf, sharesInCash, wasPaid } from './payment-rows.ts'
 import type { TillPage } from './till.ts'
 
 /** Guests pay the table at hand, each in their own way, while whatever may happen happens. */
@@ -21,56 +21,6 @@ const SHEET = '.methods, #payment-rows, #qris-screen, .pay-screen'
 /** What was left for an order that is handed over now. */
 const AHEAD = 'value:deposit'
 const CARD = /\*{4}\w+/
-
-/** The payments that stand in the sheet, and whether their money is there already. */
-const rowsOf = ({ page }: Cashier) =>
-  [...page().document.querySelectorAll<HTMLElement>('#payment-rows .payment-row')].map((row) => {
-    const amount = row.querySelector<HTMLInputElement>('[name="amount"]')
-    const way = row.querySelector<HTMLInputElement>('[name="methodId"]')?.value ?? ''
-    const change = amountIn(words(row.querySelector('.payment-note .is-ok')))
-    return {
-      id: row.dataset.row ?? '',
-      way,
-      // What a guest of several gets back of their note is told beside it.
-      amount: Number(amount?.value) - change,
-      /** The card or the account that it names. */
-      of: words(row.querySelector('.pay-account span')),
-      isThere: amount?.readOnly === true,
-      isActive: row.matches('.active'),
-    }
-  })
-
-type Row = ReturnType<typeof rowsOf>[number]
-const isMoney = ({ way }: Row) => MONEY.some(({ id }) => id === way)
-/** Nobody is asked for it any more: it stands on a card, or was left ahead. */
-const wasPaid = ({ way }: Row) => way.startsWith('value:')
-/** Its guest has yet to hand it over. */
-const isDue = (row: Row) => !row.isThere && isMoney(row)
-
-/** Which payments a share may name together, but for small coins: of a divided bill, other guests pay theirs later. */
-function madeOf(rows: readonly Row[], total: number, coin: number): Row[][] {
-  // The one at hand, then those who have said how they pay.
-  const rank = ({ isActive, way }: Row) => (isActive ? 0 : way === 'cash' ? 2 : 1)
-  const open = rows.filter(isDue).sort((one, other) => rank(one) - rank(other))
-  const sets = Array.from({ length: 2 ** open.length - 1 }, (_, some) =>
-    open.filter((_row, at) => Math.floor((some + 1) / 2 ** at) % 2),
-  )
-  const off = (set: readonly Row[]) => Math.abs(sum(set, (row) => row.amount) - total)
-  const exact = sets.filter((set) => !off(set))
-  return exact.length ? exact : sets.filter((set) => off(set) < coin)
-}
-
-/** Shares that this till took in cash, by their ids: also where the shop has refused them since. */
-function sharesInCash({ page }: Cashier): string[] {
-  const { state, envelope } = page().client
-  const taken = state.ticketPayments?.filter(
-    ({ kind, type, deviceId }) => kind === 'payment' && type === 'cash' && deviceId === envelope?.deviceId,
-  )
-  const refused = envelope?.rejected
-    ?.filter(({ command }) => command.type === 'ticket.pay' && command.data.methodId === 'cash')
-    .map(({ command }) => command.data)
-  return [...(taken ?? []), ...(refused ?? [])].map(({ id }) => String(id))
-}
 
 export function createPaying(house: House, cashier: Cashier) {
   const { clock, guests, ask } = house
