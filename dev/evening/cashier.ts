@@ -71,9 +71,11 @@ export async function createCashier(house: House, name: string) {
   }
   /** Whoever was here before has left the page as they found it. */
   async function changesTo(person: string): Promise<void> {
+    await tap('[data-action="lock-device"]')
+    // While a payment waits for its answer, nobody else gets there.
+    if (!see('[data-pin-confirm]')) return
     says(`makes room for ${person}`)
     who = person
-    await tap('[data-action="lock-device"]')
     await unlock()
   }
   async function begin(): Promise<void> {

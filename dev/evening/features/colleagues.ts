@@ -10,7 +10,7 @@ export const colleagues: Feature = {
       async run(person, draw) {
         const { house, cashier, does } = person
         const { changesTo, clear, basket, name, who } = cashier
-        if (who() !== name) return
+        if (who() !== name) return changesTo(name)
         await clear()
         const colleague = draw.pick([...PEOPLE, 'owner'].filter((one) => one !== name))
         if (basket().length) return
