@@ -135,6 +135,15 @@ test('payers who take what they had pay the bill exactly', () => {
   expect([unassigned(paid), draftAmount(paid, lines, all)]).toEqual([100_000, 100_000])
 })
 
+test('what somebody named before the dishes were divided is asked for once', () => {
+  const lines: SplitLine[] = [{ id: 1, name: 'Coffee', quantity: 1, total: 25_000, soldByWeight: false }]
+  const session = bill(25_000)
+  sayAmount(session, session.rows[0] as PayRow, 13_000)
+  addRow(session, 'cash', 12_000)
+  addPart(session, lines, { ...newDraft(session), shares: new Map([[1, 1]]) })
+  expect(amounts(session)).toEqual([0, 0, 25_000])
+})
+
 test("a guest's deposit pays the share of nobody else", () => {
   const methods = ({ rows }: PaySession) => rows.map((row) => row.methodId)
   const even = bill(90_000)
