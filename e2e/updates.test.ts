@@ -67,4 +67,6 @@ test('a new version waits for the cashier, and one that does not start is taken 
   await expect.poll(refused, { timeout: PATIENCE }).toEqual([1442])
   await unlock(page, 'Made')
   await page.getByRole('button', { name: /^Charge Rp.*15/ }).waitFor()
+  // The texts of other languages may still be on their way.
+  await context.unrouteAll({ behavior: 'ignoreErrors' })
 })
