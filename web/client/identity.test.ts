@@ -17,10 +17,7 @@ test.each<[session: string, envelope: Partial<Envelope>, actor: string]>([
     createIdentity({
       page,
       envelope,
-      host: 'app',
-      preferences: undefined,
-      shows: () => true,
-      everywhere: () => false,
+      ...inApp,
     }).actor(),
   ).toBe(actor)
 })
@@ -29,10 +26,7 @@ const identityAt = (deviceId: string, state: State, currentStaff: string) =>
   createIdentity({
     page: Object.assign(createPageMemory(), { currentStaff }),
     envelope: () => ({ version: 1, state, outbox: [], deviceId, demo: true }),
-    host: 'app',
-    preferences: undefined,
-    shows: () => true,
-    everywhere: () => false,
+    ...inApp,
   })
 
 test('a manager sells into the drawer at hand, also when another till opened first', () => {
@@ -42,6 +36,8 @@ test('a manager sells into the drawer at hand, also when another till opened fir
   const shifts = ['till-1', 'till-2', 'office'].map((till) => identityAt(till, state, 'owner').currentShift()?.id)
   expect(shifts).toEqual(['at-till-1', 'at-till-2', 'at-till-1'])
 })
+
+const inApp = { host: 'app' as const, preferences: undefined, shows: () => true, everywhere: () => false }
 
 test.each([
   ['that a colleague opened at their till', {}, 'till-1', 'of-mia'],
@@ -64,10 +60,7 @@ test.each(['deleted', 'closed'])('whoever looks at a store while it is %s goes o
   createIdentity({
     page,
     envelope,
-    host: 'app',
-    preferences: undefined,
-    shows: () => true,
-    everywhere: () => false,
+    ...inApp,
   }).applyBoundStore()
   expect(page.activeStore).toBe('main')
 })
@@ -79,10 +72,7 @@ test('a device that its owner lent opens with a PIN, and makes nobody the owner'
   const identity = createIdentity({
     page,
     envelope,
-    host: 'app',
-    preferences: undefined,
-    shows: () => true,
-    everywhere: () => false,
+    ...inApp,
   })
   const seen = (staffId: string) => {
     Object.assign(page, { currentStaff: staffId, currentGrant: { staffId, grant: 'signed' } })
