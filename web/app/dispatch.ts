@@ -64,10 +64,6 @@ interface DispatchDeps {
   now(): string
 }
 
-/** Adds one more approval to what was approved before: whoever gave the last one answers for all. */
-const joined = (asked: Approval | undefined, given: Approval): Approval =>
-  asked ? { ...asked, actions: [...asked.actions, ...given.actions] as Approval['actions'] } : given
-
 /**
  * The shop with the table at hand as this till opened it. Where others have ordered there since, the shop takes a sale as it is:
  * only this till sees that a served dish became cheaper, and asks a manager.
@@ -167,7 +163,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (isOwnCommand(type) && !isOwnServer(envelope)) refuse('app.notThere')
     const record = signed(envelope, type, data, options)
     if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
-    if (options.approval) record.approval = joined(record.approval, options.approval)
+    if (options.approval) record.approval = options.approval
     await authorize(record, options)
     if (options.rehearse) {
       deps.apply(envelope.state, record, page.basketCatalog)

@@ -142,13 +142,15 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
     session.activeId = row.id
     row.amount = proposedFor(session, row)
   }
+  if (taking) {
+    add()
+    return
+  }
   // Whoever pays the rest has less to pay.
-  if (taking) add()
-  else keepingExact(session, add)
+  keepingExact(session, add)
   // An amount that was named before the bill was divided, and that nobody has paid, never comes on top of it.
   for (const row of others) {
-    if (row !== taking && !isKept(session)(row) && row.amount > rowDue(session, row))
-      row.amount = proposedFor(session, row)
+    if (!isKept(session)(row) && row.amount > rowDue(session, row)) row.amount = proposedFor(session, row)
   }
 }
 
