@@ -39,9 +39,17 @@ function newTicketLines(data: SavedTicket): AddedLines | null {
   }
 }
 
-/** What to send in the place of the whole ticket; null when more than lines were added. */
-export function incrementalTicket(state: State, page: PageMemory, data: SavedTicket): AddedLines | null {
-  if (!restaurantOn(state, page.activeStore)) return null
+/**
+ * What to send in the place of the whole ticket; null when more than lines were added. Where tables aren't shared, only a new one
+ * goes like that, and only of somebody who sees no others: so it stays theirs when a colleague saves it.
+ */
+export function incrementalTicket(
+  state: State,
+  page: PageMemory,
+  data: SavedTicket,
+  seesOwnOnly = false,
+): AddedLines | null {
+  if (!restaurantOn(state, page.activeStore) && (page.currentTicket || !seesOwnOnly)) return null
   if (data.voidReason || Number(data.redeemedPoints) > 0) return null
   if (!page.currentTicket) return newTicketLines(data)
 

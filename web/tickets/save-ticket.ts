@@ -26,7 +26,7 @@ import { createSeatOffer } from './seat-offer.ts'
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 
 export type SaveClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'showError' | 'actor' | 'now' | 'uid' | 'money' | 'navigate' | OpensSheets>
+  Pick<Client, 'state' | 'command' | 'can' | 'showError' | 'actor' | 'now' | 'uid' | 'money' | 'navigate' | OpensSheets>
 
 export interface SaveDeps {
   salePayload(): SalePayload
@@ -58,7 +58,12 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const ext = stored?.ext && !sitsDown && { ext: stored.ext }
     const current = stored ? withKitchenData(stored, { ...data, ...ext }) : data
     // What was added is seen in the till's own lines: `current` also holds the kitchen's news.
-    const added = incrementalTicket(client.state, page, { ...current, lines: data.lines })
+    const added = incrementalTicket(
+      client.state,
+      page,
+      { ...current, lines: data.lines },
+      !client.can('tickets.viewAll'),
+    )
     if (added) await client.command('ticket.lines.add', added)
     else await client.command('ticket.save', current)
   }

@@ -30,7 +30,7 @@ function till(tickets: readonly Ticket[] = [table], restaurant = false) {
   const asked: string[] = []
   let submit = (_form: HTMLFormElement): unknown => undefined
   const elsewhere = (type: string, data: Command['data']) => {
-    client.state = applyCommand(client.state, command(type, data, { at: client.now() }))
+    client.state = applyCommand(client.state, command(type, data, { at: client.now(), actor: client.actor() }))
   }
   const real = client as unknown as Record<string, unknown>
   real.command = async (type: string, data: Command['data']) => {
@@ -88,6 +88,22 @@ test('an order is put aside, taken back with all that was agreed, and changed', 
     ['coffee', 2],
     ['tea', 1],
   ])
+})
+
+test('whoever sees their own tables alone keeps one that a colleague has saved', async () => {
+  const { ui, tap, confirm, client, sent } = till([])
+  const saves = async (actor: string, seesAll: boolean) => {
+    Object.assign(client, { actor: () => actor, can: () => seesAll })
+    tap('tea')
+    ui.saveTicket()
+    await confirm({ name: 'Wayan' })
+  }
+  await saves('ani', false)
+  const [{ id }] = client.state.tickets as [Ticket]
+  ui.loadTicket(id)
+  await saves('budi', true)
+  expect(sent).toEqual(['ticket.lines.add', 'ticket.save'])
+  expect(client.state.tickets).toMatchObject([{ createdBy: 'ani', updatedBy: 'budi' }])
 })
 
 test('two tills add to one table: both keep their lines', async () => {
