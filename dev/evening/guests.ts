@@ -9,6 +9,7 @@ interface Flow {
   amount: number
   /** The shift whose drawer or terminal took it. */
   shiftId: string
+  slip?: Slip
 }
 
 /** A card's slip, or the phone that paid: its guest shows it to whoever asks them for money once more. */
@@ -57,16 +58,16 @@ export function createGuests({ note, surprised, met }: Told) {
 
   const hasChanged = (table: string) => [...changed].some((one) => partyOf(one) === partyOf(table))
 
-  function pay(table: string, way: string, amount: number, shiftId = ''): void {
+  function pay(table: string, way: string, amount: number, shiftId = '', slip?: Slip): void {
     if (!amount) return
-    flows.push({ table, way, amount, shiftId })
+    flows.push({ table, way, amount, shiftId, ...(slip && { slip }) })
     if (amount < 0 && !hasChanged(table)) surprised(table, -amount)
     met.add(`${way.split(' ')[0]}${amount < 0 ? ' back' : ''}`)
     note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
   }
   function paysBy(shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'word'>, shiftId?: string): Slip {
-    pay(shown.table, shown.way, shown.amount, shiftId)
     const slip: Slip = { ...shown, known: [], times: 1, told: 0, isAtHand: true }
+    pay(shown.table, shown.way, shown.amount, shiftId, slip)
     slips.push(slip)
     return slip
   }
@@ -81,6 +82,11 @@ export function createGuests({ note, surprised, met }: Told) {
     keeps(whose: string, amount: number) {
       kept.set(whose, (kept.get(whose) ?? 0) + amount)
       note(`  ${whose} has ${amount} ${amount > 0 ? 'more' : 'less'}: ${kept.get(whose)}`)
+    },
+    /** Whoever finishes a bill has its slips, also those that a colleague took at the same till. */
+    finishes(payments: readonly string[], shiftId = '') {
+      for (const flow of flows)
+        if (payments.some((id) => flow.way.endsWith(` ${id}`) || flow.slip?.known.includes(id))) flow.shiftId = shiftId
     },
     /** Cash out of a drawer that was no guest's. */
     buys: (amount: number, shiftId = '') => void flows.push({ table: '', way: 'cash', amount: -amount, shiftId }),

@@ -54,10 +54,12 @@ export async function refund(house: House, cashier: Cashier, draw: Dice) {
   await leave()
 }
 
-/** Whose drawer was counted elsewhere opens the next one: what they took since goes into that. */
+/** Whose drawer was counted elsewhere opens the next one, where one is needed: what they took since goes into that. */
 export async function opensNextShift(house: House, { page, leave, opensShift }: Cashier): Promise<void> {
   const { envelope, state, currentShift } = page().client
-  const isLate = envelope?.rejected?.some((row) => row.code === 'SHIFT_CLOSED' && !isDecided(row))
+  const isLate = envelope?.rejected?.some(
+    (row) => row.code === 'SHIFT_CLOSED' && row.command.type === 'cash.move' && !isDecided(row),
+  )
   if (currentShift() || !(isLate || state.settings.requireShift)) return
   await leave()
   await opensShift()

@@ -39,7 +39,8 @@ export function createPaying(house: House, cashier: Cashier) {
   let shared: { table: string; sets: Row[][]; before: readonly string[] } | undefined
   /** It goes into the drawer with the payments beside it: a terminal may answer long after its cashier has left the sheet. */
   function takesReady(): void {
-    const { state, envelope } = cashier.page().client
+    const { client, payments } = cashier.page()
+    const { state, envelope } = client
     const refused = envelope?.rejected?.map(({ command }) => command.data) ?? []
     const sold = new Set([...state.sales, ...refused].map(({ id }) => id))
     const { table = '', sets = [], before = [] } = shared ?? {}
@@ -55,6 +56,9 @@ export function createPaying(house: House, cashier: Cashier) {
     for (const [saleId, { table, cash, beside }] of ready) {
       if (!sold.has(saleId)) continue
       ready.delete(saleId)
+      const shares = new Set(state.ticketPayments?.map(({ id }) => id.split(':')[0]))
+      const others = [...payments].flatMap(([id, sale]) => (sale === saleId && !shares.has(id) ? id : []))
+      guests.finishes(others, client.currentShift()?.id)
       cashier.takesCash(table, cash)
       for (const { whose, amount } of beside) guests.keeps(whose, -amount)
     }

@@ -3,15 +3,14 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { Engagement } from '../../../shared/orders/rows.ts'
 import { DEFAULT_POLICY } from '../../../shared/orders/settings.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
-import { command } from '../../../shared/testing/shop.ts'
 import type { Deposit } from '../../../shared/value/rows.ts'
 import type { Fault } from '../books.ts'
 import type { Feature, Person } from '../feature.ts'
+import { atMarket } from '../market.ts'
 import { moves } from '../money-sheet.ts'
 
 /** Guests whom the shop knows order for tomorrow and pay some of it ahead. They come for it, or change their minds. */
 
-const MARKET_MS = 20_000
 /** An order for tomorrow is late to be cancelled: half of its deposit stays with the shop. */
 const STRICT = {
   ...DEFAULT_POLICY,
@@ -46,24 +45,6 @@ async function takes(person: Person, draw: Dice): Promise<void> {
   if (await paysAhead(person, name, 'depositAmount', total, draw)) house.met.add('ordered ahead')
 }
 
-/** At the market there is no network, and nobody there hears that the owner has counted their drawer. */
-async function takesAtMarket(person: Person, draw: Dice): Promise<void> {
-  const { house, cashier } = person
-  const { id } = cashier.page().client.currentShift() ?? {}
-  if (house.shop.isCalm || !id) return takes(person, draw)
-  await cashier.clear()
-  const away = cashier.losesNetwork(MARKET_MS)
-  const actualCash = house.float + house.guests.cameBy('cash', id)
-  const at = new Date(house.clock.now()).toISOString()
-  const count = command('shift.close', { id, actualCash, differenceReason: 'Busy' }, { deviceId: 'office', at })
-  await house.ask('POST /api/commands', { commands: [count] })
-  house.note(`The owner counts the drawer of ${cashier.name}`)
-  await takes(person, draw)
-  await away
-  await cashier.opensShift()
-  house.met.add('at the market')
-}
-
 /** Does something with one of the orders that are open, as far as this till has heard. */
 const withOrder =
   (action: string, work: (person: Person, order: Engagement, draw: Dice) => Promise<void>) =>
@@ -91,7 +72,7 @@ export const orders: Feature = {
   },
   deeds: [
     { weight: 20, run: takes },
-    { weight: 8, run: takesAtMarket },
+    { weight: 8, run: (person, draw) => atMarket(person, draw, takes) },
     {
       weight: 40,
       /** Whoever comes for it may have a drink as well. */

@@ -1,7 +1,9 @@
+import { findById } from '../../../shared/core/validate.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature } from '../feature.ts'
 import type { House } from '../house.ts'
+import { atMarket } from '../market.ts'
 
 /** Who answers for a drawer, and counts it. Some shops need nobody for that, and some want it of each person. */
 
@@ -50,10 +52,16 @@ export const shifts: Feature = {
         if (house.state().settings.requireShift || draw.chance(0.5)) await cashier.opensShift()
       },
     },
+    { weight: 12, run: (person, draw) => atMarket(person, draw, ({ paying }) => paying.sell(draw)) },
   ],
   ends: ({ house, cashier }) => counts(house, cashier),
-  /** Where no network failed, each count agrees with what was booked. */
-  *reads({ shop, state, isPlain }): Generator<Fault> {
+  /** Where no network failed, each count agrees with what was booked. What was sold after a count is in no need of that shift. */
+  *reads({ shop, state, isPlain, tills }): Generator<Fault> {
+    for (const { code, command } of tills.flatMap((till) => till().client.envelope?.rejected ?? [])) {
+      const { closedAt } = findById(state().shifts, command.data.shiftId) ?? {}
+      if (command.type === 'sale.complete' && code.startsWith('SHIFT_') && closedAt && closedAt < command.at)
+        yield { kind: 'a sale went with its shift', detail: `${code}: ${command.data.id}` }
+    }
     for (const { staffId, difference, methodCounts = [] } of shop.isCalm ? state().shifts : []) {
       // A server that somebody else wrote isn't told which slip went back in cash.
       const slips = isPlain ? [] : methodCounts.filter((row) => row.difference)
