@@ -153,10 +153,12 @@ export function createPaying(house: House, cashier: Cashier) {
   /** Where the sheet says that another till has booked a slip since, people look at both: one slip counts once. */
   async function comparesSlips(table: string): Promise<void> {
     const { client, document } = cashier.page()
-    if (!guests.slipsOf(table).some((slip) => slip.times > 1 && house.bookedAs(slip, client.state))) return
-    const alike = [...document.querySelectorAll<HTMLElement>('#payment-rows .payment-row')].find((row) =>
-      words(row).includes('Another till has booked a slip'),
-    )
+    const booked = guests.slipsOf(table).filter((slip) => slip.times > 1 && house.bookedAs(slip, client.state))
+    const alike = [...document.querySelectorAll<HTMLElement>('#payment-rows .payment-row')].find((row) => {
+      const word = row.querySelector<HTMLInputElement>('[data-edc]')?.value
+      const isIt = (slip: Slip) => (word === undefined ? slip.way === 'qris' : slip.word === word)
+      return words(row).includes('Another till has booked a slip') && booked.some(isIt)
+    })
     if (!alike) return
     says(`compares slips: ${words(alike)}`)
     house.met.add('compared')
@@ -242,8 +244,10 @@ export function createPaying(house: House, cashier: Cashier) {
     const active = () => rowsOf(cashier).find((row) => row.isActive && !row.isThere)
     await tap(`.method[data-id="${way}"]`)
     await house.shop.ways.find(({ id }) => id === way)?.choose?.(cashier, draw)
-    const due = active()?.amount ?? 0
-    if (share === 'amount' && due > 10_000) await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
+    const { amount: due = 0, way: chosen } = active() ?? {}
+    // What was left ahead is for all of them, and nobody keeps some of it.
+    if (share === 'amount' && chosen !== AHEAD && due > 10_000)
+      await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
     if (way !== 'card' || !active()?.amount || !see(`${ACTIVE} [data-edc]`)) return
     const slip = paysBy('card', table, (active()?.amount ?? 0) + tipped(), draw)
     await told(slip, slip.amount, () => type(`${ACTIVE} [data-edc]`, slip.word))
