@@ -21,12 +21,12 @@ import type { PayRows } from './pay-rows.ts'
 import {
   firstGap,
   isManualQris,
-  isPaidAhead,
   isPaidElsewhere,
   isSeen,
   isThere,
   type PayRow,
   type PaySession,
+  paidAheadFor,
   providerOf,
   rowMethod,
   type ShownSheet,
@@ -272,7 +272,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const payPart = () =>
     once(async (open) => {
       if (sharesAtHand(open).some((row) => losesTip(open, row))) throw new Error(t('tip.notOnShare'))
-      if (sharesAtHand(open).some((row) => isPaidAhead(rowMethod(open, row)))) throw new Error(t('ticketPay.paidAhead'))
+      if (sharesAtHand(open).some((row) => paidAheadFor(open, row))) throw new Error(t('ticketPay.paidAhead'))
       const { held } = open
       try {
         if (!(await isUpToDate(open, sharesAtHand))) return

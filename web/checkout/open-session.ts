@@ -22,7 +22,7 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
-  paysAhead,
+  paidAheadFor,
   providerOf,
   rowMethod,
   type SavedSheet,
@@ -130,11 +130,12 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const holds = payDue(asTold) === before.due || isPricedNow(client, before.pricedAt)
   const session = holds ? asTold : openedAt(client.now())
   const isSame = payDue(session) === before.due
-  const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId || paysAhead(session, row))
+  const isAhead = (row: PayRow) => row.share === null && paidAheadFor(session, row)
+  const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId || isAhead(row))
   const rows = isSame ? kept : kept.map(unshared)
   Object.assign(session, { externalRef, printReceipt, rows })
   for (const row of rows.toReversed())
-    if (!isThere(row) && paysAhead(session, row)) row.amount = Math.min(row.amount, mostOf(session, row))
+    if (!isThere(row) && isAhead(row)) row.amount = Math.min(row.amount, mostOf(session, row))
   const [method] = session.methods
   if (!isSame && method && !addRest(session, method.id).amount) session.rows.pop()
   session.activeId = session.rows.findLast((row) => !isThere(row))?.id ?? rowId

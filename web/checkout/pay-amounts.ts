@@ -9,7 +9,7 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
-  paysAhead,
+  paidAheadFor,
   rowMethod,
   type SavedSheet,
   type SettlingRow,
@@ -106,7 +106,7 @@ export function addRest(session: PaySession, methodId: string): PayRow {
 
 /** Somebody counted this amount, or paid it ahead: it changes only where no other payment can make up for the difference. */
 const isFirm = (session: PaySession, row: PayRow): boolean =>
-  paysAhead(session, row) || (row.share === null && row.counted === true)
+  row.share === null && (row.counted === true || paidAheadFor(session, row) !== null)
 
 /** Does work that changes what is due. Payments of exactly their due stay exact. */
 export function keepingExact(session: PaySession, work: () => void): void {
@@ -241,8 +241,7 @@ export function settlingRows(session: PaySession): SettlingRow[] {
 
 /** More of a divided bill was paid than its payers' shares: the last guests who have not paid owe that much less. */
 export function oweLess(session: PaySession): void {
-  const ahead = (row: PayRow) => (paysAhead(session, row) ? row.amount : 0)
-  let over = sum(session.rows, (row) => row.share ?? ahead(row)) - payDue(session)
+  let over = sum(session.rows, (row) => row.share ?? (paidAheadFor(session, row) ? row.amount : 0)) - payDue(session)
   for (const row of session.rows.toReversed()) {
     if (row.share === null || over <= 0 || isThere(row)) continue
     const less = Math.min(row.share, over)

@@ -9,13 +9,13 @@ import type { PayRows } from './pay-rows.ts'
 import {
   activeRow,
   firstGap,
-  isForOrder,
   isManualQris,
   isSeen,
   isThere,
   type PayMethod,
   type PayRow,
   type PaySession,
+  paidAheadFor,
   rowMethod,
   type ShownSheet,
 } from './pay-session.ts'
@@ -108,7 +108,7 @@ export function createPayInput(
       const method = findById(open.methods, id)
       if (isThere(row)) return sayNoted(open, row)
       // What was paid ahead for an order stays: another way to pay is for the rest.
-      if (method && isForOrder(open, row)) return sheet.payRest(method)
+      if (method && paidAheadFor(open, row) === 'order') return sheet.payRest(method)
       return method && setPayMethod(open, row, method)
     })
 

@@ -4,12 +4,12 @@ import { html } from '../ui/html.ts'
 import { addRest, keepingExact, mostOf } from './pay-amounts.ts'
 import {
   activeRow,
-  isForOrder,
   isSeen,
   isThere,
   type PayMethod,
   type PayRow,
   type PaySession,
+  paidAheadFor,
   rowMethod,
   type ShownSheet,
 } from './pay-session.ts'
@@ -45,7 +45,7 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
   /** Once the money of all payments has come, another one asks for the rest. */
   function askRest(open: PaySession): void {
     const [method] = open.methods
-    if (!method || !open.rows.every((row) => isThere(row) || isForOrder(open, row))) return
+    if (!method || !open.rows.every((row) => isThere(row) || paidAheadFor(open, row) === 'order')) return
     const row = addRest(open, method.id)
     if (row.amount > 0) view.addRow(paymentRow(row, open))
     else open.rows.pop()

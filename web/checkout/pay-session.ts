@@ -16,7 +16,7 @@ import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
-import { orderAtHand, pickedUp } from '../client/basket.ts'
+import { isPickup, orderAtHand } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
 import type { Markup } from '../ui/html.ts'
 
@@ -262,7 +262,7 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
 /** The payment that a tap is about. Where the money of the chosen row has come, the next guest's row takes its place. */
 export function activeRow(session: PaySession): PayRow | undefined {
   const { rows, activeId } = session
-  const open = rows.filter((row) => !isThere(row) && !isForOrder(session, row))
+  const open = rows.filter((row) => !isThere(row) && paidAheadFor(session, row) !== 'order')
   return open.find(({ id }) => id >= activeId) ?? open.at(-1) ?? rows.at(-1)
 }
 
@@ -273,17 +273,16 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
 /** The money came on a cashier's word. */
 export const isSeen = ({ came }: PayRow): boolean => came?.seen === true
 
-/** Pays with money that a guest left with the shop before, as a deposit or on a card: none changes hands now. */
-export const isPaidAhead = (method: PayMethod | undefined): boolean =>
-  method?.type === 'deposit' || method?.type === 'prepaid'
-
-/** The row was paid ahead for the whole bill, and not for one guest's share. */
-export const paysAhead = (session: PaySession, row: PayRow): boolean =>
-  row.share === null && isPaidAhead(rowMethod(session, row))
-
-/** The row is the deposit for an order that is picked up. It pays first, and guests owe the rest. */
-export const isForOrder = (session: PaySession, row: PayRow): boolean =>
-  rowMethod(session, row)?.type === 'deposit' && pickedUp(session) !== undefined
+/**
+ * What a payment is for whose money was left with the shop before, as a deposit or on a card: one guest's share, the order that
+ * is picked up, or the bill. An order's deposit stays as it is, and guests owe the rest. Null where money changes hands now.
+ */
+export function paidAheadFor(session: PaySession, row: PayRow): 'share' | 'order' | 'bill' | null {
+  const type = rowMethod(session, row)?.type
+  if (type !== 'deposit' && type !== 'prepaid') return null
+  if (row.share !== null) return 'share'
+  return type === 'deposit' && isPickup(session) ? 'order' : 'bill'
+}
 
 /** The money has come: a provider says so, or a cashier saw it. */
 export const isThere = ({ came }: PayRow): boolean => came !== null

@@ -12,13 +12,13 @@ import { givenBack, onTopOf, ownChange, payDue, proposedFor, sharesTooMuch } fro
 import {
   activeRow,
   isManualQris,
-  isPaidAhead,
   isSeen,
   isThere,
   MAX_REFERENCE,
   type PayMethod,
   type PayRow,
   type PaySession,
+  paidAheadFor,
   providerOf,
   rowMethod,
   sharesAtHand,
@@ -98,7 +98,7 @@ function note(row: PayRow, session: PaySession, { rate, fee, charge }: RowFee, m
 /** What nobody is asked for any more: money that has come, and what was left with the shop before. */
 const paidAhead = (session: PaySession, { rows }: PayFigures): number => {
   const paid = session.rows.map((row, at) => {
-    if (isPaidAhead(rowMethod(session, row))) return row.amount
+    if (paidAheadFor(session, row)) return row.amount
     return isThere(row) ? (rows[at]?.charge ?? 0) + onTopOf(session, row) : 0
   })
   return sum(paid, (amount) => amount)

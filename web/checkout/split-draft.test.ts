@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PickupLine } from '../client/basket.ts'
 import { changeMethod, sayAmount } from './pay-amounts.ts'
-import { addRow, type PayMethod, type PayRow, type PaySession } from './pay-session.ts'
+import { activeRow, addRow, type PayMethod, type PayRow, type PaySession } from './pay-session.ts'
 import {
   addPart,
   draftAmount,
@@ -174,6 +174,9 @@ test('guests who divide what they had ordered ahead owe what its deposit leaves'
   splitEvenly(even, 5)
   expect(amounts(even)).toEqual([100_000, 36_000, 36_000, 36_000, 36_000, 36_000])
   expect(even.rows[1]?.methodId).toBe('cash')
+  // Whoever names the deposit for their own share may still pay otherwise.
+  Object.assign(even.rows[1] ?? {}, { methodId: 'deposit' })
+  expect(activeRow(even)).toBe(even.rows[1])
 
   const byItem = order()
   for (let guest = 0; guest < 2; guest++) addPart(byItem, lines, { ...newDraft(byItem), shares: new Map([[1, 1]]) })

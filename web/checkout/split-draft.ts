@@ -6,16 +6,7 @@ import { partAmount } from '../../shared/sale/split-parts.ts'
 import { coveredByCard } from '../../shared/value/punch-cards.ts'
 import { formatNumber } from '../i18n.ts'
 import { addRest, keepingExact, payDue, proposedFor, rowDue } from './pay-amounts.ts'
-import {
-  activeRow,
-  addRow,
-  isForOrder,
-  isThere,
-  type PayRow,
-  type PaySession,
-  paysAhead,
-  rowMethod,
-} from './pay-session.ts'
+import { activeRow, addRow, isThere, type PayRow, type PaySession, paidAheadFor, rowMethod } from './pay-session.ts'
 
 /** One bill for several payers: each gets a payment of its own, evenly or by what they had. */
 
@@ -69,8 +60,10 @@ export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<nu
 const covered = ({ share, amount }: PayRow): number => share ?? amount
 
 /** Whether guests divide only what this payment leaves: an order's deposit, or a card that holds less than the bill. */
-const paysFirst = (session: PaySession, row: PayRow): boolean =>
-  isForOrder(session, row) || (paysAhead(session, row) && row.amount > 0 && row.amount < payDue(session))
+function paysFirst(session: PaySession, row: PayRow): boolean {
+  const ahead = paidAheadFor(session, row)
+  return ahead === 'order' || (ahead === 'bill' && row.amount > 0 && row.amount < payDue(session))
+}
 
 /** Dividing the rest changes nothing of a payment that is for certain dishes, or whose money came now or ahead. */
 const isKept = (session: PaySession) => (row: PayRow) => row.part || isThere(row) || paysFirst(session, row)
