@@ -172,8 +172,9 @@ export async function createCashier(house: House, name: string) {
     for (let turn = 0; turn < 8 && see('#modal-root *, #approval-root, #pay-exceptions-sheet'); turn++) {
       if (/(Leave payment|Discard)$/.test(read(SUBMIT)) && (await tap(SUBMIT))) continue
       const way = ways.find((one) => see(one))
-      if (!way || !(await tap(way))) return
+      if (!way || !(await tap(way))) break
     }
+    if (page.isAlive && see('#modal-root *, #approval-root')) house.fault('no way on', read('body').slice(-600))
   }
   /** Cash for a guest whose slip no till knows. */
   async function pettyCash(table: string, amount: number): Promise<void> {
