@@ -174,7 +174,9 @@ export async function createCashier(house: House, name: string) {
       const way = ways.find((one) => see(one))
       if (!way || !(await tap(way))) break
     }
-    if (page.isAlive && see('#modal-root *, #approval-root')) house.fault('no way on', read('body').slice(-600))
+    // A terminal's answer may take longer than anybody's patience.
+    const isStuck = page.isAlive && !see('.pay-screen') && see('#modal-root *, #approval-root')
+    if (isStuck) house.fault('no way on', read('body').slice(-600))
   }
   /** Cash for a guest whose slip no till knows. */
   async function pettyCash(table: string, amount: number): Promise<void> {

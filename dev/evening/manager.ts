@@ -54,11 +54,14 @@ export async function refund(house: House, cashier: Cashier, draw: Dice) {
   await leave()
 }
 
-/** Whose drawer was counted elsewhere opens the next one, where one is needed: what they took since goes into that. */
+/**
+ * Whose drawer was counted elsewhere opens the next one: what they took since goes into that. Where nobody needs a shift, only
+ * cash that went out of a drawer does, but for a server that somebody else wrote.
+ */
 export async function opensNextShift(house: House, { page, leave, opensShift }: Cashier): Promise<void> {
   const { envelope, state, currentShift } = page().client
   const isLate = envelope?.rejected?.some(
-    (row) => row.code === 'SHIFT_CLOSED' && row.command.type === 'cash.move' && !isDecided(row),
+    (row) => row.code === 'SHIFT_CLOSED' && (house.isPlain || row.command.type === 'cash.move') && !isDecided(row),
   )
   if (currentShift() || !(isLate || state.settings.requireShift)) return
   await leave()
