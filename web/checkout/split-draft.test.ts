@@ -142,6 +142,13 @@ test('what somebody named before the dishes were divided is asked for once', () 
   addRow(session, 'cash', 12_000)
   addPart(session, lines, { ...newDraft(session), shares: new Map([[1, 1]]) })
   expect(amounts(session)).toEqual([0, 0, 25_000])
+
+  // Nor does it become more, where the rest is paid in coins.
+  const coins = bill(50_000, { rounding: { step: 100, mode: 'nearest' } })
+  sayAmount(coins, addRow(coins, 'qris'), 10_000)
+  const satay: SplitLine = { id: 1, name: 'Satay', quantity: 3, total: 50_000, soldByWeight: false }
+  addPart(coins, [satay], { ...newDraft(coins), shares: new Map([[1, 2]]) })
+  expect(amounts(coins)).toEqual([6_700, 10_000, 33_333])
 })
 
 test("a guest's deposit pays the share of nobody else", () => {

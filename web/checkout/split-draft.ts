@@ -5,7 +5,7 @@ import type { LineShare, SaleLine } from '../../shared/sale/rows.ts'
 import { partAmount } from '../../shared/sale/split-parts.ts'
 import { coveredByCard } from '../../shared/value/punch-cards.ts'
 import { formatNumber } from '../i18n.ts'
-import { addRest, keepingExact, payDue, proposedFor, rowDue } from './pay-amounts.ts'
+import { addRest, keepingExact, payDue, proposedFor } from './pay-amounts.ts'
 import { activeRow, addRow, isThere, type PayRow, type PaySession, paidAheadFor, rowMethod } from './pay-session.ts'
 
 /** One bill for several payers: each gets a payment of its own, evenly or by what they had. */
@@ -142,9 +142,7 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   // Whoever pays the rest has less to pay.
   keepingExact(session, add)
   // An amount that was named before the bill was divided, and that nobody has paid, never comes on top of it.
-  for (const row of others) {
-    if (!isKept(session)(row) && row.amount > rowDue(session, row)) row.amount = proposedFor(session, row)
-  }
+  for (const row of others) if (!isKept(session)(row)) row.amount = Math.min(row.amount, proposedFor(session, row))
 }
 
 /** The bill is another: guests who have not paid owe what their dishes cost now, or as large a part of it as before. */
