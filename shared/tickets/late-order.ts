@@ -22,8 +22,8 @@ import { builtOn } from './ticket-record.ts'
 /** A till did something at a table, and the shop refused it, having gone on with that table: how it fits the tables of now. */
 
 /** What an order says of its guests: their table, and how they eat. */
-export const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Partial<Ticket>) => ({
-  name,
+export const guestsOf = ({ name, ext, diningOption, orderTypeId }: Partial<Ticket>) => ({
+  ...(name && { name }),
   ...(ext && { ext }),
   ...(diningOption && { diningOption }),
   ...(orderTypeId && { orderTypeId }),

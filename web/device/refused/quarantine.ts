@@ -72,7 +72,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     if (!command || leavesNoTrace(command, refusal.code)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
-    const kept = withOrder(envelope, withTable(envelope, command, code))
+    const kept = withOrder(envelope, withTable(envelope, command))
     const paidBy = saleOf(envelope, command)
     const table = tableNamed(envelope.state, command.data)
     const told = toldOfOrder(envelope, command)

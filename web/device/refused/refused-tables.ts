@@ -43,10 +43,9 @@ export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]):
   return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
 }
 
-/** An order for a table that was paid meanwhile notes the table's name and guests, since the next pull removes that table here. */
-export function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
-  const isRound = command.type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
-  const table = isRound && findById(state.tickets, command.data.id)
+/** A refused round notes its table's name and guests: once that is paid, the next pull removes it here. */
+export function withTable({ state }: Envelope, command: ClientCommand): ClientCommand {
+  const table = command.type === 'ticket.lines.add' && findById(state.tickets, command.data.id)
   return table ? { ...command, data: { ...guestsOf(table), ...command.data } } : command
 }
 

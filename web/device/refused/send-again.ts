@@ -11,7 +11,7 @@ import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
+import { dishesRefused, guestsOf, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
 import {
@@ -100,12 +100,13 @@ const afterClaim: Step = (_envelope, command, { code }, now) =>
 /** Each step gets what those before it made of the command. */
 const STEPS: readonly Step[] = [withKnownCatalogue, asItFits, afterClaim, inOpenShift]
 
-/** One dish was switched off: the rest of the order goes, and that dish stays on the list. */
-function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: ClientCommand; rest: ClientCommand } {
+/** One dish was switched off: the rest of the order goes, and that dish stays on the list, with its guests. */
+function divided(order: ClientCommand, dishes: readonly BasketLine[], guests: Data) {
   const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
+  const data = { ...guestsOf(guests), ...roundOf(order.data, dishes) }
   return {
     sent: { ...order, data: { ...order.data, lines } },
-    rest: { ...order, id: restId(order.id), type: 'ticket.lines.add', data: roundOf(order.data, dishes) },
+    rest: { ...order, id: restId(order.id), type: 'ticket.lines.add', data },
   }
 }
 
@@ -208,7 +209,9 @@ export function requeued(
   const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
   const whole = STEPS.reduce((made, step) => step(envelope, made, row, now), first)
   const off = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
-  const { sent: command, rest } = off.length ? divided(whole, off) : withinBill(envelope, whole, row, now)
+  const { sent: command, rest } = off.length
+    ? divided(whole, off, row.command.data)
+    : withinBill(envelope, whole, row, now)
   const { sale, table, resolution } = row
   // A share that is divided leaves two refusals, each with its own money.
   const partOf = (share: ClientCommand) => row.part && ((rest && partFacts(envelope.state, share)) || row.part)

@@ -435,6 +435,26 @@ test('one dish that was switched off holds back that dish, and not the order', a
   expect(server.shop.state.tickets[0]?.lines.map(({ itemId }) => itemId)).toEqual(['tea', 'coffee'])
 })
 
+test.each([
+  ['in its first order', false],
+  ['in a later round', true],
+])('a dish that was switched off is still for its table once that is paid: %s', async (_name, isRound) => {
+  const [coke, ...lines] = ['cola', 'coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
+  const guests = { name: 'Table 4', diningOption: 'dine_in' }
+  const start = shop({ items: [...shop().items, item('cola', 9_000)] })
+  const table = isRound ? applyCommand(start, command('ticket.save', { id: 't1', ...guests, lines: [coke] })) : start
+  const server = judging(applyCommand(table, offered(false)))
+  const order = command('ticket.lines.add', { id: 't1', ...(!isRound && guests), lines })
+  const till = await refusedAt(server, table, [order])
+  await till.sendAgain(order)
+  const { lines: served } = server.shop.state.tickets[0] ?? {}
+  const sale = coffee('s1', { ticketId: 't1', lines: served, payments: [{ methodId: 'cash', amount: 50_000 }] })
+  server.shop.state = [sale, offered(true)].reduce(applyCommand, server.shop.state)
+  const [held] = till.screen.envelope?.rejected ?? []
+  for (let turn = 0; turn < 2; turn++) await till.sendAgain(held?.command as ClientCommand)
+  expect(server.shop.state.tickets).toMatchObject([{ ...guests, lines: [{ itemId: 'coffee' }] }])
+})
+
 test('the stations hear of all that follows: the rest of an order without the dish that is off, and what left a joined table', async () => {
   const dish = (itemId: string, quantity = 1) => ({ id: itemId, itemId, quantity })
   const items = [...shop().items, item('cola', 9_000)]
