@@ -178,8 +178,11 @@ test('a sale that is only tried leaves nothing behind but the approval, which th
   const { command, seen, queued } = till()
   const discount = { type: 'percent', value: 50, name: 'Friends' }
   const short = { ...sale, discount, payments: [{ methodId: 'cash', amount: 12_000 }] }
-  await expect(command('sale.complete', short, { rehearse: true })).rejects.toThrow('PAYMENT')
-  seen.asked.length = 0
+  for (const rehearse of [true, false]) {
+    await expect(command('sale.complete', short, { rehearse })).rejects.toThrow('PAYMENT')
+  }
+  // No manager types a PIN for what is refused in any case.
+  expect(seen.asked).toEqual([])
   const paid = { ...short, payments: [{ methodId: 'cash', amount: 12_500 }] }
   const tried = await command('sale.complete', paid, { rehearse: true })
   expect([queued, seen.frozen, tried.approval]).toEqual([[], false, approval])

@@ -22,7 +22,7 @@ import { drawerRules } from '../device/drawers.ts'
 import type { Apply } from '../device/engine-rules.ts'
 import { type Envelope, isOwnServer } from '../device/envelope.ts'
 import { approvalFor } from '../device/pin-crypto.ts'
-import { takesBasket } from '../device/sync/enqueue.ts'
+import { applied, takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
@@ -107,6 +107,10 @@ export function createDispatcher(deps: DispatchDeps) {
     return page.currentGrant?.staffId === identity.actor() ? page.currentGrant : null
   }
 
+  /** Does it to a copy of the shop alone: throws what this till would refuse in any case. */
+  const tryHere = (record: ClientCommand) =>
+    void applied(deps.envelope() as Envelope, record, page.basketCatalog, deps.apply)
+
   /** Refuses what the operator may not do; what only passes a ceiling of theirs goes on with a manager's approval. */
   async function authorize(record: ClientCommand, options: CommandOptions): Promise<void> {
     try {
@@ -116,6 +120,8 @@ export function createDispatcher(deps: DispatchDeps) {
       // Whoever approved a part before may lack the right for the rest: one PIN then covers both.
       const asks = code === 'APPROVAL_REQUIRED' || (needs && options.approval)
       if (!asks || options.as) throw error
+      // A manager only agrees to what can be done then.
+      if (!options.refused && !options.serverApplied) tryHere(record)
       const asked = [needs, options.approval?.actions].flatMap((list) => list ?? [])
       record.approval = await deps.askApproval(asked, undefined, options.word)
       assertAllowed(record, options)
@@ -164,13 +170,13 @@ export function createDispatcher(deps: DispatchDeps) {
     const record = signed(envelope, type, data, options)
     if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
     if (options.approval) record.approval = options.approval
+    if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
     await authorize(record, options)
     if (options.rehearse) {
-      deps.apply(envelope.state, record, page.basketCatalog)
+      tryHere(record)
       return record
     }
     if (record.approval) record.approval = await approvalFor(record, record.approval)
-    if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')
     if (options.refused) {
       await deps.keepRefused(record, options.refused)

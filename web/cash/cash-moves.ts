@@ -129,10 +129,12 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const why = reason.slice(0, MAX_REASON_TEXT)
       const back = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
       const out = shift && { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos, ...back }
-      // A manager agrees to the whole amount, also where the books hear of a part. Meanwhile, others may have given it back.
+      await assertOwed(money)
+      // A manager agrees to the whole amount, also where the books hear of a part.
       const approval =
         out && (await client.command('cash.move', out, { rehearse: true, ...(word && { word }) })).approval
-      await assertOwed(money)
+      // Meanwhile, others may have given it back.
+      if (approval) await assertOwed(money)
       // Whoever left the sheet meanwhile hands out nothing.
       if (form.isConnected === false) return
       await first?.(paid)

@@ -308,25 +308,30 @@ describe('petty cash', () => {
   })
 
   test.each([
-    ['is still owed', {}, 1, ''],
-    ['went back at another till', { isOwed: false }, 0, 'went back already'],
-    ['went back there until a manager had agreed', { isSlow: true }, 0, 'went back already'],
-    ['can’t be asked about', { isHeard: false }, 0, 'needs a connection'],
-    ['is known here alone', { isHeard: false, isOursAlone: true }, 1, ''],
-    ['was given up while the shop was asked', { isLeft: true }, 0, ''],
-  ])('money that others may hand out too leaves the drawer once: it %s', async (_what, now, count, said) => {
+    ['is still owed', {}, 1, 1, ''],
+    ['went back at another till', { isOwed: false }, 0, 0, 'went back already'],
+    ['went back there until a manager had agreed', { isSlow: true }, 1, 0, 'went back already'],
+    ['can’t be asked about', { isHeard: false }, 0, 0, 'needs a connection'],
+    ['is known here alone', { isHeard: false, isOursAlone: true }, 1, 1, ''],
+    ['was given up while the shop was asked', { isLeft: true }, 1, 0, ''],
+  ])('money that others may hand out too leaves the drawer once: it %s', async (_what, now, asked, count, said) => {
     const { isOursAlone = false, isHeard = true, isLeft = false, isSlow = false } = now as Record<string, boolean>
     let { isOwed = true } = now as { isOwed?: boolean }
     const { client, sheets, sent } = clientOf(state, 'ana')
     const form = Object.assign(formOf({}), { isConnected: true })
+    let syncs = 0
     const sync = async () => {
-      if (isHeard && client.envelope) Object.assign(client.envelope, { lastSync: 'now' })
+      if (isHeard && client.envelope) Object.assign(client.envelope, { lastSync: `${++syncs}` })
       form.isConnected = !isLeft
     }
     const money = { amount: 5_000, reason: 'Paid twice', moneyId: 'share-1', after() {} }
-    const command: typeof client.command = (type, data, options) => {
-      if (isSlow && options?.rehearse) isOwed = false
-      return client.command(type, data, options)
+    const agreed: string[] = []
+    const command: typeof client.command = async (type, data, options) => {
+      const made = await client.command(type, data, options)
+      if (!options?.rehearse) return made
+      agreed.push(type)
+      if (isSlow) isOwed = false
+      return { ...made, approval: { staffId: 'mia', actions: ['cash.out'] as never } }
     }
     createCashMoves({ ...client, sync, command }, deps).payOut({
       ...money,
@@ -335,7 +340,8 @@ describe('petty cash', () => {
     })
     const handed = Promise.resolve(sheets[0]?.submit?.(form)).then(() => '', String)
     expect(await handed).toContain(said)
-    expect(sent).toHaveLength(count)
+    // No manager is asked for what is refused in any case.
+    expect([agreed.length, sent.length]).toEqual([asked, count])
   })
 
   test.each([

@@ -5,6 +5,7 @@ import { calculateSale } from '../../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../../shared/sale/refund-admission.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { toldOf } from '../../../shared/tickets/changes-since.ts'
 import { paidCopy } from '../../../shared/tickets/line-worth.ts'
 import { dishesApart, ordersUnderWay } from '../../../shared/tickets/orders-under-way.ts'
@@ -132,6 +133,20 @@ export function prepared(envelope: Envelope, command: ClientCommand, options: En
 
 const GIVES_BACK: readonly string[] = ['sale.refund', 'sale.repay']
 
+/** The shop with one more command, or why this till refuses it. */
+export function applied(
+  envelope: Envelope,
+  command: ClientCommand,
+  snapshot: EnqueueOptions['snapshot'],
+  apply: EngineRules['apply'],
+): State {
+  if (GIVES_BACK.includes(command.type) && isPricedElsewhere(envelope, command.data.saleId)) {
+    throw new Error(t('sync.pricedElsewhere'))
+  }
+  assertRefundAdmissible(envelope.state, command)
+  return apply(envelope.state, command, snapshot)
+}
+
 /**
  * The workspace with one more command, applied here at once. It runs inside the write that stores it, on the latest
  * copy: a refusal leaves nothing behind, and two windows never draw the same receipt number.
@@ -145,12 +160,8 @@ export function queued(
   const { snapshot, serverApplied = false, clearCart = false, draftKey } = options
   const basket = options.basket && takesBasket(command.type, command.data, options.basket) ? options.basket : null
   if (basket && endedIn(envelope, basket).length) throw new Error(t('sync.basketEnded'))
-  if (GIVES_BACK.includes(command.type) && isPricedElsewhere(envelope, command.data.saleId)) {
-    throw new Error(t('sync.pricedElsewhere'))
-  }
   const kept = options.asked ? command : prepared(envelope, command, options)
-  if (!serverApplied) assertRefundAdmissible(envelope.state, command)
-  const state = serverApplied ? envelope.state : apply(envelope.state, command, snapshot)
+  const state = serverApplied ? envelope.state : applied(envelope, command, snapshot, apply)
 
   // What stands under a version already is what others price it with too: this sale may name that of the shop.
   const isHeld = envelope.catalogSnapshots?.[command.catalogVersion ?? ''] !== undefined
