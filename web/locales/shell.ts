@@ -701,6 +701,16 @@ export const shell = {
     id: 'Uang ini tidak terhitung di sana: kembalikan kepada tamu.',
     fr: 'Cet argent n’y a pas été compté : rendez-le au client.',
   },
+  'syncStatus.shareAlone': {
+    en: 'No receipt counts this money.',
+    id: 'Uang ini belum masuk struk mana pun.',
+    fr: 'Aucun reçu ne compte cet argent.',
+  },
+  'syncStatus.shareAlone.money': {
+    en: 'Give it back to the guest.',
+    id: 'Kembalikan kepada tamu.',
+    fr: 'Rendez-le au client.',
+  },
   'syncStatus.paidAnyway': {
     en: '{dishes}: taken off here, and paid all the same on receipt {number}. If the guests didn’t have it, give back {amount}.',
     id: '{dishes}: dihapus di sini, tetapi tetap dibayar di struk {number}. Jika tamu tidak menerimanya, kembalikan {amount}.',

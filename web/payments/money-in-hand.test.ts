@@ -277,7 +277,8 @@ test('who has paid for a new card gets the money back where its code went with t
   money.seen(row, { ...open, basket: [{ id: 'l2', itemId: 'gift', quantity: 1, code: 'ref' }] })
   const back = anew()
   await back.start()
-  expect(listed()).toEqual([['TICKET_CLOSED', 'money-1', 25_000]])
+  // No table had this order, so that no other till has closed it.
+  expect(listed()).toEqual([['UNKNOWN_TICKET', 'money-1', 25_000]])
   expect(back.open()).toEqual([])
 })
 

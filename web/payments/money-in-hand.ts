@@ -222,7 +222,9 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const over = share.amount - owed
     if (over > 0) {
       const left = owed > 0 ? aboveBill(share, over) : share
-      const refused = { code: open ? 'TICKET_OVERPAID' : 'TICKET_CLOSED', table }
+      const hadTable = share.ticketId !== entry.sheet.saleId
+      const closed = hadTable ? { code: 'TICKET_CLOSED', table } : { code: 'UNKNOWN_TICKET' }
+      const refused = open ? { code: 'TICKET_OVERPAID', table } : closed
       await client.command('ticket.pay', left, { background: true, refused })
     }
     if (owed <= 0) return

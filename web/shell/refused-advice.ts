@@ -115,12 +115,12 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
   /** What became of the table, and what to do with the money where that is still to be settled here. */
   function paidAt(state: State, row: RejectedRow): string {
     const { command, part } = row
-    const told = (about: 'shareLeft' | 'paidElsewhere' | 'collectAt' | 'collectNowhere', facts = {}) => {
+    const told = (about: 'shareLeft' | 'shareAlone' | 'paidElsewhere' | 'collectAt' | 'collectNowhere', facts = {}) => {
       const { amount, resolved } = moneyTaken(row) ?? { amount: 0 }
       const todo = amount > 0 && !resolved && (compareText(state, row, money) || t(`syncStatus.${about}.money`))
       return [t(`syncStatus.${about}`, facts), todo].filter(Boolean).join(' ')
     }
-    if (part) return told('shareLeft')
+    if (part) return told(row.code === 'UNKNOWN_TICKET' ? 'shareAlone' : 'shareLeft')
     const elsewhere = paidElsewhere(state, command)
     if (elsewhere) return told('paidElsewhere', { number: elsewhere.number ?? elsewhere.id })
     const tables = tablesWith(state, command.data.ticketId, linesOf(command.data))

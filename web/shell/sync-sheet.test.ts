@@ -186,6 +186,16 @@ test('a refused sale says on which tables its dishes stand by now', () => {
   expect(rejectedRow(paid('gone')).text).toContain('give this money back')
 })
 
+test.each([
+  ['TICKET_CLOSED', 'Another till has closed this table'],
+  ['UNKNOWN_TICKET', 'No receipt counts this money. Give it back'],
+])('a share that no table takes says why (%s)', (code, why) => {
+  const share = { ticketId: 't', methodId: 'qris', amount: 5_000 }
+  const part = { ...share, cash: 0, type: 'qris', reference: null, payer: null, shiftId: null, storeId: null }
+  const row = { ...refusal(code, { command: command('ticket.pay', share), part }), sale: undefined as never }
+  expect(sheetOver({ rejected: [row] }).rejectedRow(row).text).toContain(why)
+})
+
 test('nobody is told to give back the money of a refused sale that its till had already refunded', () => {
   const sold = refusal('TICKET_REVISION_CONFLICT', { command: command('sale.complete', { id: 's1', ticketId: 't' }) })
   const given = { command: command('sale.refund', { saleId: 's1' }), sale: { ...sale, total: -20_000, cash: -20_000 } }
