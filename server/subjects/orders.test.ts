@@ -67,3 +67,14 @@ test('of an order that two tills handed over, all that the second one took goes 
   const [, { exceptions }] = await owner('GET /api/payments/exceptions')
   expect(exceptions).toMatchObject([{ attempt: { amount: 50_000 }, came: [{ amount: 20_000 }, { amount: 30_000 }] }])
 })
+
+test('where an order and its customer were refused too, all that came with its pickup is listed', async () => {
+  const { owner, push, grant, clock } = await openTill({ settings: { orders: { enabled: true } } as State['settings'] })
+  const lines = [{ itemId: 'coffee', quantity: 2, engagementLineId: 1 }]
+  const payments = [{ methodId: 'cash', amount: 100_000 }]
+  const pickup = { customerId: 'rina', engagementId: 'o', lines, payments }
+  expect(await push(coffee({ grant }, pickup))).toEqual([409, 'UNKNOWN_ENGAGEMENT'])
+  clock.now += 20_000
+  const [, { exceptions }] = await owner('GET /api/payments/exceptions')
+  expect(exceptions).toMatchObject([{ came: [{ methodId: 'cash', amount: 50_000 }] }])
+})

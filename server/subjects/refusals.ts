@@ -2,13 +2,16 @@ import { pricingState } from '../../shared/catalogue/snapshot.ts'
 import { present } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
-import { assertEnum, isPlainObject } from '../../shared/core/validate.ts'
+import { assertEnum, findById, isPlainObject } from '../../shared/core/validate.ts'
 import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { paymentSlips, slipLike } from '../../shared/tickets/same-slip.ts'
+import { linesOf } from '../../shared/tickets/table-work.ts'
 import { asOrdered } from '../../shared/value/engagements.ts'
+import { findEngagement } from '../../shared/value/orders.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import {
   cameBy,
@@ -35,6 +38,14 @@ function orNull<T>(read: () => T): T | null {
   }
 }
 
+/** A sale without the customer and the order that the shop refused before it: its goods are then priced like any others. */
+function withKnown(state: State, data: ClientCommand['data']): ClientCommand['data'] {
+  const { customerId, engagementId, ...sale } = data
+  const known = { ...sale, ...(findById(state.customers, customerId) && { customerId }) }
+  if (findEngagement(state, engagementId)) return { ...known, engagementId }
+  return { ...known, lines: linesOf(data).map(({ engagementLineId: _ordered, ...line }) => line) }
+}
+
 /** How much money a refused command had taken or given back, and how much of that in cash; null where nobody can tell. */
 function refusedSum(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
   const { type, data, at } = command
@@ -44,11 +55,12 @@ function refusedSum(shop: Shop, command: ClientCommand): { amount: number | null
   if (other) return { amount: other.total, cash: other.cash }
   if (type !== 'sale.complete') return { amount: null, cash: null }
   const known = () => asOrdered(pricingState(shop.state, shop.catalogueOf(command)?.snapshot), data)
+  const sold = withKnown(shop.state, data)
   return {
     amount: orNull(
-      () => computeBasket(known(), data, { at }).total - sum(listedElsewhere(command), (row) => row.amount),
+      () => computeBasket(known(), sold, { at }).total - sum(listedElsewhere(command), (row) => row.amount),
     ),
-    cash: orNull(() => cashShare(calculateSale(known(), data, { at }))),
+    cash: orNull(() => cashShare(calculateSale(known(), sold, { at }))),
   }
 }
 
