@@ -113,7 +113,8 @@ export function plainly(fetch: Fetch, isClosed: (command: PlainObject) => boolea
     const tickets = state.tickets.map((ticket: PlainObject) => only(ticket, TICKET))
     const audit = state.audit.map((row: PlainObject) => only(row, AUDIT))
     const history = state.history && { history: only(state.history, HISTORY) }
-    return told({ ...body, state: { ...state, tickets, audit, ...history } }, answer)
+    // Another server's word for something else.
+    return told({ ...body, shop: 'Warung', state: { ...state, tickets, audit, ...history } }, answer)
   }
 }
 

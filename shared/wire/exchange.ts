@@ -97,6 +97,12 @@ function stateIn(body: PlainObject, last: Pulled | null): PlainObject {
   return isPlainObject(body.state) ? body.state : body
 }
 
+/** Only our own server begins its tag with the shop's name: another one may send a `shop` that means something else. */
+function ownShop({ shop, etag }: PlainObject): string | undefined {
+  const name = text(shop)
+  return name && text(etag)?.startsWith(`${name}.`) ? name : undefined
+}
+
 export function readPull(answer: unknown, last: Pulled | null = null): PullAnswer {
   const body: PlainObject = isPlainObject(answer) ? answer : {}
   const state = stateIn(body, last)
@@ -108,7 +114,7 @@ export function readPull(answer: unknown, last: Pulled | null = null): PullAnswe
       principal: isPlainObject(body.principal) && (body.principal as Principal),
       catalogVersion: text(body.catalogVersion),
       etag: text(body.etag),
-      shop: text(body.shop),
+      shop: ownShop(body),
       receiptPrefix: RECEIPT_PREFIX.test(prefix) && prefix,
     }),
   }

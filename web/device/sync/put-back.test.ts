@@ -489,7 +489,7 @@ test('what waits goes also where the server doesn’t find what it has just told
   const waits = command('shift.open')
   const till = { version: 1, state: told, outbox: [waits], deviceId: 'one', shop: 's' }
   const window = await openWindow(createMemoryStorage(till), {
-    '/api/bootstrap': () => ({ state: told, shop: 's' }),
+    '/api/bootstrap': () => ({ state: told, shop: 's', etag: 's.1' }),
     '/api/commands': (body) => {
       if ((body as PushRequest).after?.length) throw Object.assign(new Error('Lacks x'), { code: 'SERVER_PUT_BACK' })
       return { accepted: [waits.id], rejected: [] }

@@ -73,7 +73,7 @@ test('what waits for our own server is told in plain words to another that took 
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
   const save = command('ticket.save', { id: 't1', lines, changedFrom: { lines } })
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [save] })), {
-    '/api/bootstrap': () => ({ state: shop() }),
+    '/api/bootstrap': () => ({ state: shop(), shop: 'Warung', etag: '7' }),
     '/api/commands': (body) => {
       const { commands, deviceId: _, ...more } = body as { commands: ClientCommand[]; deviceId: string }
       const isPlain = !Object.keys(more).length && !commands.some(({ data }) => 'changedFrom' in data)
@@ -316,7 +316,7 @@ function judging(state: State) {
       const rejected = commands.flatMap((sent) => refused(sent, frozen))
       return { accepted: commands.flatMap(({ id }) => (rejected.some((row) => row.id === id) ? [] : id)), rejected }
     },
-    '/api/bootstrap': () => ({ shop: 'ours', state: shop.state }),
+    '/api/bootstrap': () => ({ shop: 'ours', etag: 'ours.1', state: shop.state }),
   })
   return { shop, routes }
 }
@@ -619,7 +619,7 @@ test('a refused round whose sale waits for the money of another till is not aske
   const till = await openWindow(
     createMemoryStorage(workspace({ outbox: [sale], rejected, relay } as Partial<Envelope>)),
     {
-      '/api/bootstrap': () => ({ state: shop(), shop: 'ours' }),
+      '/api/bootstrap': () => ({ state: shop(), shop: 'ours', etag: 'ours.1' }),
     },
   )
   await till.sync(false)
@@ -853,7 +853,7 @@ test('a change of the menu that the shop refused holds up no sale or order that 
       const accepted = commands.filter((sent) => !judged(sent).length).map(({ id }) => id)
       return { accepted, rejected: commands.flatMap(judged) }
     },
-    '/api/bootstrap': () => ({ state, shop: 'ours', catalogVersion: 'shop:1' }),
+    '/api/bootstrap': () => ({ state, shop: 'ours', etag: 'ours.1', catalogVersion: 'shop:1' }),
   })
   const dearer = command('entity.upsert', { id: 'tea', price: 16_000 }, { entity: 'items' })
   await till.enqueue(dearer)
@@ -1004,7 +1004,7 @@ test('cash that named no shift, or a closed one, waits for the next where it nee
   const rejected = [row(command('cash.move', out), 'SHIFT_CLOSED'), row(command('sale.tip', tip), 'SHIFT_REQUIRED')]
   for (const open of [[], sold.shifts]) {
     const state = { ...sold, shifts: [...shifts, ...open] }
-    const bootstrap = { '/api/bootstrap': () => ({ state, shop: 'ours' }) }
+    const bootstrap = { '/api/bootstrap': () => ({ state, shop: 'ours', etag: 'ours.1' }) }
     const till = await openWindow(createMemoryStorage(workspace({ state, rejected })), bootstrap)
     await till.sync(false)
     expect(till.screen.envelope?.outbox.map(({ data }) => data.shiftId)).toEqual(open.length ? ['late', 'late'] : [])
