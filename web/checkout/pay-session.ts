@@ -16,6 +16,7 @@ import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
+import { isStoredValue } from '../../shared/value/payments.ts'
 import { isPickup, orderAtHand } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
 import type { Markup } from '../ui/html.ts'
@@ -278,10 +279,10 @@ export const isSeen = ({ came }: PayRow): boolean => came?.seen === true
  * is picked up, or the bill. An order's deposit stays as it is, and guests owe the rest. Null where money changes hands now.
  */
 export function paidAheadFor(session: PaySession, row: PayRow): 'share' | 'order' | 'bill' | null {
-  const type = rowMethod(session, row)?.type
-  if (type !== 'deposit' && type !== 'prepaid') return null
+  const method = rowMethod(session, row)
+  if (!method || !isStoredValue(method)) return null
   if (row.share !== null) return 'share'
-  return type === 'deposit' && isPickup(session) ? 'order' : 'bill'
+  return method.type === 'deposit' && isPickup(session) ? 'order' : 'bill'
 }
 
 /** The money has come: a provider says so, or a cashier saw it. */
