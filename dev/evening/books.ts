@@ -220,8 +220,8 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
    * in a later shift, perhaps a colleague's, or in none.
    */
   function* ofShifts(state: State): Generator<[kind: string, came: number, expected: number, whose: string]> {
-    const last = state.sales.at(-1)?.at ?? ''
-    if (!isCalm && state.shifts.some(({ closedAt }) => closedAt && closedAt < last)) return
+    const isLate = ({ closedAt }: Shift) => closedAt && state.sales.some(({ at }) => closedAt < at)
+    if (!isCalm && state.shifts.some(isLate)) return
     for (const shift of state.shifts) {
       const cash = shiftExpected(state, shift) - shift.startingCash
       yield ['drawer', guests.cameBy('cash', shift.id), cash, shift.staffId]

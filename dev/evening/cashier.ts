@@ -209,8 +209,8 @@ export async function createCashier(house: House, name: string) {
     if (see(SUBMIT)) says(`could not save ${table}: ${read('#modal-root .modal')} ${read('#approval-root')}`)
     await leave()
   }
-  /** Puts aside what is at hand; what a colleague has by now, nobody needs here. */
-  async function clear(): Promise<void> {
+  /** Puts aside what is at hand, where it can be; what a colleague has by now, nobody needs here. */
+  async function clear(): Promise<boolean> {
     await leave()
     await goTo('pos')
     if (basket().length) await save(house.tableOf({ lines: basket() }))
@@ -218,10 +218,11 @@ export async function createCashier(house: House, name: string) {
     // What can't be put aside was given up.
     if (isDone) house.lost.push(...struck)
     struck = []
-    if (isDone) return
+    if (isDone) return true
     await tap('[data-action="clear-basket"]')
     await tap(SUBMIT)
     await leave()
+    return false
   }
   async function take(id: string): Promise<boolean> {
     await clear()

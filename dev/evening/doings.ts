@@ -69,8 +69,9 @@ export function* allDone(doings: readonly Doing[], state: State): Generator<Done
   const written: readonly Row[] = [...voids, ...sales, ...cashMovements, ...back]
   for (const { approval, at, deviceId = '' } of audit) {
     const row = written.find((one) => one.at === at && one.deviceId === deviceId)
-    // What moved no money stands in the shift of its till.
-    const shiftId = row?.shiftId ?? shifts.find((shift) => shift.deviceId === deviceId && covers(shift, at))?.id
+    // What moved no money stands in the shift that was counted, or in that of its till.
+    const own = shifts.find((shift) => shift.deviceId === deviceId && covers(shift, at))
+    const shiftId = row?.shiftId ?? (shifts.find(({ closedAt }) => closedAt === at) ?? own)?.id
     if (approval) yield of('Agreed', { at, deviceId, shiftId: shiftId ?? null }, 1)
   }
 }

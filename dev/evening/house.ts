@@ -53,7 +53,11 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
     doings,
     /** The lines that stations have got, by their ids. */
     sent: new Set<string>(),
+    /** How each table wants its dishes, where somebody has asked. */
+    served: new Map<string, string>(),
     lost,
+    /** What somebody counted in a drawer, by its shift. */
+    counted: new Map<string, { cash: number; missing: number; isRefused: boolean }>(),
     ...createBooks({ isPlain, shop, server, guests, tills, ask }),
     clock,
     weather,

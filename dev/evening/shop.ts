@@ -34,6 +34,8 @@ export interface Shop {
   state: State
   menu: Dish[]
   ways: Way[]
+  /** What payments ask beside money, its cashier answers. */
+  answers: Array<(hand: Hand, table: string, draw: Dice) => Promise<void>>
   /** Of the cards that guests carry. */
   codes: string[]
   /** Who has something else than a till, and what. */
@@ -48,6 +50,7 @@ export const newShop = (isCalm: boolean): Shop => ({
   isCalm,
   menu: [],
   ways: [...MONEY],
+  answers: [],
   codes: [],
   devices: new Map(),
   state: shop({

@@ -1,11 +1,24 @@
+import { DEFAULT_ROLES } from '../../../shared/access/roles.ts'
+import { sum } from '../../../shared/core/money.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import type { ApprovalRow } from '../../../shared/reports/approvals.ts'
 import { moved } from '../../../shared/sale/records.ts'
+import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
+import type { Fault } from '../books.ts'
+import { allDone } from '../doings.ts'
 import type { Feature, Person } from '../feature.ts'
+import type { House } from '../house.ts'
 import { refund } from '../manager.ts'
+import type { Shop } from '../shop.ts'
 
 /** What an owner wants to hear of: tables that go without paying, meals on the house, cash out of a drawer, payments put right. */
 
-const FRIENDS = ['percent', 'comp']
+const FRIENDS = ['percent', 'comp', 'fixed', 'saved']
+const PERCENT = [5, 10, 30, 50]
+const FIXED = 15_000
+/** The owner has set it up. */
+const SAVED = { id: 'regulars', name: 'Regulars', type: 'percent' as const, value: 10, active: true }
 
 /** Guests leave before they had anything. */
 async function deletes({ house, cashier }: Person, ticket: Ticket | undefined): Promise<void> {
@@ -20,13 +33,15 @@ async function deletes({ house, cashier }: Person, ticket: Ticket | undefined): 
 }
 
 /** Friends of the house pay less, or nothing. */
-async function treats({ house, cashier }: Person, ticket: Ticket | undefined, how: string): Promise<void> {
+async function treats({ house, cashier }: Person, ticket: Ticket | undefined, draw: Dice): Promise<void> {
   const { take, tap, type, says, read } = cashier
   if (!ticket || !(await take(ticket.id))) return
   house.guests.mayGetBack(ticket.name ?? '')
+  const how = draw.pick(FRIENDS)
   await tap('[data-action="ticket-discount"]')
+  if (how === 'saved') await tap(`[data-action="preset-discount"][data-id="${SAVED.id}"]`)
   await type('#modal-form [name="type"]', how)
-  await type('#modal-form [name="value"]', 50)
+  await type('#modal-form [name="value"]', how === 'fixed' ? FIXED : draw.pick(PERCENT))
   await tap('#modal-form [name="valueReason"]')
   await tap('#modal-form button[type=submit]')
   says(`gives ${ticket.name} ${how}: ${read('#modal-root .modal')}`)
@@ -84,13 +99,51 @@ async function putsRight({ house, cashier }: Person, saleId: string | undefined)
   await leave()
 }
 
+/** Whoever gives more than they may is let by somebody who does, and nobody else is asked. */
+async function* unasked({ shop, state, doings, ask }: House): AsyncGenerator<Fault> {
+  const { roles = [], stores, staff } = shop.state
+  const report = (await ask('GET /api/reports?kind=breakdown&storeId=main')) as unknown as {
+    approvals: { rows: ApprovalRow[] }
+  }
+  const all = [...allDone(doings, state())]
+  for (const sale of state().sales) {
+    const { id, at } = sale
+    const { by } = all.find((row) => row.what === 'Receipt' && row.at === at) ?? {}
+    const given = sale.type === 'SALE' && sale.ticketDiscountDetail
+    // Points that are used are no favour.
+    if (!given || given.comp || given.redeem || (sale.type === 'SALE' && sale.redeemedPoints)) continue
+    const role = findById(staff, by)?.role
+    const most = Math.min(stores[0]?.maxDiscountPercent ?? 100, findById(roles, role)?.limits?.discountPercent ?? 100)
+    const percent =
+      given.type === 'percent' ? given.value : (100 * given.amount) / (sum(sale.lines, (line) => line.subtotal) || 1)
+    const mayGive = role === 'manager' || role === 'owner' || (percent <= most && !(given.id && isGuarded(shop)))
+    const asked = report.approvals.rows.filter((row) => row.at === at).flatMap(({ actions }) => actions)
+    if (mayGive === asked.some(({ action }) => action === 'discount' || action === 'restricted'))
+      yield {
+        kind: 'who may give so much',
+        detail: `${id}: ${by} gave ${percent} %, of ${most}: ${JSON.stringify(asked)}`,
+      }
+  }
+}
+
+const isGuarded = ({ state }: Shop) => findById(state.discounts, SAVED.id)?.restricted === true
+
 export const favours: Feature = {
   odds: 70,
+  opens({ state }, draw) {
+    Object.assign(state.stores[0]!, { maxDiscountPercent: draw.pick([10, 20, 40]) })
+    state.discounts = [{ ...SAVED, restricted: draw.chance(0.5) }]
+    // Whoever is new gives less.
+    if (draw.chance(0.3))
+      state.roles = DEFAULT_ROLES.map((role) =>
+        role.id === 'cashier' ? { ...role, limits: { discountPercent: 5 } } : role,
+      )
+  },
   deeds: [
     { weight: 4, run: (person, draw) => deletes(person, draw.pick([...person.house.state().tickets])) },
     {
-      weight: 4,
-      run: (person, draw) => treats(person, draw.pick([...person.house.state().tickets]), draw.pick(FRIENDS)),
+      weight: 9,
+      run: (person, draw) => treats(person, draw.pick([...person.house.state().tickets]), draw),
     },
     { weight: 6, run: (person, draw) => buys(person, (1 + draw.below(9)) * 1_000) },
     {
@@ -100,4 +153,5 @@ export const favours: Feature = {
     },
     { weight: 5, run: ({ house, cashier }, draw) => refund(house, cashier, draw) },
   ],
+  reads: unasked,
 }

@@ -8,6 +8,7 @@ import { favours } from './favours.ts'
 import { goods } from './goods.ts'
 import { kitchen } from './kitchen.ts'
 import { mornings } from './mornings.ts'
+import { orderTypes } from './order-types.ts'
 import { orders } from './orders.ts'
 import { points } from './points.ts'
 import { prepaid } from './prepaid.ts'
@@ -31,6 +32,8 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   waiters,
   // Taxes go on all that is sold.
   charges,
+  // Some come with a fee, where prices leave room for it.
+  orderTypes,
 }
 
 function diceOf(seed: number, name: string): Dice {

@@ -61,7 +61,7 @@ function* untold({ shop, lost, state }: House): Generator<Fault> {
 }
 
 /** The manager opens the paper of each shift that was counted. */
-async function* papers({ state }: House, manager: Cashier): AsyncGenerator<[shift: Shift, lines: string[]]> {
+export async function* papers({ state }: House, manager: Cashier): AsyncGenerator<[shift: Shift, lines: string[]]> {
   const { leave, goTo, tap, page } = manager
   await leave()
   await goTo('shifts')

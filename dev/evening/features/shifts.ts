@@ -1,14 +1,40 @@
 import { findById } from '../../../shared/core/validate.ts'
+import { DEFAULT_DENOMINATIONS } from '../../../shared/schemas/settings.ts'
+import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature } from '../feature.ts'
+import { amountIn } from '../hand.ts'
 import type { House } from '../house.ts'
 import { atMarket } from '../market.ts'
+import { papers } from './mornings.ts'
 
 /** Who answers for a drawer, and counts it. Some shops need nobody for that, and some want it of each person. */
 
+/** Hides under another one now and then. */
+const NOTE = 50_000
+const CONFIRM = '[data-close="submit"]'
+
+/** Note by note, where those that the till lists come to it. */
+async function countsCash({ page, see, tap, type }: Cashier, cash: number): Promise<void> {
+  const fields = [...page().document.querySelectorAll<HTMLInputElement>('[data-denomination]')]
+  let rest = cash
+  const counts = fields.map(({ name, dataset: { denomination } }) => {
+    const count = Math.floor(rest / Number(denomination))
+    rest -= count * Number(denomination)
+    return { field: `[name="${name}"]`, plus: `[data-id="${denomination}"][data-step="1"]`, count }
+  })
+  for (const { field, plus, count } of counts) {
+    const before = Number(see(field)?.value)
+    if (!rest && count === before + 1) await tap(plus)
+    else if (count !== before || rest) await type(field, rest ? '' : count || '')
+  }
+  if (rest) await type('[name="actualCash"]', cash)
+}
+
 /** Counts what lies in the drawer at hand, and the slips beside it. */
-async function counts({ guests, float, met, shop, tills }: House, cashier: Cashier): Promise<void> {
+async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void> {
+  const { guests, float, met, shop, tills, counted, fault } = house
   const { clear, goTo, see, tap, type, confirm, leave, page, read, says, basket } = cashier
   await clear()
   // Guests who are paying stay until they have paid.
@@ -25,16 +51,52 @@ async function counts({ guests, float, met, shop, tills }: House, cashier: Cashi
   if (isInUse()) return
   if (!(await tap('[data-action="close-shift"]'))) return
   if (see('[name="ticketsChecked"]')) await tap('[name="ticketsChecked"]')
-  await type('[name="actualCash"]', float + guests.cameBy('cash', id))
+  const cash = float + guests.cameBy('cash', id)
+  const isShown = house.state().settings.showExpectedAtClose === true
+  const told = /Expected cash ?(Rp [\d.]+)/.exec(read('#modal-root .modal'))?.[1]
+  if (shop.isCalm && (told && amountIn(told)) !== (isShown ? cash : undefined))
+    fault('a drawer should hold', `${told}, and ${isShown ? cash : 'nobody is told'}`)
+  let missing = draw?.chance(0.3) && cash > NOTE ? NOTE : 0
+  await countsCash(cashier, cash - missing)
   for (const way of ['card', 'qris', 'terminal']) await type(`[name="slip-${way}"]`, guests.cameBy(way, id))
   // What was paid on a colleague's word may be missing here.
   if (!shop.isCalm) await type('[name="differenceReason"]', 'Busy')
-  await confirm('[data-close="submit"]')
+  await confirm(CONFIRM)
+  /** Looks under the other notes. */
+  const again = async () => {
+    missing = 0
+    await countsCash(cashier, cash)
+    await confirm(CONFIRM)
+  }
+  if (missing && isShown && (await tap('[data-action="close-shift-edit"]'))) await again()
   if (isInUse()) return leave()
-  await confirm('[data-close="submit"]')
+  await confirm(CONFIRM)
+  // Without a reason, so much may not be missing.
+  const isRefused = missing > 0 && see('[name="differenceReason"]') !== undefined
+  if (isRefused) {
+    await again()
+    await confirm(CONFIRM)
+    met.add('counted again')
+  }
   says(`counts the drawer: ${read('#modal-root .modal').slice(0, 200)} ${read('#toasts')}`)
-  if (page().client.state.shifts.some((shift) => shift.id === id && shift.status === 'closed')) met.add('counted')
+  if (page().client.state.shifts.some((shift) => shift.id === id && shift.status === 'closed')) {
+    met.add('counted')
+    counted.set(id, { cash: cash - missing, missing, isRefused })
+  }
   await leave()
+}
+
+/** Where no network failed, the paper of each shift says what was counted, and what was missing. */
+async function* onPaper(house: House, manager: Cashier): AsyncGenerator<Fault> {
+  for await (const [{ id, staffId }, lines] of papers(house, manager)) {
+    const count = house.counted.get(id)
+    const said = (what: string) => lines.find((line) => line.startsWith(what))?.slice(what.length)
+    if (!count) continue
+    const is = [said('Counted cash'), said('Difference'), said('Counted again after a large difference')]
+    const [cash, difference, again] = is.map((text = '') => amountIn(text))
+    if (cash !== count.cash || difference !== count.missing || (again === 1) !== (count.isRefused && !house.isPlain))
+      yield { kind: 'a count is off, on its paper', detail: `${staffId}: ${is}, and not ${JSON.stringify(count)}` }
+  }
 }
 
 export const shifts: Feature = {
@@ -43,12 +105,14 @@ export const shifts: Feature = {
     state.settings.requireShift = draw.chance(0.4)
     state.settings.personalShifts = draw.chance(0.3)
     state.settings.showExpectedAtClose = draw.chance(0.5)
+    state.settings.cashDenominations = draw.pick([[...DEFAULT_DENOMINATIONS], [100_000, 50_000, 10_000, 1_000, 100, 1]])
+    Object.assign(state.stores[0]!, { maxCashDifference: draw.pick([0, 20_000]) })
   },
   deeds: [
     {
       weight: 8,
       async run({ house, cashier }, draw) {
-        await counts(house, cashier)
+        await counts(house, cashier, draw)
         if (house.state().settings.requireShift || draw.chance(0.5)) await cashier.opensShift()
       },
     },
@@ -56,17 +120,19 @@ export const shifts: Feature = {
   ],
   ends: ({ house, cashier }) => counts(house, cashier),
   /** Where no network failed, each count agrees with what was booked. What was sold after a count is in no need of that shift. */
-  *reads({ shop, state, isPlain, tills }): Generator<Fault> {
+  async *reads(house, manager): AsyncGenerator<Fault> {
+    const { shop, state, isPlain, tills, counted } = house
     for (const { code, command } of tills.flatMap((till) => till().client.envelope?.rejected ?? [])) {
       const { closedAt } = findById(state().shifts, command.data.shiftId) ?? {}
       if (command.type === 'sale.complete' && code.startsWith('SHIFT_') && closedAt && closedAt < command.at)
         yield { kind: 'a sale went with its shift', detail: `${code}: ${command.data.id}` }
     }
-    for (const { staffId, difference, methodCounts = [] } of shop.isCalm ? state().shifts : []) {
+    for (const { id, staffId, difference = 0, methodCounts = [] } of shop.isCalm ? state().shifts : []) {
       // A server that somebody else wrote isn't told which slip went back in cash.
       const slips = isPlain ? [] : methodCounts.filter((row) => row.difference)
-      if (difference || slips.length)
+      if (difference + (counted.get(id)?.missing ?? 0) || slips.length)
         yield { kind: 'a count is off', detail: `${staffId}: ${difference} in cash, ${JSON.stringify(slips)}` }
     }
+    if (shop.isCalm) yield* onPaper(house, manager)
   },
 }
