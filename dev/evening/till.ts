@@ -1,4 +1,4 @@
-import { GlobalWindow } from 'happy-dom'
+import { GlobalWindow, HTMLSelectElement, PropertySymbol } from 'happy-dom'
 
 import { createApp } from '../../web/app/wiring.ts'
 import { createBridge } from '../../web/device/hardware/bridge.ts'
@@ -32,6 +32,13 @@ for (const name of OF_PAGE) {
   const get = () => Reflect.get(pages.getStore()?.window ?? {}, name) ?? own
   Object.defineProperty(globalThis, name, { configurable: true, get, set: () => undefined })
 }
+
+/** As in browsers, a choice opens on the option that its page names. Of three or more, the second one had taken its place. */
+const choose = Reflect.get(HTMLSelectElement.prototype, PropertySymbol.updateSelectedness)
+function chooseNamed(this: HTMLSelectElement, option?: (typeof this.options)[number]): void {
+  choose.call(this, option ?? [...this.options].findLast(({ selected }) => selected))
+}
+Reflect.set(HTMLSelectElement.prototype, PropertySymbol.updateSelectedness, chooseNamed)
 
 const WRITE_MS = 5
 const BODY = '<div id="app"></div><div id="modal-root"></div><div id="toasts" aria-live="polite"></div>'
