@@ -48,9 +48,9 @@ export async function createCashier(house: House, name: string) {
       house.guests.pay(table, way, -amountIn(back), (way === 'cash' ? drawer : page.client.currentShift())?.id)
     }
     for (const [, name = '', back = ''] of ways.matchAll(
-      /(\*{4}\w+|Prepaid balance|Tab) ?(?:\(.*?\))? ?(Rp [\d.]+)/g,
+      /(\*{4}\w+|Prepaid balance|Deposit|Tab) ?(?:\(.*?\))? ?(Rp [\d.]+)/g,
     )) {
-      const way = { 'Prepaid balance': 'value:prepaid', Tab: 'tab' }[name]
+      const way = { 'Prepaid balance': 'value:prepaid', Deposit: 'value:deposit', Tab: 'tab' }[name]
       house.guests.keeps(way ? `${way} ${customerId}` : name, amountIn(back))
     }
   }
@@ -181,6 +181,8 @@ export async function createCashier(house: House, name: string) {
   /** Cash for a guest whose slip no till knows. */
   async function pettyCash(table: string, amount: number): Promise<void> {
     await leave()
+    // It leaves the drawer of a shift.
+    if (!page.client.currentShift()) await opensShift()
     await goTo('shifts')
     await tap('[data-action="cash-move"]')
     await type('#modal-form [name="amount"]', amount)
@@ -188,6 +190,7 @@ export async function createCashier(house: House, name: string) {
     const before = movements()
     await confirm()
     if (movements() > before) takesCash(table, -amount)
+    else says(`could not hand out ${amount} of ${table}: ${read('#modal-root .modal')} ${read('#toasts')}`)
     await leave()
   }
   const goTo = (key: string) => tap(`[data-action="navigate"][data-id="${key}"]`)

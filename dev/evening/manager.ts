@@ -1,9 +1,11 @@
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import { isDecided } from '../../web/device/envelope.ts'
 import type { Cashier } from './cashier.ts'
+import type { Deed } from './feature.ts'
 import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
 import type { Paying } from './paying.ts'
@@ -30,10 +32,10 @@ async function sendsOneBack({ fault }: House, { page, type, read, amount }: Cash
     fault('the wrong money back', `${quantity} of ${text}: ${told}, and not ${due}`)
 }
 
-/** Guests come back with a receipt, and what they had goes back, or some of it. */
-export async function refund(house: House, cashier: Cashier, draw: Dice) {
+/** Guests come back with a receipt, which may be any or one that `isTheirs`, and what they had goes back, or some of it. */
+export async function refund(house: House, cashier: Cashier, draw: Dice, isTheirs = (_: SaleRow) => true) {
   const { page, goTo, clear, leave, tap, read, confirm, says, getsBack } = cashier
-  const sale = draw.pick(house.state().sales.filter(({ type }) => type === 'SALE'))
+  const sale = draw.pick(house.state().sales.filter((row) => row.type === 'SALE' && isTheirs(row)))
   await clear()
   await goTo('sales')
   if (!sale || !(await tap(`[data-action="receipt"][data-id="${sale.id}"]`))) return
@@ -53,6 +55,18 @@ export async function refund(house: House, cashier: Cashier, draw: Dice) {
   }
   await leave()
 }
+
+/** What was paid in such a way comes back. Where nothing was yet, somebody `buys` it first. */
+export const bringsBack =
+  (type: string, buys: Deed['run']): Deed['run'] =>
+  async (person, draw) => {
+    const { house, cashier } = person
+    const sales = () => house.state().sales
+    const isBack = (id: string) => sales().some((row) => row.type === 'REFUND' && row.originalSaleId === id)
+    const isTheirs = ({ id, payments }: SaleRow) => payments.some((row) => row.type === type) && !isBack(id)
+    if (!sales().some((row) => row.type === 'SALE' && isTheirs(row))) await buys(person, draw)
+    await refund(house, cashier, draw, isTheirs)
+  }
 
 /**
  * Whose drawer was counted elsewhere opens the next one: what they took since goes into that. Where nobody needs a shift, only

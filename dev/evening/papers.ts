@@ -48,7 +48,8 @@ export function* inOffice(report: PlainObject): Generator<Done> {
     by: String(row.staffName),
   })
   for (const row of rowsOf('voids')) yield told(row.type === 'comp' ? 'Comp' : 'Void', row)
-  for (const row of rowsOf('given')) if (row.kind !== 'comp') yield told('Discount', row)
+  // What a punch card holds for a dish is nobody's favour.
+  for (const row of rowsOf('given')) if (row.kind !== 'comp' && row.reason !== 'Carnet') yield told('Discount', row)
   for (const row of rowsOf('cashOut')) yield told('Cash out', row)
   for (const row of rowsOf('refunds')) yield told('Refund', row, row.total)
   for (const row of rowsOf('sharesBack')) yield told('Share', row)

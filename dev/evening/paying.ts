@@ -18,13 +18,13 @@ const CONFIRM = '#modal-form button[type=submit]'
 const FRIENDS = 3
 const SHEET = '.methods, #payment-rows, #qris-screen, .pay-screen'
 
-/** What was left for an order that is handed over now. */
-const AHEAD = 'value:deposit'
 const CARD = /\*{4}\w+/
 
 export function createPaying(house: House, cashier: Cashier) {
   const { clock, guests, ask } = house
   const { see, tap, type, read, amount, says } = cashier
+  /** What was left for an order that is handed over now. Where nobody orders ahead, a deposit pays like a balance. */
+  const AHEAD = house.shop.state.settings.orders?.enabled ? 'value:deposit' : undefined
   const isOpen = () => see(SHEET) !== undefined
 
   interface Ready {
@@ -273,14 +273,19 @@ export function createPaying(house: House, cashier: Cashier) {
     return slip
   }
 
-  /** How the guest at hand pays; gives whether it is a share of the table, and the slip that they showed. */
-  async function chooses(table: string, draw: Dice, isLast: boolean): Promise<{ isShare: boolean; slip?: Slip }> {
+  /** How the guest at hand pays, as they have `said`; gives whether it is a share of the table, and the slip that they showed. */
+  async function chooses(
+    table: string,
+    draw: Dice,
+    isLast: boolean,
+    said = '',
+  ): Promise<{ isShare: boolean; slip?: Slip }> {
     const active = () => rowsOf(cashier).find(({ isActive, isThere }) => isActive && !isThere)
     if (see('#qris-screen') || !active()) return { isShare: false }
     const slip = await shows(table, active()?.amount ?? 0, draw)
     if (slip) return { isShare: false, slip }
-    const way = isLast ? 'cash' : draw.pick(house.shop.ways).id
-    const share = isLast || draw.chance(0.5) ? '' : draw.pick(['amount', 'equal', 'items'])
+    const way = isLast ? 'cash' : said || draw.pick(house.shop.ways).id
+    const share = isLast || said || draw.chance(0.5) ? '' : draw.pick(['amount', 'equal', 'items'])
     says(`takes ${way} of ${table}${share && `, a share by ${share}`}: ${read('#pay-due')}`)
     if (share === 'equal' || share === 'items') await divides(table, share, draw)
     else if (!share && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
@@ -290,8 +295,8 @@ export function createPaying(house: House, cashier: Cashier) {
   }
 
   /** One guest, or all of them. */
-  async function pays(table: string, draw: Dice, isLast: boolean): Promise<void> {
-    const { isShare, slip } = await chooses(table, draw, isLast)
+  async function pays(table: string, draw: Dice, isLast: boolean, said?: string): Promise<void> {
+    const { isShare, slip } = await chooses(table, draw, isLast, said)
     // Called away.
     if (!isLast && draw.chance(0.15)) {
       if (slip) slip.isAtHand = false
@@ -354,7 +359,7 @@ export function createPaying(house: House, cashier: Cashier) {
     if (draw.chance(0.5)) await checksOut(draw)
   }
 
-  async function settles(table: string, draw: Dice, isLast: boolean): Promise<void> {
+  async function settles(table: string, draw: Dice, isLast: boolean, said?: string): Promise<void> {
     await checksOut(draw)
     for (let turn = 0; turn < (isLast ? 6 : 3) && isOpen(); turn++) {
       // What came at a till that has died since pays here.
@@ -365,7 +370,7 @@ export function createPaying(house: House, cashier: Cashier) {
       if (read('#modal-error').includes('add its tip')) await tap('[data-action="pay-tip"][data-id="0"]')
       if (!isLast && draw.chance(0.5)) await returnsShare(table)
       for (const answer of house.shop.answers) await answer(cashier, table, draw)
-      if (isOpen()) await pays(table, draw, isLast)
+      if (isOpen()) await pays(table, draw, isLast, said)
       if (!isLast && rowsOf(cashier).some(({ isThere }) => isThere) && draw.chance(0.3)) await changesOrder(draw)
       await clock.pause(draw.below(10) * SECOND)
     }
@@ -382,14 +387,14 @@ export function createPaying(house: House, cashier: Cashier) {
     if (cashier.basket().length) await settles(house.tableOf({ lines: cashier.basket() }), draw, isLast)
   }
   /** Whoever takes it along pays at once, and has no table. */
-  async function sell(draw: Dice, customerId = ''): Promise<void> {
+  async function sell(draw: Dice, customerId = '', way?: string): Promise<void> {
     await cashier.clear()
     if (cashier.basket().length) return
     const party = house.nextTable()
     await cashier.fill(party, draw)
     if (customerId) await cashier.serves(customerId)
-    await settles(party, draw, false)
+    await settles(party, draw, false, way)
   }
-  return { charge, settles, sell, finish, paysOut }
+  return { charge, settles, sell, finish, paysOut, paysWith, divides }
 }
 export type Paying = ReturnType<typeof createPaying>

@@ -12,6 +12,7 @@ import { orderTypes } from './order-types.ts'
 import { orders } from './orders.ts'
 import { points } from './points.ts'
 import { prepaid } from './prepaid.ts'
+import { punches } from './punches.ts'
 import { shifts } from './shifts.ts'
 import { tabs } from './tabs.ts'
 import { waiters } from './waiters.ts'
@@ -27,6 +28,7 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   orders,
   points,
   prepaid,
+  punches,
   shifts,
   tabs,
   waiters,

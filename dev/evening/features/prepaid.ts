@@ -4,14 +4,17 @@ import { accountCode, cardTail } from '../../../shared/value/cards.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature, Person } from '../feature.ts'
-import { amountIn, type Hand } from '../hand.ts'
+import { amountIn, type Hand, words } from '../hand.ts'
 import type { House } from '../house.ts'
+import { bringsBack } from '../manager.ts'
 import { moves } from '../money-sheet.ts'
+import { isDue, rowsOf, wasPaid } from '../payment-rows.ts'
 
-/** Gift cards, and balances of regulars: paid before, and spent until nothing is left. */
+/** Gift cards, and balances and deposits of regulars: paid before, and spent until nothing is left. */
 
 const SUBMIT = '#modal-form button[type=submit]'
 const AMOUNTS = [20_000, 50_000, 150_000]
+const DEPOSIT = 'value:deposit'
 
 /** Somebody buys a card, and gives it to a friend. */
 async function sellsCard({ house, cashier, paying }: Person, draw: Dice): Promise<void> {
@@ -33,8 +36,80 @@ async function sellsCard({ house, cashier, paying }: Person, draw: Dice): Promis
   house.met.add('gift card sold')
 }
 
+/** An office takes some for its people, and pays for them with its tab. */
+async function issuesCards({ house, cashier }: Person, draw: Dice): Promise<void> {
+  const { clear, basket, serves, tap, type, confirm, leave, page, says } = cashier
+  const { id } = draw.pick(house.shop.state.customers)
+  const [count, amount] = [1 + draw.below(3), draw.pick(AMOUNTS)]
+  await clear()
+  if (basket().length || !(await serves(id))) return
+  await tap('[data-action="till-more"]')
+  await tap('[data-action="card-check"]')
+  if (await tap('[data-action="card-batch"]')) {
+    await type('#modal-form [name="batchCount"]', count)
+    await type('#modal-form [name="batchAmount"]', amount)
+    await confirm()
+    const codes = [...page().document.querySelectorAll('#modal-root .card-face b')].map(words)
+    says(`issues ${codes} of ${amount} to ${id}`)
+    for (const code of codes) {
+      house.shop.codes.push(code)
+      house.guests.keeps(`****${code.slice(-4)}`, amount)
+      house.guests.keeps(`tab ${id}`, -amount)
+      house.met.add('gift card issued')
+    }
+  } else await tap('[data-action="card-back"]')
+  await leave()
+  // Whoever comes next is somebody else.
+  await serves('')
+}
+
+/** Somebody who has a card, a balance or a deposit. Where nobody does, one of the regulars leaves some money now. */
+async function whoHas(person: Person, draw: Dice): Promise<[way: string, customerId: string]> {
+  const held = () =>
+    [...person.house.guests.kept].flatMap(([whose, amount]) => (amount > 0 && /^(\*|value)/.test(whose) ? whose : []))
+  if (!held().length) await topsUp(person, draw)
+  const [way = '', id = ''] = (draw.pick(held()) ?? '').split(' ')
+  return [id ? way : 'value:card', id]
+}
+
+/** Somebody of a party uses what they have with the shop, and their friends divide the rest. One has paid when they order more. */
+async function usesFirst(person: Person, draw: Dice): Promise<void> {
+  const { house, cashier, paying } = person
+  const { clear, basket, fill, serves, tap, leave, says } = cashier
+  const [way, id] = await whoHas(person, draw)
+  await clear()
+  if (basket().length) return
+  const party = house.nextTable()
+  for (const _ of [1, 2]) await fill(party, draw)
+  if (id) await serves(id)
+  await tap('[data-action="checkout"]')
+  await paying.paysWith(way, party, draw)
+  const used = () => rowsOf(cashier).filter((row) => wasPaid(row) && row.amount)
+  const [first] = used()
+  /** What pays the whole bill leaves nothing to divide. */
+  const isFirst = first && rowsOf(cashier).some(isDue)
+  function staysUsed(when: string): void {
+    if (!used().some((row) => row.way === first?.way && row.amount === first.amount))
+      house.fault('what was paid first is forgotten', `${party}, ${when}: ${JSON.stringify(rowsOf(cashier))}`)
+  }
+  if (isFirst) {
+    says(`takes ${first.amount} of ${party} by ${first.way} first`)
+    await paying.divides(party, draw.pick(['equal', 'items']), draw)
+    staysUsed('once they had divided the rest')
+    await paying.paysWith('card', party, draw)
+    await leave()
+    await fill(party, draw)
+    await tap('[data-action="checkout"]')
+    if (rowsOf(cashier).some(({ isThere }) => isThere)) staysUsed('once they had ordered more')
+    house.met.add('paid first')
+  }
+  await paying.settles(party, draw, false)
+}
+
+/** Where nobody orders ahead, a deposit is for whatever its guest has next. */
 async function topsUp(person: Person, draw: Dice): Promise<void> {
   const { house, cashier } = person
+  const isDeposit = house.shop.ways.some((way) => way.id === DEPOSIT) && draw.chance(0.4)
   const { id, name } = draw.pick(house.shop.state.customers)
   const [way, amount] = [draw.pick(['cash', 'card']), draw.pick(AMOUNTS)]
   await cashier.clear()
@@ -42,12 +117,12 @@ async function topsUp(person: Person, draw: Dice): Promise<void> {
   house.tables.set(id, name)
   await cashier.goTo('customers')
   await cashier.tap(`[data-action="customer-detail"][data-id="${id}"]`)
-  await cashier.tap('[data-action="prepaid-issue"]')
+  await cashier.tap(`[data-action="${isDeposit ? 'deposit-take' : 'prepaid-issue'}"]`)
   await cashier.tap(`#modal-form [name="methodId"][value="${way}"]`)
   await cashier.type('#modal-form [name="amount"]', amount)
   if (!(await moves(person, name, way, 1))) return
-  house.guests.keeps(`value:prepaid ${id}`, amount)
-  house.met.add('balance topped up')
+  house.guests.keeps(`${isDeposit ? DEPOSIT : 'value:prepaid'} ${id}`, amount)
+  house.met.add(isDeposit ? 'deposit left' : 'balance topped up')
 }
 
 /** The till looks for it once nobody types any more. */
@@ -77,9 +152,11 @@ async function left(manager: Cashier, whose: string, codes: readonly string[]) {
     await tap('[data-action="card-back"]')
     return amountIn(found)
   }
+  const [way, id] = whose.split(' ')
   await goTo('customers')
-  await tap(`[data-action="customer-detail"][data-id="${whose.split(' ')[1]}"]`)
-  return amountIn(read('[data-value-section] p').split('balance')[1] ?? '')
+  await tap(`[data-action="customer-detail"][data-id="${id}"]`)
+  const [deposits = '', balance = ''] = read('[data-value-section] p').split('balance')
+  return amountIn(way === DEPOSIT ? deposits : balance)
 }
 
 export const prepaid: Feature = {
@@ -87,8 +164,9 @@ export const prepaid: Feature = {
   opens({ state, ways, codes }) {
     const value = { type: 'giftcard' as const, amountMode: 'free' as const, min: 10_000, max: 1_000_000 }
     state.items.push(item('gift', 0, { kind: 'value', value, variablePrice: true }))
-    state.settings.prepaid = { enabled: true }
+    state.settings.prepaid = { ...state.settings.prepaid, enabled: true }
     state.settings.giftcards = { enabled: true }
+    if (!state.settings.orders?.enabled) ways.push({ id: DEPOSIT })
     ways.push(
       { id: 'value:prepaid' },
       {
@@ -106,6 +184,15 @@ export const prepaid: Feature = {
     { weight: 12, run: sellsCard },
     { weight: 8, run: topsUp },
     { weight: 10, run: ({ house, paying }, draw) => paying.sell(draw, draw.pick(house.shop.state.customers).id) },
+    { weight: 8, run: issuesCards },
+    { weight: 22, run: usesFirst },
+    {
+      weight: 18,
+      run: bringsBack('prepaid', async (person, draw) => {
+        const [way, id] = await whoHas(person, draw)
+        await person.paying.sell(draw, id, way)
+      }),
+    },
   ],
   /** Each card and each balance holds what its owner thinks. */
   async *reads({ shop, guests, state }: House, manager: Cashier): AsyncGenerator<Fault> {

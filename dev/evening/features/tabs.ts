@@ -2,6 +2,7 @@ import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
 import type { Feature, Person } from '../feature.ts'
 import { amountIn } from '../hand.ts'
+import { bringsBack } from '../manager.ts'
 import { moves } from '../money-sheet.ts'
 
 /** Regulars have it written down, and pay some other time, some of it or all. */
@@ -46,6 +47,12 @@ export const tabs: Feature = {
   deeds: [
     { weight: 12, run: settles },
     { weight: 10, run: ({ house, paying }, draw) => paying.sell(draw, draw.pick(house.shop.state.customers).id) },
+    {
+      weight: 25,
+      run: bringsBack('account', ({ house, paying }, draw) =>
+        paying.sell(draw, draw.pick(house.shop.state.customers).id, 'tab'),
+      ),
+    },
   ],
   /** What the till says that they owe is what they think. */
   async *reads({ shop, guests }, { leave, goTo, tap, read }): AsyncGenerator<Fault> {
