@@ -99,9 +99,6 @@ export function translate(language: string, key: TextKey, params: TextParams = {
 
 export const t = (key: TextKey, params?: TextParams): string => translate(active, key, params)
 
-/** After a name, before what it stands for. */
-export const colon = (): string => (active === 'fr' ? '\u00a0: ' : ': ')
-
 /** For a key made from stored data (an error's code, a role's id), which may have no text. */
 export const tIf = (key: string, params: TextParams = {}): string | undefined => lookUp(active, key, params)
 

@@ -51,6 +51,8 @@ export const common = {
   'common.supplier': { en: 'Supplier', id: 'Pemasok', fr: 'Fournisseur' },
   'common.type': { en: 'Type', id: 'Jenis', fr: 'Type' },
   'common.value': { en: 'Value', id: 'Nilai', fr: 'Valeur' },
+  /** After a label, before what it stands for. */
+  'common.colon': { en: ': ', id: ': ', fr: ' : ' },
 
   // Totals and counts
   'common.subtotal': { en: 'Subtotal', id: 'Subtotal', fr: 'Sous-total' },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Text, TextRow } from '../../shared/core/texts.ts'
-import { SUBJECTS } from './dictionaries.ts'
+import { DICTIONARIES, SUBJECTS } from './dictionaries.ts'
 
 /** The shortest labels stand under an icon, in a rail or a tab of a phone. */
 const SHORT_LABEL = 12
@@ -35,4 +35,9 @@ test.each(Object.entries(faults))('no text %s', (_, isFault) => {
 test('no key is given twice', () => {
   const keys = rows.map(([key]) => key)
   expect(keys.filter((key, at) => keys.indexOf(key) !== at)).toEqual([])
+})
+
+test('in French no line begins with a sign that a space sets apart', () => {
+  const isBroken = (text: Text) => formsOf(text).some((form) => / [:;?!%»]|« /.test(form))
+  expect(Object.entries(DICTIONARIES.fr).filter(([, text]) => isBroken(text))).toEqual([])
 })

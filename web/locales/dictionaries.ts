@@ -13,9 +13,19 @@ const TEXTS = Object.assign({}, ...SUBJECTS) as Readonly<Record<TextKey, TextRow
 /** One language's texts by key. It has no prototype, so that no key but a text's own answers. */
 type Dictionary = Record<string, Text>
 
+/** French has a space before these signs, and no line may begin with them: rows are written with plain spaces. */
+const held = (form: string) => form.replace(/ (?=[:;?!%»])|(?<=«) /g, '\u00a0')
+
+function inFrench(text: Text): Text {
+  if (typeof text === 'string') return held(text)
+  return { ...(text.one && { one: held(text.one) }), other: held(text.other) }
+}
+
 function dictionary(language: keyof TextRow): Dictionary {
   const texts: Dictionary = Object.create(null)
-  for (const [key, row] of Object.entries<TextRow>(TEXTS)) texts[key] = row[language]
+  for (const [key, row] of Object.entries<TextRow>(TEXTS)) {
+    texts[key] = language === 'fr' ? inFrench(row.fr) : row[language]
+  }
   return texts
 }
 

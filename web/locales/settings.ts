@@ -836,7 +836,7 @@ export const settings = {
   'charges.cafePreset': {
     en: 'Indonesian café: service {rate}% + PB1 10%',
     id: 'Kafe Indonesia: layanan {rate}% + PB1 10%',
-    fr: 'Café indonésien : service {rate}\u00a0% + PB1 10\u00a0%',
+    fr: 'Café indonésien : service {rate} % + PB1 10 %',
   },
   'charges.cafeApplied': {
     en: 'Service {rate}% and PB1 10% applied to this store',

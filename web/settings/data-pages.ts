@@ -4,7 +4,7 @@ import { heldDays } from '../../shared/state/lists.ts'
 import type { AuditRow } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
 import { pendingCount } from '../device/sync/sync.ts'
-import { colon, formatDate, formatNumber, t } from '../i18n.ts'
+import { formatDate, formatNumber, t } from '../i18n.ts'
 import { clashRows, commandLabel } from '../shell/refused-row.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -78,7 +78,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
     summary: () =>
       client.envelope?.demo
         ? t('office.sub.demo')
-        : `${t('settings.sync.pending')}${colon()}${formatNumber(waiting())}`,
+        : `${t('settings.sync.pending')}${t('common.colon')}${formatNumber(waiting())}`,
     body,
   }
 

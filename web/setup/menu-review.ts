@@ -13,7 +13,7 @@ import {
 } from '../../shared/setup/menu-review.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { sheetDone } from '../client/sheet-done.ts'
-import { colon, type TextKey, t, tIf } from '../i18n.ts'
+import { type TextKey, t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { dataAttr, ghost } from '../ui/kit.ts'
@@ -73,7 +73,7 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
 
   function sizes({ variants }: DraftItem): Markup {
     const each = variants.map(({ name, price }) => `${name} ${price === null ? '?' : money(price)}`).join(' · ')
-    return html`<p class="menu-sizes">${t('mi.sizes', { count: variants.length })}${colon()}${each}</p>`
+    return html`<p class="menu-sizes">${t('mi.sizes', { count: variants.length })}${t('common.colon')}${each}</p>`
   }
 
   /** The photo on which the line stands, to compare. */

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { stockSlots } from '../../shared/stock/thresholds.ts'
 import type { Client } from '../client/client.ts'
-import { colon, formatNumber, t } from '../i18n.ts'
+import { formatNumber, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { latestMovements, movementTable } from './movement-table.ts'
 import { seesCosts } from './stock-access.ts'
@@ -37,7 +37,7 @@ export function createItemPanel(client: PanelClient, { elsewhere }: ItemPanelDep
     )
     const body = html`<div class="stock-card stack">
       <p class="slots-title">${t('inventory.current')}</p><div class="slots">${slots.map(slot)}</div>
-      <p class="threshold">${t('inventory.threshold')}${colon()}<b>${formatNumber(first.threshold)}</b> · ${t(`stockcard.source.${first.source}`)}</p>
+      <p class="threshold">${t('inventory.threshold')}${t('common.colon')}<b>${formatNumber(first.threshold)}</b> · ${t(`stockcard.source.${first.source}`)}</p>
       ${elsewhere(itemId)}${moved.length > 0 && movementTable(client, moved, { costs: seesCosts(client) })}
       <p class="muted">${t('stockcard.recent')}</p></div>`
     client.showModal(item.name, body, null, { name: 'stock-panel', wide: true, footer: false })

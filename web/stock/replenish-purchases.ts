@@ -4,7 +4,7 @@ import type { PrintPayload } from '../../shared/documents/paper.ts'
 import type { PurchaseOrder, PurchaseReceipt } from '../../shared/stock/document-rows.ts'
 import { awaitsGoods, paperName, purchaseRemaining } from '../../shared/stock/purchase-orders.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { colon, formatDate, formatNumber, t } from '../i18n.ts'
+import { formatDate, formatNumber, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -89,7 +89,7 @@ export function createPurchasesTab(
     ]
     return linesCard({
       title: nameOf(order),
-      help: order.closeReason && `${t('rp.closedBecause')}${colon()}${order.closeReason}`,
+      help: order.closeReason && `${t('rp.closedBecause')}${t('common.colon')}${order.closeReason}`,
       lines: rows,
       foot: steps && html`<div class="restock-steps">${steps}</div>`,
     })

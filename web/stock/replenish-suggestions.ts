@@ -7,7 +7,7 @@ import type {
   SupplierSuggestion,
 } from '../../shared/stock/order-suggestions.ts'
 import type { Client } from '../client/client.ts'
-import { colon, formatNumber, t } from '../i18n.ts'
+import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -58,7 +58,7 @@ export function createSuggestionsTab(
     const { supplierId, leadTimeDays, orderNote, lines, total } = suggestion
     const help = [
       supplierId ? t('rp.leadTime', { days: leadTimeDays }) : '',
-      orderNote && `${t('rp.orderNote')}${colon()}${orderNote}`,
+      orderNote && `${t('rp.orderNote')}${t('common.colon')}${orderNote}`,
     ]
     return [
       !supplierId && notice(t('rp.noSupplierHelp'), 'warn'),

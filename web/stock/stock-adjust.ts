@@ -4,7 +4,7 @@ import { keepsStock } from '../../shared/stock/slots.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { sheetDone } from '../client/sheet-done.ts'
-import { colon, formatNumber, t } from '../i18n.ts'
+import { formatNumber, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { type Choice, field, selectOptions } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -30,7 +30,7 @@ export function createStockAdjust(client: AdjustClient) {
     if (!itemId) return ''
     const now = getStock(client.state, itemId, client.page.activeStore, variantId)
     const then = delta ? ` → ${formatNumber(roundQuantity(now + delta))}` : ''
-    return `${t('inventory.current')}${colon()}${formatNumber(now)}${then}`
+    return `${t('inventory.current')}${t('common.colon')}${formatNumber(now)}${then}`
   }
 
   function tellOutcome({ form }: HTMLInputElement): void {

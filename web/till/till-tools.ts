@@ -1,6 +1,5 @@
 import type { ActionTable, Client } from '../client/client.ts'
 import { openMenu } from '../client/on-screen.ts'
-import { colon } from '../i18n.ts'
 import { type Content, html, type Markup, raw } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { ghost, iconButton, listGroup, listRow, segmented } from '../ui/kit.ts'
@@ -32,7 +31,7 @@ export function createTillTools(client: ToolsClient, deps: ToolsDeps) {
 
   function tillTools(): Markup {
     const next: TileSize = preferences.tileSize() === 'list' ? 'compact' : 'list'
-    const layout = `${t('till.tileSize')}${colon()}${t(`till.tile.${next}`)}`
+    const layout = `${t('till.tileSize')}${t('common.colon')}${t(`till.tile.${next}`)}`
     return html`${iconButton(SIZE_ICONS[next], layout, 'tile-view', { id: next })}${deps.editButton()}${ghost(t('pos.scan'), 'scan', { icon: 'scan' })}${iconButton('more-vert', t('till.moreTools'), 'till-more')}`
   }
 

@@ -3,7 +3,7 @@ import { DASHBOARD_BASES } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { sheetDone } from '../../client/sheet-done.ts'
-import { colon, formatDate, t, tIf } from '../../i18n.ts'
+import { formatDate, t, tIf } from '../../i18n.ts'
 import { fieldGroup } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
 import { type Content, html, joined, type Markup } from '../../ui/html.ts'
@@ -97,7 +97,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
       ...(active && isOwnServer(client.envelope) && { action: 'device-purpose', id }),
       leading: uiIcon('device'),
       title: name || report?.model || t('settings.audit.device'),
-      subtitle: html`<b>${purposeName(profile)}</b>${shop && ` · ${shop}`} · ${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}${colon()}${can.join(' · ')}`}${flags(device)}`,
+      subtitle: html`<b>${purposeName(profile)}</b>${shop && ` · ${shop}`} · ${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}${t('common.colon')}${can.join(' · ')}`}${flags(device)}`,
       trailing: active && statusLine(t('fleet.active')),
       className: 'fleet-device',
       attrs: { 'data-device': id },
