@@ -19,7 +19,7 @@ export interface NotMade extends Party {
 }
 
 /** Guests wait no longer: a station that cancels an older order only clears its board, and who has paid has left by then. */
-const HUNGRY_MS = 90 * 60_000
+export const HUNGRY_MS = 90 * 60_000
 
 /** Whether a station said that it doesn't make an order, and nobody has dealt with that. A pass only hands out what others make. */
 const isTurnedDown = ({ status, answered, kind, lines, createdAt, closedAt = createdAt }: KitchenOrder): boolean =>

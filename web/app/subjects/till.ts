@@ -77,6 +77,7 @@ export function createTill(core: Core, hands: TillHands) {
     isSaving: () => ['ticket-save', 'ticket-conflict'].includes(sheets.modalName()),
     hasPrinter: () => equipment.printers.profiles().length > 0,
   })
+  adds.add('session', { afterSync: production.tellLateVoids })
   const kitchen = createKitchen(client, {
     ...production,
     productionSheet: production.send,

@@ -7,6 +7,7 @@ import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../../shared/state/shops.ts'
+import { HUNGRY_MS } from '../../../shared/tickets/not-made.ts'
 import { ranOut } from '../../../shared/tickets/ran-out.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { concerns } from '../../../shared/tickets/station-picture.ts'
@@ -49,6 +50,8 @@ export function createAutoSend(
 ) {
   const { inTurn, idle } = createTurns()
   let saveAndSend: State | null = null
+  /** The voids of this till that its stations know by now. */
+  const told = new Set<string>()
 
   const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
@@ -67,7 +70,11 @@ export function createAutoSend(
         productionActive(state, text(data.storeId) || MAIN_STORE) && productionSetting(state, 'sendOnPayment')
       return isSent ? { saleId: text(data.id) } : undefined
     }
-    const ticketId = text(type === 'sale.complete' ? data.ticketId : CHANGES.includes(type) && data.id)
+    return changesOf(text(type === 'sale.complete' ? data.ticketId : CHANGES.includes(type) && data.id))
+  }
+
+  function changesOf(ticketId: string): Job | undefined {
+    const { state } = client
     const slip = state.kitchenOrders.find((row) => concerns(row, ticketId))
     const isTold = slip && productionActive(state, slip.storeId) && productionSetting(state, 'autoSlips')
     return isTold ? { changesOf: ticketId } : undefined
@@ -144,9 +151,27 @@ export function createAutoSend(
     if (told) setTimeout(() => deps.sent(command, 'plugin.production.auto.done'))
   }
 
+  /**
+   * Without its network, this till took off what another one had sent meanwhile. Only the shop knows both, and notes a void: once
+   * that is here, the stations hear of it.
+   */
+  function tellLateVoids(): void {
+    const { envelope } = client
+    // The shop has yet to judge what this till did.
+    if (!envelope || envelope.outbox.length || client.networkDown()) return
+    const since = Date.parse(client.now()) - HUNGRY_MS
+    for (const { id, ticketId, deviceId, at } of client.state.voids ?? []) {
+      if (told.has(id) || deviceId !== envelope.deviceId) continue
+      told.add(id)
+      const job = Date.parse(at) > since && changesOf(ticketId)
+      if (job) queue(job)
+    }
+  }
+
   return {
     after,
     drain,
+    tellLateVoids,
     /** Sends all that no cook has heard of, without asking. */
     sendTicket: (ticketId: string) => queue({ ticketId, release: 'held' }),
     sendSale: (saleId: string) => queue({ saleId }),

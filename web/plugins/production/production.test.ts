@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { applyCommand } from '../../../shared/engine/apply.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { command, item, NOON, shop } from '../../../shared/testing/shop.ts'
+import { command, item, NOON, run, shop } from '../../../shared/testing/shop.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
 import { html, plainText } from '../../ui/html.ts'
@@ -59,7 +59,7 @@ function till(state = restaurant(), inApp = true) {
     get state() {
       return world.state
     },
-    envelope: { deviceId: 'till-1', lastSync: '2026-12-31T12:00:00.000Z' },
+    envelope: { deviceId: 'till-1', outbox: [], lastSync: '2026-12-31T12:00:00.000Z' },
     page,
     command: async (type: string, data: object) => {
       if (page.busy) throw new Error('busy')
@@ -213,6 +213,25 @@ test('what a save takes off the stations follows by itself, once the till is fre
   expect(types()).toContain('production.send changes')
   expect(slip('kitchen')).toMatchObject({ kind: 'cancel', lines: [{ quantity: -2 }] })
 })
+
+test.each([
+  ['some', 'ticket.save', -2],
+  ['a whole table', 'ticket.delete', -3],
+])(
+  '%s that was taken off without a network is cancelled, though another till had sent it',
+  async (_what, type, off) => {
+    const soups = (quantity: number) => ({ id: 't1', lines: [{ id: 'soup', itemId: 'soup', quantity }] })
+    const { lines: changed, ...table } = soups(1)
+    const voidReason = { reason: 'Mistake' }
+    const sent = run(restaurant(), command('ticket.save', soups(3)), command('production.send', { ticketId: 't1' }))
+    const late = command(type, { ...table, voidReason, ...(type === 'ticket.save' && { lines: changed }) })
+    const { ui, types, slip } = till(run(sent, late))
+    for (let sync = 0; sync < 2; sync++) ui.tellLateVoids()
+    await soon()
+    expect(types()).toEqual(['production.send changes', 'production.printed'])
+    expect(slip('kitchen')).toMatchObject({ kind: 'cancel', lines: [{ quantity: off }] })
+  },
+)
 
 test('a sale at the counter is sent when it is paid, where the shop wants it', async () => {
   const pay = (itemId: string) => ({
