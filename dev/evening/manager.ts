@@ -77,7 +77,8 @@ export async function opensNextShift(house: House, { page, leave, opensShift }: 
   const isLate = envelope?.rejected?.some(
     (row) => row.code === 'SHIFT_CLOSED' && (house.isPlain || row.command.type === 'cash.move') && !isDecided(row),
   )
-  if (currentShift() || !(isLate || state.settings.requireShift)) return
+  // A server that somebody else wrote takes money in its cashier's own shift alone.
+  if (currentShift() || !(isLate || state.settings.requireShift || house.isPlain)) return
   await leave()
   await opensShift()
   await house.clock.pause(SYNC_MS)

@@ -35,7 +35,7 @@ async function servesAs({ house, cashier }: Person, table: string, id: string): 
   // Guests who have paid some of it stay with what they were told.
   const chosen = see(`${button}[aria-pressed="true"]`)?.dataset.id ?? ''
   says(`has ${table} as ${chosen}: ${totals}`)
-  house.met.add(chosen)
+  if (chosen) house.met.add(chosen)
   return chosen
 }
 
@@ -74,7 +74,7 @@ async function answers({ see, tap, type }: Hand, table: string, draw: Dice): Pro
     await tap(SUBMIT)
   }
   await type('[data-needed-phone]', number)
-  if (see('[name="externalRef"]')?.value === '') await type('[name="externalRef"]', number)
+  if (see('[name="externalRef"]')?.value === '') await type('[name="externalRef"]', `${table} ${number}`)
   if (await tap('[data-action="pay-name-order"]')) {
     await type('#modal-root [name="name"]', table)
     await tap(SUBMIT)
