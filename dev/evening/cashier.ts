@@ -1,5 +1,7 @@
+import { resolveObjectURL } from 'node:buffer'
 import { PIN } from '../../server/testing.ts'
-import type { SaleLine } from '../../shared/sale/rows.ts'
+import { parseCSV } from '../../shared/core/csv.ts'
+import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { pages } from './clock.ts'
@@ -100,6 +102,20 @@ export async function createCashier(house: House, name: string) {
     await leave()
     await goTo('pos')
   }
+  /** The pages for those who run the shop. Whoever goes there leaves the till. */
+  async function opensOffice(): Promise<void> {
+    page.isAlive = false
+    page = till.open('console')
+    await unlock()
+  }
+  /** The file that a button saves: each row by the names of its columns. */
+  async function saves(button: string): Promise<Array<Record<string, string>>> {
+    const { length } = page.files
+    const isSaved = await hand.opens(button, () => page.files.length > length)
+    const file = isSaved && resolveObjectURL(page.files.at(-1) ?? '')
+    const [names = [], ...rows] = file ? parseCSV(await clock.during(file.text())) : []
+    return rows.map((row) => Object.fromEntries(names.map((name, at) => [name, row[at] ?? ''])))
+  }
   async function dies(ms: number): Promise<void> {
     if (!page.isAlive) return
     hear()
@@ -197,7 +213,11 @@ export async function createCashier(house: House, name: string) {
 
   /** Off the table at hand, which isn't saved yet. */
   let struck: Lost[] = []
+  /** What guests have told this till of the table at hand. */
+  let said: ReturnType<typeof house.guests.orders> = []
   const basket = () => page.client.page.basket
+  const writesDown = (table: string, lines: readonly BasketLine[], sign: 1 | -1) =>
+    void said.push(...house.guests.orders(table, lines, sign))
   /** On calm evenings people leave a table to the colleague who is at it, and guests who have just paid say so. */
   const isTaken = (id: string): boolean =>
     shop.isCalm &&
@@ -221,10 +241,12 @@ export async function createCashier(house: House, name: string) {
     // What can't be put aside was given up.
     if (isDone) house.lost.push(...struck)
     struck = []
+    if (isDone) said = []
     if (isDone) return true
     await tap('[data-action="clear-basket"]')
     await tap(SUBMIT)
     await leave()
+    if (!basket().length) for (const row of said.splice(0)) house.guests.orders(row.table, [row], -1)
     return false
   }
   async function take(id: string): Promise<boolean> {
@@ -268,10 +290,13 @@ export async function createCashier(house: House, name: string) {
   async function strikeLine(draw: Dice): Promise<void> {
     if (basket().length < 2) return
     const line = draw.below(basket().length)
-    house.guests.mayGetBack(house.tableOf({ lines: basket() }))
-    says(`strikes ${basket()[line]?.itemId} off ${house.tableOf({ lines: basket() })}`)
-    const { id = '', itemId = '' } = basket()[line] ?? {}
+    const [table, before] = [house.tableOf({ lines: basket() }), [...basket()]]
+    const { id = '', itemId = '' } = before[line] ?? {}
+    house.guests.mayGetBack(table)
+    says(`strikes ${itemId} off ${table}`)
     if (!(await tap(`[data-action="decrease"][data-id="${line}"]`))) return
+    writesDown(table, before, -1)
+    writesDown(table, basket(), 1)
     house.met.add('struck off')
     const deviceId = page.client.envelope?.deviceId ?? ''
     const dish = shop.menu.find((one) => one.id === itemId)
@@ -293,9 +318,11 @@ export async function createCashier(house: House, name: string) {
   }
   /** Guests say what they want. */
   async function fill(table: string, draw: Dice): Promise<void> {
+    writesDown(table, basket(), -1)
     const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(shop.menu))
     for (const { id, choose } of ordered)
       if (await tap(`[data-action="add-item"][data-id="${id}"]`)) await choose?.(cashier, draw)
+    writesDown(table, basket(), 1)
     for (const { id = '' } of basket()) house.tables.set(id, table)
     says(`orders ${ordered.map(({ id }) => id)} for ${table}`)
   }
@@ -324,6 +351,9 @@ export async function createCashier(house: House, name: string) {
     awake,
     unlock,
     opensShift,
+    writesDown,
+    opensOffice,
+    saves,
     changesTo,
     who: () => who,
     dies,

@@ -1,4 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 
 /** What guests handed over and got back, counted apart from the books. */
 
@@ -33,14 +34,19 @@ export interface Slip {
   takenAs?: string | undefined
 }
 
+/** Less than nothing where a party sent it away again. */
+type Ordered = BasketLine & { table: string }
+
 export interface Told {
   note(text: string): void
   /** Money went back to guests who had given no cause for it: they had been asked for too much. */
   surprised(party: string, amount: number): void
   met: Set<string>
+  /** What they have with the shop when they come. */
+  before: ReadonlyMap<string, number>
 }
 
-export function createGuests({ note, surprised, met }: Told) {
+export function createGuests({ note, surprised, met, before }: Told) {
   const flows: Flow[] = []
   const slips: Slip[] = []
   /** By the table that others joined. */
@@ -50,7 +56,10 @@ export function createGuests({ note, surprised, met }: Told) {
   /** Parties that changed their minds about something that they had paid. */
   const changed = new Set<string>()
   /** What guests have with the shop beside money, by the end of a card or their name; less than nothing is owed. */
-  const kept = new Map<string, number>()
+  const kept = new Map(before)
+  /** Each time that it became more or less. */
+  const moves: Array<{ whose: string; amount: number }> = []
+  const ordered: Ordered[] = []
   const partyOf = (table: string): string => {
     const other = joined.get(table)
     return other ? partyOf(other) : table
@@ -79,8 +88,17 @@ export function createGuests({ note, surprised, met }: Told) {
     pay,
     paysBy,
     kept,
+    moves,
+    ordered,
+    /** What they want from now on, or no longer. */
+    orders(table: string, lines: readonly BasketLine[], sign: 1 | -1): Ordered[] {
+      const rows = lines.map((line) => ({ ...line, table, quantity: sign * line.quantity }))
+      ordered.push(...rows)
+      return rows
+    },
     keeps(whose: string, amount: number) {
       kept.set(whose, (kept.get(whose) ?? 0) + amount)
+      if (amount) moves.push({ whose, amount })
       note(`  ${whose} has ${amount} ${amount > 0 ? 'more' : 'less'}: ${kept.get(whose)}`)
     },
     /** Whoever finishes a bill has its slips, also those that a colleague took at the same till. */

@@ -33,7 +33,7 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
   const met = new Set<string>()
   const surprised = (party: string, amount: number) =>
     shop.isCalm && fault('asked for too much', `${party} gets ${amount} back, and knows no reason`)
-  const guests = createGuests({ note, surprised, met })
+  const guests = createGuests({ note, surprised, met, before: shop.kept })
 
   const owner = server.browser()
   await owner('POST /api/session', { token: server.key })

@@ -1,5 +1,5 @@
 import type { DeviceProfile } from '../../shared/access/device-profile.ts'
-import type { SaleLine } from '../../shared/sale/rows.ts'
+import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import { shop } from '../../shared/testing/shop.ts'
@@ -11,6 +11,10 @@ export const PEOPLE = ['ana', 'budi', 'citra', 'mila']
 /** Runs the shop. */
 export const MANAGER = 'mila'
 
+/** A dish as somebody orders it, or as it stands on a receipt. */
+export type Had = Pick<BasketLine, 'itemId' | 'quantity'> &
+  Partial<Pick<BasketLine, 'variantId' | 'modifierIds' | 'choices'> & Pick<SaleLine, 'menu'>>
+
 /** Something to order. */
 export interface Dish {
   id: string
@@ -18,6 +22,8 @@ export interface Dish {
   choose?(hand: Hand, draw: Dice): Promise<void>
   /** What the menu says that such a line costs, before taxes and service: its receipt says the same. */
   costs(line: SaleLine): number
+  /** What is gone from the shelves then, and how much of it, where that is something else than the dish. */
+  takes?(line: Had): Array<[what: string, quantity: number]>
 }
 
 /** How guests pay. */
@@ -36,6 +42,8 @@ export interface Shop {
   ways: Way[]
   /** What payments ask beside money, its cashier answers. */
   answers: Array<(hand: Hand, table: string, draw: Dice) => Promise<void>>
+  /** What guests have with it beside money when the evening begins; less than nothing is owed. */
+  kept: Map<string, number>
   /** Of the cards that guests carry. */
   codes: string[]
   /** Who has something else than a till, and what. */
@@ -51,6 +59,7 @@ export const newShop = (isCalm: boolean): Shop => ({
   menu: [],
   ways: [...MONEY],
   answers: [],
+  kept: new Map(),
   codes: [],
   devices: new Map(),
   state: shop({

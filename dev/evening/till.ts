@@ -73,7 +73,8 @@ export function createTill(clock: Clock, line: Line) {
     }
   }
 
-  function open() {
+  /** The till, or the pages for those who run the shop, in the same browser. */
+  function open(host: 'app' | 'console' = 'app') {
     const window = new GlobalWindow({ width: 1280, height: 800, url: 'http://shop/' })
     Object.assign(window, clock.timers, { print: () => undefined })
     window.document.body.innerHTML = BODY
@@ -82,13 +83,21 @@ export function createTill(clock: Clock, line: Line) {
       event.target === Reflect.get(event, 'submitter') && Reflect.set(event, 'submitter', null)
     window.document.addEventListener('submit', unnamed as never, true)
     const document = window.document as unknown as Document
-    const page = { isAlive: true, window }
+    /** What was saved there, the latest last: where each file can be read. */
+    const files: string[] = []
+    const link = window.HTMLAnchorElement.prototype
+    const { click } = link
+    link.click = function () {
+      if (this.download) files.push(this.href)
+      else click.call(this)
+    }
+    const page = { isAlive: true, window, files }
     const bridge = createBridge({})
     return pages.run(page, () => {
       const app = createApp(
         {
           page: document,
-          host: 'app',
+          host,
           bridge,
           storage: disk(),
           transport: createTransport({ bridge, events: window as unknown as EventTarget, fetch: line.fetch }),
@@ -97,7 +106,7 @@ export function createTill(clock: Clock, line: Line) {
           preferences: preferences as unknown as Storage,
           channel: null,
         },
-        { asked: new URLSearchParams(), opened: () => undefined, registerWorker: () => undefined },
+        { asked: new URLSearchParams({ mode: host }), opened: () => undefined, registerWorker: () => undefined },
       )
       void app.start()
       const kept = () => notes.getItem(STORAGE_KEY) ?? ''

@@ -1,6 +1,5 @@
 import { sum } from '../../../shared/core/money.ts'
 import { item } from '../../../shared/testing/shop.ts'
-import type { Fault } from '../books.ts'
 import type { Feature } from '../feature.ts'
 import type { Dish } from '../shop.ts'
 
@@ -14,6 +13,9 @@ const RICE = 14_900
 const BURGER = 38_000
 const BREAKFAST = 47_500
 const BUNS = 9
+/** Of a kilogram, in each burger. */
+const BEEF = 0.125
+const ENOUGH = 400
 
 const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
   {
@@ -29,6 +31,7 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
     id: 'juice',
     row: item('juice', 0, { variants: Object.entries(SIZES).map(([id, price]) => ({ id, name: id, price })) }),
     costs: ({ quantity, variantId }) => quantity * SIZES[variantId as keyof typeof SIZES],
+    takes: ({ quantity, variantId }) => [[`juice ${variantId}`, quantity]],
     async choose({ tap }, draw) {
       await tap(`[data-action="pick-variant"][data-id="${draw.pick(Object.keys(SIZES))}"]`)
     },
@@ -38,6 +41,7 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
     row: item('noodles', 28_000, { modifierGroupIds: ['extras'] }),
     costs: ({ quantity, modifierIds }) =>
       quantity * (28_000 + sum(modifierIds, (id) => EXTRAS[id as keyof typeof EXTRAS])),
+    takes: ({ quantity, modifierIds = [] }) => ['noodles', ...modifierIds].map((what) => [what, quantity]),
     async choose({ tap }, draw) {
       for (const id of Object.keys(EXTRAS)) if (draw.chance(0.5)) await tap(`#modal-form [value="${id}"]`)
       await tap(SUBMIT)
@@ -55,8 +59,17 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
   },
   {
     id: 'burger',
-    row: item('burger', BURGER, { components: [{ itemId: 'bun', quantity: 1 }] }),
+    row: item('burger', BURGER, {
+      components: [
+        { itemId: 'bun', quantity: 1 },
+        { itemId: 'beef', quantity: BEEF },
+      ],
+    }),
     costs: ({ quantity }) => quantity * BURGER,
+    takes: ({ quantity }) => [
+      ['bun', quantity],
+      ['beef', quantity * BEEF],
+    ],
   },
   {
     id: 'breakfast',
@@ -75,6 +88,7 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
       },
     }),
     costs: ({ quantity }) => quantity * BREAKFAST,
+    takes: ({ quantity, choices, menu }) => (choices ?? menu?.parts ?? []).map(({ itemId }) => [itemId, quantity]),
     async choose({ tap }, draw) {
       await tap(`#modal-form [value*="${draw.pick(['coffee', 'tea'])}"]`)
       await tap(SUBMIT)
@@ -88,24 +102,20 @@ export const goods: Feature = {
     state.modifierGroups.push({
       id: 'extras',
       name: 'Extras',
-      options: Object.entries(EXTRAS).map(([id, price]) => ({ id, name: id, price })),
+      options: Object.entries(EXTRAS).map(([id, price]) => ({
+        id,
+        name: id,
+        price,
+        ingredient: { itemId: id, quantity: 1 },
+      })),
     })
-    state.items.push(item('bun', 0, { trackStock: true, stockByStore: { main: BUNS } }))
+    for (const id of ['bun', 'beef', ...Object.keys(EXTRAS)]) {
+      const main = id === 'bun' ? BUNS : ENOUGH
+      state.items.push(item(id, 0, { trackStock: true, stockByStore: { main } }))
+    }
     for (const { row, ...dish } of MENU.filter(() => draw.chance(0.5))) {
       state.items.push(row)
       menu.push(dish)
     }
-  },
-  /** What was sold is gone from the shelf, and nothing else. */
-  *reads({ state }): Generator<Fault> {
-    const { items, sales } = state()
-    const left = items.find(({ id }) => id === 'bun')?.stockByStore?.main
-    const sold = sum(sales, ({ type, lines }) =>
-      sum(
-        lines.filter((line) => line.itemId === 'burger' && !('restocked' in line)),
-        ({ quantity }) => (type === 'SALE' ? quantity : -quantity),
-      ),
-    )
-    if (left !== BUNS - sold) yield { kind: 'stock is off', detail: `${left} buns, and not ${BUNS - sold}` }
   },
 }

@@ -4,10 +4,12 @@ import { newShop, type Shop } from '../shop.ts'
 import { cafe } from './cafe.ts'
 import { charges } from './charges.ts'
 import { colleagues } from './colleagues.ts'
+import { dishes } from './dishes.ts'
 import { favours } from './favours.ts'
 import { goods } from './goods.ts'
 import { kitchen } from './kitchen.ts'
 import { mornings } from './mornings.ts'
+import { office } from './office.ts'
 import { orderTypes } from './order-types.ts'
 import { orders } from './orders.ts'
 import { points } from './points.ts'
@@ -32,10 +34,13 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   shifts,
   tabs,
   waiters,
+  dishes,
   // Taxes go on all that is sold.
   charges,
   // Some come with a fee, where prices leave room for it.
   orderTypes,
+  // Whoever reads there has left their till.
+  office,
 }
 
 function diceOf(seed: number, name: string): Dice {

@@ -41,8 +41,11 @@ async function takes(person: Person, draw: Dice): Promise<void> {
   await tap('[data-action="order-create"]')
   await tap('#modal-form label:nth-child(2) [name="dueDay"]')
   await type('#modal-form [name="dueTime"]', '17:00')
-  const total = cashier.amount('#modal-form [data-order-total]')
-  if (await paysAhead(person, name, 'depositAmount', total, draw)) house.met.add('ordered ahead')
+  const [total, lines] = [cashier.amount('#modal-form [data-order-total]'), [...basket()]]
+  if (!(await paysAhead(person, name, 'depositAmount', total, draw))) return
+  // They have it once they come for it.
+  house.guests.orders(name, lines, -1)
+  house.met.add('ordered ahead')
 }
 
 /** Does something with one of the orders that are open, as far as this till has heard. */
@@ -78,6 +81,7 @@ export const orders: Feature = {
       /** Whoever comes for it may have a drink as well. */
       run: withOrder('order-pickup', async ({ house, cashier, paying }, { id: orderId, customerName: party }, draw) => {
         for (const id of [orderId, ...cashier.basket().map((line) => line.id)]) house.tables.set(String(id), party)
+        cashier.writesDown(party, cashier.basket(), 1)
         if (draw.chance(0.5)) await cashier.fill(party, draw)
         await paying.settles(party, draw, false)
         if (cashier.page().client.state.sales.some((row) => 'engagementId' in row && row.engagementId === orderId))
