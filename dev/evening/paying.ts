@@ -197,8 +197,11 @@ export function createPaying(house: House, cashier: Cashier) {
   /** Nobody hands over less. */
   const coin = house.shop.state.stores[0]?.cashRounding || 1
 
-  /** A tip in cash is among the notes of its guest. */
-  const inNotes = ({ isActive, way }: Row): number => (isActive && way === 'cash' ? tipped() : 0)
+  /** Equal but for small coins. A tip may be among the notes of one of them. */
+  const isEven = (shares: readonly number[]): boolean =>
+    [shares, ...shares.map((share, at) => shares.with(at, share - tipped()))].some(
+      (some) => Math.max(...some) - Math.min(...some) < coin + FRIENDS,
+    )
 
   /** Equal shares, or what one of them had. Those who have their card or cash at hand say so at once. */
   async function divides(table: string, by: 'equal' | 'items', draw: Dice): Promise<void> {
@@ -221,10 +224,8 @@ export function createPaying(house: House, cashier: Cashier) {
     }
     await says(guests.find(({ isActive }) => isActive)?.id)
     addsUp(table)
-    const shares = rowsOf(cashier).flatMap((row) =>
-      guests.some(({ id }) => id === row.id) ? row.amount - inNotes(row) : [],
-    )
-    if (by === 'equal' && shares.length === FRIENDS && Math.max(...shares) - Math.min(...shares) >= coin + FRIENDS)
+    const shares = rowsOf(cashier).flatMap(({ id, amount }) => (guests.some((row) => row.id === id) ? amount : []))
+    if (by === 'equal' && shares.length === FRIENDS && !isEven(shares))
       house.fault('equal shares differ', `${table}: ${shares}`)
   }
 

@@ -3,6 +3,7 @@ import { effectivePayments, moved } from '../../../shared/sale/records.ts'
 import type { PaymentRow } from '../../../shared/sale/rows.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { PIECE_TYPES } from '../../../shared/value/pieces.ts'
+import { moneyPaidOut } from '../../../shared/wire/own-words.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature } from '../feature.ts'
@@ -45,7 +46,7 @@ function* beside(state: State): Generator<[sign: number, money: Money]> {
 /** By each way to pay, the file names what guests handed over, less what they got back. */
 function* byWay({ shop, guests, state }: House, receipts: readonly FileRow[]): Generator<Fault> {
   // What came by card may have gone back in cash.
-  if (!shop.isCalm || state().cashMovements.some(({ moneyId }) => moneyId)) return
+  if (!shop.isCalm || state().cashMovements.some((row) => moneyPaidOut(row)[0] !== row.id)) return
   const payments = receipts.flatMap((row) => paymentsIn(row.Payments))
   const told = sumsBy(payments, (row) => row)
   const others = sumsBy([...beside(state())], ([sign, row]) => [row.methodId, sign * moved(row as PaymentRow)])
@@ -85,9 +86,13 @@ const REPORTS = ['employees', 'hours', 'categories']
 
 export const files: Omit<Feature, 'odds'> = {
   async *reads(house: House, manager: Cashier): AsyncGenerator<Fault> {
-    const { goTo, saves, tap } = manager
+    const { leave, goTo, saves, tap } = manager
+    await leave()
     await goTo('dashboard')
     const receipts = await saves('[data-action="export-sales"]')
+    const { length } = house.state().sales
+    if (receipts.length !== length)
+      yield { kind: 'receipts are missing in their file', detail: `${receipts.length} of ${length}` }
     yield* byWay(house, receipts)
     yield* inRows(house, receipts)
     await goTo('reports')
