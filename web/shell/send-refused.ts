@@ -34,6 +34,7 @@ export type SenderClient = Pick<
   | 'state'
   | 'page'
   | 'persist'
+  | 'request'
   | 'sync'
   | 'showModal'
   | 'closeModal'
@@ -178,6 +179,14 @@ export function createRefusedSender(
     sheet.show()
   }
 
+  /** Whether somebody at another till has said what became of it: where no shift was open, no drawer tells of that. */
+  async function isSettledElsewhere(id: string): Promise<boolean> {
+    if (client.networkDown()) return false
+    const news = await client.request('GET', '/api/payments/exceptions')
+    const { settled = [] } = news as { settled?: ReadonlyArray<{ id: string }> }
+    return settled.some((row) => row.id === id)
+  }
+
   /** Gives money that came by card or code, perhaps with some cash, out of the drawer: all, or what no similar slip counts. */
   function payOutMoney({ dataset: { id = '', action } }: HTMLElement): void {
     const row = refusal(id)
@@ -197,8 +206,11 @@ export function createRefusedSender(
       ...(taken.shiftId && { came, cameIn: taken.shiftId }),
       word: t('payBack.word', { name: authorOf(row)?.name ?? row.command.actor, what: slip }),
       // By now this money may pay for a dish that its table has ordered since.
-      isOwed: () =>
-        refusal(id)?.resolution === undefined && refusal(id) !== undefined && !paidOutFor(client.state, id).length,
+      isOwed: async () =>
+        refusal(id)?.resolution === undefined &&
+        refusal(id) !== undefined &&
+        !paidOutFor(client.state, id).length &&
+        !(await isSettledElsewhere(id)),
       // This till refused it by itself.
       isOursAlone: () => refusal(id)?.status === null,
       async after() {

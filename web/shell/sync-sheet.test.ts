@@ -4,6 +4,7 @@ import { COMMANDS } from '../../shared/engine/commands.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
+import type { PayingOut } from '../client/paying-out.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
 import type { Markup } from '../ui/html.ts'
@@ -30,7 +31,9 @@ const refusal = (code: string, more: Partial<RejectedRow> = {}): RejectedRow => 
 /** The sheet over a workspace, with what it shows and what it sends again. */
 function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = null) {
   const sent: unknown[] = []
-  const shown = { body: '', submit: null as SubmitHandler | null }
+  const shown = { body: '', submit: null as SubmitHandler | null, isOwed: undefined as PayingOut['isOwed'] }
+  /** What others have said of refused money of this till. */
+  const settled: Array<{ id: string }> = []
   const client = {
     envelope: { version: 1, state: shop(), outbox: [], deviceId: 'till', ...more } as Envelope,
     get state() {
@@ -43,6 +46,7 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     actor: () => 'ana',
     networkDown: () => false,
     sync: async () => undefined,
+    request: async () => ({ settled }),
     async persist(change: (envelope: Envelope) => Envelope) {
       client.envelope = change(client.envelope)
     },
@@ -55,10 +59,13 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     syncer: { requeue: async (...args) => void sent.push(args), keep: async () => undefined },
     verifyStaffPin: async () => grant as StaffGrant | null,
     askReason: (_type, _options, run) => void run({ reason: 'Cold' }),
-    payOut: ({ amount, came }) => void sent.push({ amount, came }),
+    payOut({ amount, came, isOwed }) {
+      sent.push({ amount, came })
+      shown.isOwed = isOwed
+    },
     askApproval: async (needs, author) => ({ staffId: `not ${author}`, actions: needs as Approval['actions'] }),
   })
-  return { ...sheet, client, shown, sent }
+  return { ...sheet, client, shown, sent, settled }
 }
 
 const actionsIn = (markup: string) => [...markup.matchAll(/data-action="([^"]+)"/g)].map(([, action]) => action)
@@ -234,7 +241,7 @@ test('a dish taken off that guests paid all the same leads to its receipt; share
   expect(shown('TICKET_HAS_PAYMENTS', closed)).toContain('Guests have paid Rp 5000 in shares on Table 2')
 })
 
-test('of a slip that counts elsewhere for less, the rest can go back, with the cash beside it', () => {
+test('of a slip that counts elsewhere for less, the rest can go back, with the cash beside it', async () => {
   const [qris, cash] = [
     { methodId: 'qris', amount: 12_000 },
     { methodId: 'cash', amount: 5_000 },
@@ -247,10 +254,15 @@ test('of a slip that counts elsewhere for less, the rest can go back, with the c
     command: command('sale.complete', { ticketId: 't', payments: [qris, cash] }),
     sale: { ...sale, total: 17_000, cash: 5_000, shiftId: 'day' },
   })
-  const { rejectedRow, actions, sent } = sheetOver({ rejected: [row], state: made.reduce(applyCommand, shop()) })
-  expect(rejectedRow(row).text).toContain('only Rp 13000 go back')
-  actions['sync-money-rest']?.({ dataset: { id: 'r1', action: 'sync-money-rest' } } as unknown as HTMLElement)
-  expect(sent).toEqual([{ amount: 13_000, came: [{ ...qris, amount: 8_000 }, cash] }])
+  const till = sheetOver({ rejected: [row], state: made.reduce(applyCommand, shop()) })
+  expect(till.rejectedRow(row).text).toContain('only Rp 13000 go back')
+  till.actions['sync-money-rest']?.({ dataset: { id: 'r1', action: 'sync-money-rest' } } as unknown as HTMLElement)
+  expect(till.sent).toEqual([{ amount: 13_000, came: [{ ...qris, amount: 8_000 }, cash] }])
+
+  expect(await till.shown.isOwed?.()).toBe(true)
+  // A manager who has no shift gave it back at another till: no drawer tells of that.
+  till.settled.push({ id: 'r1' })
+  expect(await till.shown.isOwed?.()).toBe(false)
 })
 
 test('a share that went back, and that a receipt counts all the same, leads there', () => {
