@@ -50,8 +50,8 @@ const WITHOUT_SHIFT: readonly string[] = ['SHIFT_REQUIRED', 'SHIFT_AMBIGUOUS']
 
 /**
  * The command's shift was closed at another till while this one was offline, or was never opened at the shop. The money is there
- * all the same, and counts in the shift that is open now. Where none is needed it counts in none: a shift that was opened since
- * has this money in its opening cash. A sale of a closed shift can't be voided any more, so it is refunded instead.
+ * all the same, and counts in the shift that is open now. Where none is needed, a shift that was opened since has this money in its
+ * opening cash: it counts in one that was open when it came, or in none. A sale of a closed shift can't be voided any more, so it is refunded instead.
  */
 function inOpenShift(envelope: Envelope, command: ClientCommand, { code }: RejectedRow): ClientCommand {
   const { shifts, sales } = envelope.state
@@ -68,11 +68,14 @@ function inOpenShift(envelope: Envelope, command: ClientCommand, { code }: Rejec
     drawerRules(envelope).settings.requireShift !== false ||
     command.type === 'cash.move' ||
     WITHOUT_SHIFT.includes(code)
-  const now = needsOne || !shift ? drawerOf(envelope, shop, command) : undefined
+  const drawer = drawerOf(envelope, shop, command)
+  const wasOpen =
+    shift?.closedAt != null && shift.closedAt < command.at && drawer != null && drawer.openedAt <= command.at
+  const now = needsOne || !shift || wasOpen ? drawer : undefined
   if (!now && needsOne) return command
-  const drawer = { shiftId: now?.id ?? null }
-  if (money !== command.data) return withData(command, { deposit: { ...money, ...drawer } })
-  return { ...command, data: { ...(voids === true ? data : command.data), ...drawer } }
+  const named = { shiftId: now?.id ?? null }
+  if (money !== command.data) return withData(command, { deposit: { ...money, ...named } })
+  return { ...command, data: { ...(voids === true ? data : command.data), ...named } }
 }
 
 /** What the goods of a sale or an order come to, by the catalogue of this state. */

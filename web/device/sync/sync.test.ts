@@ -1011,6 +1011,19 @@ test('cash that named no shift, or a closed one, waits for the next where it nee
   }
 })
 
+test.each([
+  ['counts in the shift that was open by then', '2026-01-01T00:00:00.000Z', 'other'],
+  ['is in the opening cash of one that was opened since', '2027-01-01T00:00:00.000Z', null],
+])('where no shift is needed, what came after its own was counted %s', async (_what, openedAt, shiftId) => {
+  const closed = openShift('early', { status: 'closed', closedAt: '2026-01-02T00:00:00.000Z' })
+  const state = shop({ shifts: [closed, openShift('other', { openedAt })] })
+  const rejected = [row(coffee('s1', { shiftId: 'early' }), 'SHIFT_CLOSED')]
+  const bootstrap = { '/api/bootstrap': () => ({ state, shop: 'ours', etag: 'ours.1' }) }
+  const till = await openWindow(createMemoryStorage(workspace({ state, rejected })), bootstrap)
+  await till.sync(false)
+  expect(till.screen.envelope?.outbox).toMatchObject([{ data: { id: 's1', shiftId } }])
+})
+
 test('a sale to a customer who was deleted counts at its till as soon as it is sent again', async () => {
   const sale = coffee('s1', { customerId: 'budi' })
   const till = await openWindow(createMemoryStorage(workspace({ rejected: [row(sale, 'UNKNOWN_CUSTOMER')] })))
