@@ -155,7 +155,8 @@ export async function createCashier(house: House, name: string) {
   /** Confirms a sheet. Why it is done, and who agrees, is asked on the way. */
   async function confirm(button = SUBMIT): Promise<void> {
     const deviceId = page.client.envelope?.deviceId ?? ''
-    const bill = see('#payment-rows') && page.client.page.saleId
+    // A manager who is asked to agree may cover it already.
+    const bill = page.document.querySelector('#payment-rows') ? page.client.page.saleId : undefined
     const before = house.doings.findLast((one) => one.deviceId === deviceId)
     // What somebody agreed to holds for the bill that they saw.
     const agreed = bill && before?.bill === bill ? before.agreed : undefined

@@ -68,7 +68,8 @@ export function* allDone(doings: readonly Doing[], state: State): Generator<Done
   const back: readonly Row[] = [...ticketPayments, ...paymentCorrections, ...((state.valueReceipts ?? []) as Row[])]
   const written: readonly Row[] = [...voids, ...sales, ...cashMovements, ...back]
   for (const { approval, at, deviceId = '' } of audit) {
-    const row = written.find((one) => one.at === at && one.deviceId === deviceId)
+    // A sale and the dish that was taken off with it may say different things: one of them names the drawer.
+    const row = written.find((one) => one.at === at && one.deviceId === deviceId && one.shiftId)
     // What moved no money stands in the shift that was counted, or in that of its till.
     const own = shifts.find((shift) => shift.deviceId === deviceId && covers(shift, at))
     const shiftId = row?.shiftId ?? (shifts.find(({ closedAt }) => closedAt === at) ?? own)?.id

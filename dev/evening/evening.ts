@@ -61,11 +61,23 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
     }
   }
 
-  async function deed({ cashier, paying }: (typeof tills)[number], draw: Dice): Promise<void> {
+  const personAt = ({ cashier, paying }: (typeof tills)[number]): Person => ({
+    house,
+    cashier,
+    paying,
+    does,
+    asks(work) {
+      const colleague = tills[(PEOPLE.indexOf(cashier.name) + 1) % tills.length]!
+      colleague.work = colleague.work.then(() => work(personAt(colleague)))
+    },
+  })
+
+  async function deed(till: (typeof tills)[number], draw: Dice): Promise<void> {
+    const { cashier, paying } = till
     await cashier.awake()
     await paying.finish(draw)
     if (cashier.page().client.state.tickets.length < 2) return cashier.order(draw)
-    await does({ house, cashier, paying, does }, draw)
+    await does(personAt(till), draw)
   }
 
   /** In the middle of what its cashier does. */
@@ -91,7 +103,11 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
       void befalls(till.cashier, dice(seed + 1))
       till.work = till.work.then(() => deed(till, draw))
     }
-    await Promise.all(tills.map(({ work }) => work))
+    // Whoever is done may be asked for something else by a colleague.
+    for (let works: unknown[] = []; tills.some(({ work }, at) => work !== works[at]); ) {
+      works = tills.map(({ work }) => work)
+      await Promise.all(works)
+    }
     await clock.pause(2 * MINUTE)
   }
 
@@ -115,8 +131,7 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
       await settleList(house, manager.cashier, manager.paying)
       if (round === ROUNDS - 2) await settleSlips(house, manager.cashier)
     }
-    for (const { cashier, paying } of tills)
-      for (const { ends } of features) await ends?.({ house, cashier, paying, does })
+    for (const till of tills) for (const { ends } of features) await ends?.(personAt(till))
     // Nothing that somebody gave up comes later.
     await clock.pause(2 * MINUTE)
     for (const { kind, detail } of await house.differences()) fault(kind, detail)

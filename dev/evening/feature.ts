@@ -26,6 +26,8 @@ export interface Person {
   paying: Paying
   /** Does any of the things that people do here. */
   does(person: Person, draw: Dice): Promise<void>
+  /** Has a colleague do something at another till, once they have time. */
+  asks(work: (colleague: Person) => Promise<void>): void
 }
 
 export interface Deed {

@@ -247,8 +247,9 @@ export function createPaying(house: House, cashier: Cashier) {
     await house.shop.ways.find(({ id }) => id === way)?.choose?.(cashier, draw)
     const { amount: due = 0, way: chosen } = active() ?? {}
     // What was left ahead is for all of them, and nobody keeps some of it.
-    if (share === 'amount' && chosen !== AHEAD && due > 10_000)
-      await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
+    const part = { amount: 0.5, most: 0.8 }[share]
+    if (part && chosen !== AHEAD && due > 10_000)
+      await type(`${ACTIVE} [name="amount"]`, Math.round((due * part) / 1_000) * 1_000)
     if (way !== 'card' || !active()?.amount || !see(`${ACTIVE} [data-edc]`)) return
     const slip = paysBy('card', table, (active()?.amount ?? 0) + tipped(), draw)
     await told(slip, slip.amount, () => type(`${ACTIVE} [data-edc]`, slip.word))
@@ -280,13 +281,15 @@ export function createPaying(house: House, cashier: Cashier) {
     draw: Dice,
     isLast: boolean,
     said = '',
+    isMost = false,
   ): Promise<{ isShare: boolean; slip?: Slip }> {
     const active = () => rowsOf(cashier).find(({ isActive, isThere }) => isActive && !isThere)
     if (see('#qris-screen') || !active()) return { isShare: false }
     const slip = await shows(table, active()?.amount ?? 0, draw)
     if (slip) return { isShare: false, slip }
     const way = isLast ? 'cash' : said || draw.pick(house.shop.ways).id
-    const share = isLast || said || draw.chance(0.5) ? '' : draw.pick(['amount', 'equal', 'items'])
+    const one = isLast || said || draw.chance(0.5) ? '' : draw.pick(['amount', 'equal', 'items'])
+    const share = isMost ? 'most' : one
     says(`takes ${way} of ${table}${share && `, a share by ${share}`}: ${read('#pay-due')}`)
     if (share === 'equal' || share === 'items') await divides(table, share, draw)
     else if (!share && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
@@ -296,8 +299,8 @@ export function createPaying(house: House, cashier: Cashier) {
   }
 
   /** One guest, or all of them. */
-  async function pays(table: string, draw: Dice, isLast: boolean, said?: string): Promise<void> {
-    const { isShare, slip } = await chooses(table, draw, isLast, said)
+  async function pays(table: string, draw: Dice, isLast: boolean, said?: string, isMost = false): Promise<void> {
+    const { isShare, slip } = await chooses(table, draw, isLast, said, isMost)
     // Called away.
     if (!isLast && draw.chance(0.15)) {
       if (slip) slip.isAtHand = false
@@ -381,6 +384,14 @@ export function createPaying(house: House, cashier: Cashier) {
     house.tables.set(id, name)
     if (await cashier.take(id)) await settles(name, draw, isLast)
   }
+  /** One of the guests pays most of the bill, and goes. */
+  async function paysMost({ id, name = id }: Ticket, draw: Dice): Promise<void> {
+    house.tables.set(id, name)
+    if (!(await cashier.take(id))) return
+    await checksOut(draw)
+    if (isOpen()) await pays(name, draw, false, '', true)
+    await cashier.leave()
+  }
   /** What holds money of its guests can't be put aside: they pay it. */
   async function finish(draw: Dice, isLast = false): Promise<void> {
     takesReady()
@@ -396,6 +407,6 @@ export function createPaying(house: House, cashier: Cashier) {
     if (customerId) await cashier.serves(customerId)
     await settles(party, draw, false, way)
   }
-  return { charge, settles, sell, finish, paysOut, paysWith, divides }
+  return { charge, paysMost, settles, sell, finish, paysOut, paysWith, divides }
 }
 export type Paying = ReturnType<typeof createPaying>

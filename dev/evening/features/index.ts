@@ -1,6 +1,7 @@
 import { type Dice, dice } from '../../../shared/testing/random-day.ts'
 import type { Feature } from '../feature.ts'
 import { newShop, type Shop } from '../shop.ts'
+import { apart } from './apart.ts'
 import { cafe } from './cafe.ts'
 import { charges } from './charges.ts'
 import { colleagues } from './colleagues.ts'
@@ -21,6 +22,7 @@ import { waiters } from './waiters.ts'
 
 /** Each throws dice of its own, by its name: a new one changes nothing in the shops of the others. */
 const FEATURES: Readonly<Record<string, Feature>> = {
+  apart,
   cafe,
   colleagues,
   favours,
