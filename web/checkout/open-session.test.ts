@@ -9,6 +9,7 @@ import { openAgain, openSession, priceAnew } from './open-session.ts'
 import { changeMethod } from './pay-amounts.ts'
 import { addRow, type PayExtra, type PayMethod, readSheet, savedSheet } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
+import { saleData } from './sale-data.ts'
 
 test('a fee changed while the basket is open holds for the next one, and a new method waits for it', () => {
   const card: PaymentMethod = { id: 'card', name: 'Card', type: 'card', active: true, surchargePercent: 2 }
@@ -27,6 +28,15 @@ test('a fee changed while the basket is open holds for the next one, and a new m
     extras: [],
   })
   expect(methods).toEqual([card])
+})
+
+test('a punch card that the till hears of while guests pay changes nothing of their bill', () => {
+  const state = shop({ paymentMethods: [{ id: 'cash', name: 'Cash', type: 'cash', active: true }] })
+  const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client
+  const payload = { lines: [{ itemId: 'coffee', quantity: 1 }] }
+  const session = openSession(client, { payload, catalog: state, extras: [] })
+  const since = { lines: [{ itemId: 'coffee', quantity: 1, redeem: {} }], payments: [] }
+  expect(saleData(session, { payload: since, number: '1', networkDown: () => false }).lines).toEqual(payload.lines)
 })
 
 test('a sale that becomes somebody else’s is paid with what they have, and with no points of the last customer', () => {

@@ -67,7 +67,13 @@ function payTerms({ state }: SessionClient, { payload, catalog, extras }: Openin
     typeAllowsMethod(orderType, method),
   )
   if (!methods.length) throw new Error(t('checkout.noMethod'))
-  return { priced: { state: catalog, sale }, total: toCollect(sale), orderType, methods }
+  const { lines, discount, redeemedPoints } = payload
+  const sold = {
+    lines,
+    ...(discount !== undefined && { discount }),
+    ...(redeemedPoints !== undefined && { redeemedPoints }),
+  }
+  return { priced: { state: catalog, sale }, sold, total: toCollect(sale), orderType, methods }
 }
 
 /** Prices the basket once; every figure of the sheet, and the sale itself, keeps to this price. */
@@ -152,11 +158,11 @@ export function priceAnew(
   opening: Opening,
   pricedAt = session.pricedAt,
 ): void {
-  const { priced, total, methods } = payTerms(client, opening, pricedAt)
+  const { priced, sold, total, methods } = payTerms(client, opening, pricedAt)
   const { customerGroupId = null } = opening.payload
   keepingExact(session, () => {
     const before = payDue(session)
-    Object.assign(session, { pricedAt, priced, total, methods, customerGroupId })
+    Object.assign(session, { pricedAt, priced, sold, total, methods, customerGroupId })
     shareAnew(session, before)
   })
   const [first] = session.methods

@@ -70,6 +70,8 @@ export interface PaySession {
   readonly basket: readonly BasketLine[]
   /** The sale without its payments, and the rules by which they are settled. */
   priced: { state: State; sale: PricedBasket }
+  /** What was priced. A punch card that this till hears of meanwhile would pay lines whose guests have paid. */
+  sold: Pick<SalePayload, 'lines' | 'discount' | 'redeemedPoints'>
   /** What the basket comes to at the prices of `pricedAt`. */
   total: number
   /** The customer group that these prices are for. The sale names it, or a group joined meanwhile would change them. */

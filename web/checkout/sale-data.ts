@@ -32,9 +32,9 @@ interface SaleContext extends Pick<Client, 'networkDown'> {
 /** What `sale.complete` sends: the sale that is made, and the one that is tried before. */
 export function saleData(session: PaySession, context: SaleContext): SalePayload {
   const { number } = context
-  const { pricedAt, saleId, customerGroupId } = session
+  const { pricedAt, saleId, customerGroupId, sold } = session
   const more = session.extras.map((extra) => extra.sale?.(session))
-  const payload: SalePayload = Object.assign({ ...context.payload, customerGroupId }, ...more)
+  const payload: SalePayload = Object.assign({ ...context.payload, ...sold, customerGroupId }, ...more)
   const payments = settlingRows(session).flatMap((row) => paymentInputs(session, row))
   const externalRef = session.externalRef.trim()
   const back = session.givesBack ?? (givenBack(session) > 0 && t('payBack.paidTwice'))
