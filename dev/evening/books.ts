@@ -189,7 +189,13 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
   function isBack(slip: Slip): boolean {
     const { ticketPayments = [] } = server.shop().state
     const isIts = (id: string) => slip.known.includes(id.split(':')[0] ?? '')
-    return handedOut(slip) > 0 || ticketPayments.some((row) => row.kind === 'refund' && isIts(row.refundOf))
+    // A till without its network has told nobody yet.
+    const out = tills.flatMap((till) => till().client.envelope?.state.cashMovements ?? [])
+    return (
+      out.some((row) => moneyPaidOut(row).some(isIts)) ||
+      handedOut(slip) > 0 ||
+      ticketPayments.some((row) => row.kind === 'refund' && isIts(row.refundOf))
+    )
   }
   /** People compare the slip of a refused change with the receipts, and with what went back, before they hand out anything. */
   function isOnReceipt(refusalId: string, amount: number): boolean {

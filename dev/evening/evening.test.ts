@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createPlayer, type Player } from './player.ts'
 
 /** So few seeds whose evenings meet all that is named below. */
-const EVENINGS = [27]
+const EVENINGS = [1, 2]
 
 let played: Awaited<ReturnType<typeof createPlayer>>
 let player: Player
@@ -27,7 +27,7 @@ test.each(EVENINGS)(
 
 test('so they do at a shop server that somebody else wrote, which refuses what only ours knows', async () => {
   const there = played.thread(true)
-  expect((await there.play(29)).faults).toEqual([])
+  expect((await there.play(2)).faults).toEqual([])
   await there.end()
 })
 

@@ -45,12 +45,10 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   office,
 }
 
+/** Seed and name are mixed: where one is only added to the other, what a shop has decides on all else that it has. */
 function diceOf(seed: number, name: string): Dice {
-  const letters = [...name].reduce((made, letter) => (made * 31 + letter.charCodeAt(0)) % 1e6, 7)
-  const draw = dice(seed * 7907 + letters * 104_729)
-  // The first throws of neighbouring seeds are much alike.
-  for (let thrown = 0; thrown < 4; thrown++) draw.below(2)
-  return draw
+  const [basis, prime] = [2_166_136_261, 16_777_619]
+  return dice([...`${seed} ${name}`].reduce((made, letter) => Math.imul(made ^ letter.charCodeAt(0), prime), basis))
 }
 
 /** The shop of an evening, and what it has. */

@@ -1,3 +1,4 @@
+import type { RefundRow } from '../../../shared/sale/receipt-rows.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import { item } from '../../../shared/testing/shop.ts'
 import { accountCode, cardTail } from '../../../shared/value/cards.ts'
@@ -203,8 +204,15 @@ export const prepaid: Feature = {
     const credited = (state().valueReceipts ?? []).flatMap((row) =>
       row.type === 'DEPOSIT_REFUND' && row.credit ? row.customerId : [],
     )
+    // A coffee that goes back on a punch card reads like one.
+    const isOnCard = ({ originalSaleId }: RefundRow) =>
+      state().sales.some(
+        ({ id, payments }) => id === originalSaleId && payments.some((row) => row.redeem !== undefined),
+      )
+    for (const row of state().sales) if (row.type === 'REFUND' && isOnCard(row)) credited.push(row.customerId ?? '')
     for (const [whose, amount] of shop.isCalm ? guests.kept : []) {
-      if (!/^(\*|value)/.test(whose) || ended.includes(whose) || credited.some((id) => whose.endsWith(id))) continue
+      if (!/^(\*|value)/.test(whose) || ended.includes(whose) || credited.some((id) => whose.endsWith(` ${id}`)))
+        continue
       const said = await left(manager, whose, shop.codes)
       if (said !== amount) yield { kind: 'value is off', detail: `${whose}: ${said}, and not ${amount}` }
     }
