@@ -268,6 +268,7 @@ export async function createCashier(house: House, name: string) {
     const [one = '', other = ''] = two.map(({ name }) => name)
     if (!see(SUBMIT)) {
       house.guests.join(one, other)
+      for (const { id, name = '' } of two) house.tables.set(id, name)
       house.met.add('joined')
     }
     await leave()
