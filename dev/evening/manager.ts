@@ -101,17 +101,20 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     const box = words(see(button('sync-money-resolve'))?.closest('.money-box') ?? null)
     const amountAfter = (text: string) => amountIn(new RegExp(`${text} Rp ([\\d.]+)`).exec(box)?.[1] ?? '')
     const notes = amountAfter('of which')
+    // That of a colleague who stood in here lies in their own drawer.
+    const drawer = String(command.data.shiftId ?? page().client.currentShift()?.id ?? '')
+    const gives = (cash: number) => house.guests.pay(table, 'cash', -cash, drawer)
     // The slip may count elsewhere, or some of it.
     const backs = ['sync-money-cash', 'sync-money-rest'].map(button).filter((way) => see(way))
     const owed = backs.find((way) => !house.isOnReceipt(id, amountIn(read(way)) - notes))
     if (backs.length && !owed && (await tap(`${button('sync-money-resolve')}[data-how="repaid"]`))) {
       // What came beside it in cash lies in this drawer, and no receipt counts it.
-      cashier.takesCash(table, -notes)
+      gives(notes)
       continue
     }
     if (owed) await paysOut(table, owed)
     else if (await tap(`${button('sync-money-resolve')}[data-how="returned"]`)) {
-      cashier.takesCash(table, -amountAfter('Money taken:'))
+      gives(amountAfter('Money taken:'))
       // What went back, and is on a receipt all the same, its guests hand over once more, the way it went.
       const way = box.includes('EDC') ? 'card' : 'cash'
       house.guests.pay(table, way, amountAfter('Money given back:'), page().client.currentShift()?.id)

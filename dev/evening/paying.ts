@@ -334,6 +334,8 @@ export function createPaying(house: House, cashier: Cashier) {
       shared = { table, sets: madeOf(rows, amount('#pay-share') - there, coin), before: sharesInCash(cashier) }
     } else ready.set(saleId, { table, cash: Math.max(0, cash), beside: besideMoney(rows) })
     if (!see('#qris-screen')) await cashier.confirm(takesShare ? '[data-action="pay-part"]' : CONFIRM)
+    // Why it goes back was asked first.
+    if (read('#pay-headline').includes('once you confirm') && asked() < 0) await cashier.confirm()
     for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
       if (see('#qris-screen')) await scans(table, draw, slip)
       else await holdsCard(table, draw)
