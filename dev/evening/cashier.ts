@@ -322,9 +322,9 @@ export async function createCashier(house: House, name: string) {
     return page.client.page.customerId === customerId
   }
   /** Guests say what they want. */
-  async function fill(table: string, draw: Dice): Promise<void> {
+  async function fill(table: string, draw: Dice, menu = shop.menu): Promise<void> {
     writesDown(table, basket(), -1)
-    const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(shop.menu))
+    const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(menu))
     for (const { id, choose } of ordered)
       if (await tap(`[data-action="add-item"][data-id="${id}"]`)) await choose?.(cashier, draw)
     writesDown(table, basket(), 1)

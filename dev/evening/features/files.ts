@@ -66,7 +66,8 @@ function* inRows({ state }: House, receipts: readonly FileRow[]): Generator<Faul
     const isInside = row.prices_include === 'all'
     const isTaxInside = taxes.some(({ included, kind }) => included || (isInside && kind))
     const onTop = (isInside ? 0 : of('Service charge')) + (isTaxInside ? 0 : of('Tax'))
-    const sale = sales.find((one) => row.Receipt === (one.type === 'SALE' ? one.number : one.id))
+    // Cards that an office took at once have no receipt of their own, and so no number.
+    const sale = sales.find((one) => row.Receipt === ((one.type === 'SALE' && one.number) || one.id))
     const paid = sum(paymentsIn(row.Payments), ([, amount]) => amount)
     // What a box or a ride costs has no column.
     const goods = of('Subtotal') - sign * (of('Discount') - (sale?.orderFee ?? 0))

@@ -55,7 +55,9 @@ async function issuesCards({ house, cashier }: Person, draw: Dice): Promise<void
     for (const code of codes) {
       house.shop.codes.push(code)
       house.guests.keeps(`****${code.slice(-4)}`, amount)
-      house.guests.keeps(`tab ${id}`, -amount)
+    }
+    if (codes.length) {
+      house.guests.keeps(`tab ${id}`, -amount * codes.length)
       house.met.add('gift card issued')
     }
   } else await tap('[data-action="card-back"]')

@@ -32,9 +32,12 @@ async function usesCard(person: Person, draw: Dice): Promise<void> {
   await clear()
   if (basket().length) return undefined
   const party = house.nextTable()
-  for (let coffees = 1 + draw.below(4); coffees > 0; coffees--) await tap('[data-action="add-item"][data-id="coffee"]')
+  await fill(
+    party,
+    draw,
+    house.shop.menu.filter((dish) => dish.id === 'coffee'),
+  )
   if (draw.chance(0.5)) await fill(party, draw)
-  for (const { id = '' } of basket()) house.tables.set(id, party)
   await serves(customerId)
   await tap('[data-action="punch-use"]')
   says(`uses the card of ${customerId}: ${read('.line-pill')}`)
