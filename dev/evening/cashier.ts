@@ -158,9 +158,9 @@ export async function createCashier(house: House, name: string) {
     const deviceId = page.client.envelope?.deviceId ?? ''
     // A manager who is asked to agree may cover it already.
     const bill = page.document.querySelector('#payment-rows') ? page.client.page.saleId : undefined
-    const before = house.doings.findLast((one) => one.deviceId === deviceId)
+    const before = house.doings.findLast((one) => one.deviceId === deviceId && one.bill === bill)
     // What somebody agreed to holds for the bill that they saw.
-    const agreed = bill && before?.bill === bill ? before.agreed : undefined
+    const agreed = bill ? before?.agreed : undefined
     const done: Doing = { deviceId, from: clock.now(), by: who, bill, agreed }
     house.doings.push(done)
     await tap(button)
