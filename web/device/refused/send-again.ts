@@ -51,7 +51,8 @@ const WITHOUT_SHIFT: readonly string[] = ['SHIFT_REQUIRED', 'SHIFT_AMBIGUOUS']
 /**
  * The command's shift was closed at another till while this one was offline, or was never opened at the shop. The money is there
  * all the same, and counts in the shift that is open now. Where none is needed, a shift that was opened since has this money in its
- * opening cash: it counts in one that was open when it came, or in none. A sale of a closed shift can't be voided any more, so it is refunded instead.
+ * opening cash: so the money counts in one that was open when it came, or in none. A sale of a closed shift can't be voided any
+ * more, so it is refunded instead.
  */
 function inOpenShift(envelope: Envelope, command: ClientCommand, { code }: RejectedRow): ClientCommand {
   const { shifts, sales } = envelope.state
