@@ -116,9 +116,11 @@ describe('completing a sale', () => {
       { ...ticketPayments[0], deviceId: 'till-2' },
       part('p2', 8_000, theirs),
       part('p3', 4_000, { deviceId: 'till-1' }),
+      part('p4', 2_968, { deviceId: 'till-2', rounding: 32 }),
     ]
     const late = { ...inCash, payments: cash(21_000), expectedPaid: 4_000, offlineAt: NOON }
     expect(lastSale(run({ ...start, ticketPayments: all as never }, sell(late))).sharesOwed).toEqual([
+      { shareId: 'p4', amount: 3_000, methodId: 'cash' },
       { shareId: 'p2', amount: 8_000, methodId: 'qris' },
       { shareId: 'p1', amount: 10_000, methodId: 'card' },
     ])

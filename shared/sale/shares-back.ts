@@ -101,12 +101,13 @@ export function sharesBack(
     return [{ id: `${saleId}:back${at + 1}`, kind: 'refund', refundOf: id, ...place, ...money, ...why }]
   })
   // Whoever makes the sale had read of this money, and hands it out.
-  const amount = sum(rows, ({ amount, tip = 0 }) => amount + tip)
+  const amount = sum(rows, ({ amount, rounding = 0, tip = 0 }) => amount + rounding + tip)
   // Shares that the till had not heard of lie where guests had paid them, until somebody hands them out.
   const owed = takeOff(Math.max(unheard, over(held)) - said).map(({ part, less, isWhole }): ShareOwed => {
-    const { id: shareId, ticketId, methodId, tip = 0 } = part
+    const { id: shareId, ticketId, methodId, rounding = 0, tip = 0 } = part
     const table = billOf(state, ticketId)?.name
-    return { shareId, amount: less + (isWhole ? tip : 0), methodId, ...(table && { table }) }
+    // Guests get back the coins that they had handed over.
+    return { shareId, amount: less + (isWhole ? rounding + tip : 0), methodId, ...(table && { table }) }
   })
   return { amount, owed, kept, rows }
 }
