@@ -66,9 +66,9 @@ export function* allDone(doings: readonly Doing[], state: State): Generator<Done
   for (const row of ticketPayments) if (row.kind === 'refund') yield of('Share', row, row.amount + (row.tip ?? 0))
   for (const row of paymentCorrections) yield of('Corrected', row, row.total)
   const back: readonly Row[] = [...ticketPayments, ...paymentCorrections, ...((state.valueReceipts ?? []) as Row[])]
-  const written: readonly Row[] = [...voids, ...sales, ...cashMovements, ...back]
+  const written: readonly Row[] = [...sales, ...voids, ...cashMovements, ...back]
   for (const { approval, at, deviceId = '' } of audit) {
-    // A sale and the dish that was taken off with it may say different things: one of them names the drawer.
+    // A dish that was taken off as somebody paid may stand in their till's shift, and the sale in their own: that one counts.
     const row = written.find((one) => one.at === at && one.deviceId === deviceId && one.shiftId)
     // What moved no money stands in the shift that was counted, or in that of its till.
     const own = shifts.find((shift) => shift.deviceId === deviceId && covers(shift, at))

@@ -22,6 +22,8 @@ export interface Slip {
   tip: number
   /** What cashiers type of it. */
   word: string
+  /** The lines of the bill that it paid. */
+  lines: readonly unknown[]
   /** The payments that tills have kept for it, and their sales. */
   known: string[]
   /** So often its guest showed it. */
@@ -74,7 +76,7 @@ export function createGuests({ note, surprised, met, before }: Told) {
     met.add(`${way.split(' ')[0]}${amount < 0 ? ' back' : ''}`)
     note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
   }
-  function paysBy(shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'word'>, shiftId?: string): Slip {
+  function paysBy(shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'word' | 'lines'>, shiftId?: string): Slip {
     const slip: Slip = { ...shown, known: [], times: 1, told: 0, isAtHand: true }
     pay(shown.table, shown.way, shown.amount, shiftId, slip)
     slips.push(slip)

@@ -80,7 +80,8 @@ export function createPaying(house: House, cashier: Cashier) {
   /** Many cashiers type the same word for every payment that no provider tells of. */
   function paysBy(way: Slip['way'], table: string, amount: number, draw: Dice): Slip {
     const word = draw.chance(0.5) ? 'BCA' : `${100_000 + draw.below(1e9)}`
-    return guests.paysBy({ table, way, amount, tip: tipped(), word }, cashier.page().client.currentShift()?.id)
+    const lines = cashier.basket().map(({ id }) => id)
+    return guests.paysBy({ table, way, amount, tip: tipped(), word, lines }, cashier.page().client.currentShift()?.id)
   }
 
   /** The till hears of a slip, and is asked to take so much of it. */
@@ -102,7 +103,11 @@ export function createPaying(house: House, cashier: Cashier) {
     const tables = [table, ...joined.map((id) => house.tables.get(id))]
     // Whoever had its money back shows it no more.
     const slips = guests.slipsOf(table).filter((slip) => tables.includes(slip.table) && !house.isBack(slip))
-    return slips.filter((slip) => !slip.isAtHand && !slip.takenAs && !house.knows(page, slip))
+    // Whom the shop knows may have two bills.
+    const isOther = ({ lines }: Slip) =>
+      house.shop.state.customers.some(({ name }) => name === table) &&
+      !cashier.basket().some(({ id }) => lines.includes(id))
+    return slips.filter((slip) => !slip.isAtHand && !slip.takenAs && !isOther(slip) && !house.knows(page, slip))
   }
 
   /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
