@@ -1,5 +1,5 @@
 import type { Transaction } from '../../server/provider.ts'
-import { sum } from '../../shared/core/money.ts'
+import { sum, sumsBy } from '../../shared/core/money.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Cashier } from './cashier.ts'
@@ -68,7 +68,9 @@ export function createPaying(house: House, cashier: Cashier) {
   function besideMoney(rows: readonly Row[]): Ready['beside'] {
     const { customerId } = cashier.page().client.page
     const others = rows.filter((row) => !isMoney(row) && row.way !== AHEAD && row.amount)
-    return others.map(({ way, of, amount }) => ({ whose: CARD.exec(of)?.[0] ?? `${way} ${customerId}`, amount }))
+    // One receipt is one line of a statement.
+    const sums = sumsBy(others, ({ way, of, amount }) => [CARD.exec(of)?.[0] ?? `${way} ${customerId}`, amount])
+    return [...sums].map(([whose, amount]) => ({ whose, amount }))
   }
 
   /** What the payment at hand brings for the staff, also while a code lies over it. */
