@@ -126,6 +126,14 @@ describe('completing a sale', () => {
     ])
   })
 
+  it('gives nothing of a share back for another one that the shop had refused', () => {
+    const ticketPayments = [part('p1', 42_000)]
+    const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments })
+    const data = { ticketId: 't1', payments: [], givesBack: 'Sent back' }
+    expect(refusal(() => run(start, sell({ ...data, expectedPaid: 67_000 })))).toContain('TICKET_REVISION_CONFLICT')
+    expect(lastSale(run(start, sell({ ...data, expectedPaid: 42_000 }))).sharesBack).toBe(17_000)
+  })
+
   it('needs no payment when nothing is due', () => {
     const state = shop({ items: [item('coffee', 0)] })
     expect(lastSale(run(state, sell({})))).toMatchObject({ total: 0, paid: 0, payments: [] })

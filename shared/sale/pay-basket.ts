@@ -107,7 +107,10 @@ export function payBasket(
   const back = sharesBack(state, data, paid, valueDue(basket, redeemed), saleId, trail)
   const parts = back.kept
   const held = amountOf(parts)
-  if (expected != null && !back.amount && !back.owed.length && expected !== held) {
+  const isAlike = expected == null || expected === held
+  // A share that its till had counted on may be refused: what the till gave back of that was no other guest's.
+  const isBack = (back.amount || back.owed.length) && (expected ?? 0) <= amountOf(paid)
+  if (!isAlike && !isBack) {
     fail('TICKET_REVISION_CONFLICT', `Ticket "${data.ticketId}" holds ${held} already paid, not ${expected}`)
   }
   const goodsOwed = basket.total - amountOf(redeemed)
