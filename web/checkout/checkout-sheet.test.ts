@@ -349,6 +349,23 @@ describe('a sale', () => {
     expect(see('#pay-due')).toBe('Change due0')
   })
 
+  test('leaves a guest their payment and its tip, where the deposit of their order is tapped', () => {
+    const ahead = { methodId: 'value:deposit', amount: 30_000 }
+    const methods = () => [{ id: ahead.methodId, name: 'Deposit', type: 'deposit' }]
+    const pickup: PayExtra = {
+      name: 'pickup',
+      methods,
+      ahead: () => ahead,
+      most: ({ methodId }) => (methodId === ahead.methodId ? ahead.amount : undefined),
+      onTop: ({ id }) => (id === 2 ? 5_000 : 0),
+    }
+    const basket = [{ itemId: 'coffee', quantity: 3, pickupEngagementId: 'o' }]
+    const { tap, see } = till(state, { basket, asks: pickup })
+    tap('checkout')
+    tap('pay-method', { id: 'value:deposit' })
+    expect(see('.quick-amounts')).toContain('Exact amount 50000')
+  })
+
   test('takes no gift card for a share of a table', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const methods = () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }]

@@ -107,6 +107,9 @@ export function createPayInput(
     active((open, row) => {
       const method = findById(open.methods, id)
       if (isThere(row)) return sayNoted(open, row)
+      // An order's deposit has a payment of its own, beside what its guests pay now.
+      const ahead = open.rows.find((each) => each.methodId === id && paidAheadFor(open, each) === 'order')
+      if (ahead) return setPayAmount(open, ahead, proposedFor(open, ahead), 'method')
       // What was paid ahead for an order stays: another way to pay is for the rest.
       if (method && paidAheadFor(open, row) === 'order') return sheet.payRest(method)
       return method && setPayMethod(open, row, method)

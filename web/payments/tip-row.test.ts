@@ -126,3 +126,28 @@ test('the field for another amount holds the tip of the payment at hand', () => 
   typeTip('')
   expect(field()).toBe('')
 })
+
+test('"No tip" is about the payment at hand, also where it takes none and another guest gives one', () => {
+  const { session, tip, gaps } = sheet()
+  tip(5_000)
+  session.methods = [...session.methods, { id: 'villa', name: 'Villa', type: 'account' }]
+  const second = addRow(session, 'cash')
+  tip(2_000)
+  second.methodId = 'villa'
+  expect(gaps(1)).toEqual([t('tip.offAccount')])
+  tip(0)
+  expect([gaps(1), payFigures(session).onTop]).toEqual([[], 5_000])
+})
+
+test.each([
+  ['left for the order', { id: 'ahead', type: 'deposit' }, null],
+  ['confirmed by a provider', { id: 'terminal', type: 'card', provider: 'edc' }, { id: 'a1', amount: 40_000 }],
+])('money %s brings no tip, whatever was chosen before it took the place of cash', (_, method, came) => {
+  const { session, tip, gaps } = sheet()
+  tip(5_000)
+  const methods = [{ ...method, name: method.id }]
+  const basket = [{ itemId: 'coffee', quantity: 1, pickupEngagementId: 'o' }]
+  Object.assign(session, { methods, basket })
+  Object.assign(session.rows[0] as object, { methodId: method.id, came })
+  expect([gaps(), payFigures(session).onTop]).toEqual([[], 0])
+})

@@ -13,6 +13,8 @@ import {
   type PayExtra,
   type PayRow,
   type PaySession,
+  paidAheadFor,
+  rowAttempt,
   rowMethod,
 } from '../checkout/pay-session.ts'
 import { payFigures } from '../checkout/rehearsal.ts'
@@ -40,13 +42,19 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     tipsEnabled(session.priced.state, page.activeStore)
   const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
+  /** The tip that comes with a payment: none with an order's deposit, nor once a provider has confirmed the bill it was asked for. */
+  function given(session: PaySession, row: PayRow): number {
+    const isFixed = paidAheadFor(session, row) === 'order' || rowAttempt(row) !== null
+    return isOn(session) && !isFixed ? tipOf(row).amount : 0
+  }
+
   /** The payment that a tip is for: the one at hand, if it is money. Once all have come, it is the last card: its slip tells a tip. */
   function tipTarget(session: PaySession): PayRow | undefined {
     const open = session.rows.filter((row) => !isThere(row))
     if (!open.length) return session.rows.findLast((row) => isSeen(row) && row.edcReference)
     const active = activeRow(session)
-    if (active && isMoney(session, active)) return active
-    return open.find((row) => tipOf(row).amount > 0) ?? open.findLast((row) => isMoney(session, row))
+    if (active && (isMoney(session, active) || given(session, active))) return active
+    return open.find((row) => given(session, row)) ?? open.findLast((row) => isMoney(session, row))
   }
 
   const chip = (label: Content, on: boolean, action: string, id: string | number = ''): Markup =>
@@ -68,8 +76,8 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
 
   /** Why the sale can't take a tip as it stands. */
   function missing(row: PayRow, session: PaySession): string | null {
-    const { amount } = tipOf(row)
-    if (!amount || !isOn(session)) return null
+    const amount = given(session, row)
+    if (!amount) return null
     if (!isMoney(session, row)) return t(rowMethod(session, row)?.type === 'account' ? 'tip.offAccount' : 'tip.inMoney')
     const { remaining } = payFigures(session)
     if (rowMethod(session, row)?.type === 'cash' && (remaining > 0 || row.amount < amount)) return t('tip.cashShort')
@@ -80,7 +88,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   function status(session: PaySession, row: PayRow): Content {
     const { amount } = tipOf(row)
     const due = session.priced.sale.total
-    const tips = sum(session.rows, (each) => tipOf(each).amount)
+    const tips = sum(session.rows, (each) => given(session, each))
     if (!amount) return false
     const why = missing(row, session)
     if (why && (!isMoney(session, row) || !payFigures(session).remaining)) return statusLine(why, 'error')
@@ -137,19 +145,19 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     name: 'tip',
     /** The tips of payments that nobody is changing now. */
     part(row, session) {
-      const { amount } = tipOf(row)
-      return html`${amount > 0 && isOn(session) && row !== tipTarget(session) && tag(`${t('tip.label')} ${money(amount)}`)}`
+      const amount = given(session, row)
+      return html`${amount > 0 && row !== tipTarget(session) && tag(`${t('tip.label')} ${money(amount)}`)}`
     },
     whole,
-    onTop: (row, session) => (isOn(session) ? tipOf(row).amount : 0),
+    onTop: (row, session) => given(session, row),
     missing,
     sends(row, session) {
-      const tip = sum([row, ...(row.more ?? [])], (each) => tipOf(each).amount)
-      return tip > 0 && isOn(session) ? { tip } : {}
+      const tip = sum([row, ...(row.more ?? [])], (each) => given(session, each))
+      return tip > 0 ? { tip } : {}
     },
     sale(session) {
-      const given = session.rows.filter((row) => isOn(session) && tipOf(row).amount > 0)
-      const staff = [...new Set(given.flatMap((row) => tipOf(row).staff))]
+      const tipped = session.rows.filter((row) => given(session, row) > 0)
+      const staff = [...new Set(tipped.flatMap((row) => tipOf(row).staff))]
       return staff.length ? { tipStaff: staff.map((staffId) => ({ staffId })) } : {}
     },
     actions: {
