@@ -264,5 +264,8 @@ export function changeMethod(session: PaySession, row: PayRow, method: PayMethod
     if (row.methodId !== method.id) delete row.notes.way
     Object.assign(row, { methodId: method.id, reference: '', edcReference: '' })
   })
+  // The rest no longer holds a share that its own guest pays after all.
+  const rest = uncountedBeside(session, row)
   row.amount = within(session, row, Math.min(row.amount || rowDue(session, row), leftFor(session, row)))
+  for (const other of rest) other.amount = rowDue(session, other)
 }

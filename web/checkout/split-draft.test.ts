@@ -85,6 +85,16 @@ test('what a gift card holds is paid once, whether its bill is divided before or
   expect(amounts(byItem)).toEqual([30_000, 25_000, 25_000, 20_000])
 })
 
+test('a guest whose card is empty may pay their share in cash, and nobody pays it once more', () => {
+  const empty = { name: 'card', most: (row: { methodId: string }) => (row.methodId === 'deposit' ? 0 : undefined) }
+  const session = bill(100_000, { extras: [empty] })
+  Object.assign(session.rows[0] ?? {}, { methodId: 'deposit', amount: 0 })
+  splitEvenly(session, 2)
+  expect(amounts(session)).toEqual([0, 50_000, 50_000])
+  changeMethod(session, session.rows[0] as PayRow, METHODS[0] as PayMethod)
+  expect(amounts(session)).toEqual([50_000, 50_000, 0])
+})
+
 test('who pays more than their share by card leaves the last guests less to pay, until it is corrected', () => {
   const session = bill(90_000)
   splitEvenly(session, 3)
