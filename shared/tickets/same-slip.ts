@@ -83,6 +83,18 @@ const bookedElsewhere = (state: State, command: Paying): BookedSlip[] =>
 export const isShownAgain = (state: State, command: Paying): boolean =>
   bookedElsewhere(state, command).some((row) => paymentSlips(command).some((slip) => isSameSlip(row, slip)))
 
+/**
+ * Whether another till has a payment with the same word, such as "BCA", or with none: it may be this slip. Where its table owes less
+ * by now, no part of it pays there until somebody has looked at both.
+ */
+export const mayBeShownAgain = (state: State, command: Paying): boolean =>
+  bookedElsewhere(state, command).some((row) =>
+    paymentSlips(command).some(
+      ({ methodId, reference }) =>
+        row.type !== 'cash' && row.methodId === methodId && (row.reference ?? '') === (reference ?? ''),
+    ),
+  )
+
 /** Whether all slips of a refused payment count for its table already, by another till: then nobody is owed anything. */
 export function isBookedElsewhere(state: State, command: Paying): boolean {
   const slips = paymentSlips(command)

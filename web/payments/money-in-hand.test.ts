@@ -227,6 +227,16 @@ test('a table gets what it owes, and what came above its bill stands in the list
   expect(money.open()).toEqual([])
 })
 
+test('what another till may have taken already is listed whole, and pays no part of its table', async () => {
+  const { money, page, open, pays, does, shares, listed } = till()
+  money.seen(pays('qris'), open)
+  const friend = { id: 'friend', ticketId: 't1', methodId: 'qris', amount: 40_000 }
+  does(SAVED, command('ticket.pay', friend, { deviceId: 'till-2' }))
+  page.basket = []
+  await money.leave()
+  expect([shares().length, listed()]).toEqual([1, [['TICKET_OVERPAID', 'money-1', 25_000]]])
+})
+
 test('what came for a table that others closed pays nothing of its guests’ next order', async () => {
   const { money, page, open, pays, does, shares, listed } = till()
   Object.assign(page, { currentTicket: 't1' })

@@ -9,7 +9,7 @@ import type { BasketLine, PaymentInput } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { aboveBill, aboveBillId, ticketDue } from '../../shared/tickets/payments.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { isBookedElsewhere, slipLike } from '../../shared/tickets/same-slip.ts'
+import { isBookedElsewhere, mayBeShownAgain, slipLike } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../shared/wire/own-words.ts'
@@ -77,7 +77,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   function leftOf(entry: InHand): number {
     const { id, amount } = entry.attempt
     if (isOver(entry) || backOf(id)?.state === 'succeeded') return 0
-    const listed = refused().filter(({ command }) => command.data.id === aboveBillId(id))
+    const listed = refused().filter(({ command }) => String(command.data.id).startsWith(aboveBillId(id)))
     const back = sum(paidOutFor(client.state, id), (row) => row.amount)
     return amount - back - sum(listed, ({ command }) => Number(command.data.amount))
   }
@@ -218,7 +218,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   async function pay(entry: InHand, share: Share, open: Ticket | undefined): Promise<void> {
     const [at, table] = [client.now(), open?.name || entry.sheet.table || t('common.openTicket')]
     const { due = 0 } = ticketDue(client.state, share.ticketId, at) ?? {}
-    const owed = isSeenAttempt(entry) ? Math.min(share.amount, due) : share.amount
+    const isTwice = share.amount > due && mayBeShownAgain(client.state, paying(share))
+    const owed = isSeenAttempt(entry) ? (isTwice ? 0 : Math.min(share.amount, due)) : share.amount
     const over = share.amount - owed
     if (over > 0) {
       const left = owed > 0 ? aboveBill(share, over) : share

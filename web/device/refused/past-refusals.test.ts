@@ -53,6 +53,27 @@ test('of a share that went back in cash, no part is sent again to a table that o
   expect([follows(less, share, back), follows(less, share), follows(ordered, share, back)]).toEqual([false, true, true])
 })
 
+test('what may be a slip of another till pays no part of its table by itself', () => {
+  const pay = (reference: string, amount: number, deviceId: string) =>
+    command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount, reference }, { deviceId })
+  const state = run(ordered, pay('BCA', 20_000, 'till-2'))
+  const follows = (share: ReturnType<typeof pay>) =>
+    followsItself({ state } as Envelope, { id: share.id, code: 'TICKET_OVERPAID', command: share } as RejectedRow)
+  expect([pay('BCA', 25_000, 'till-1'), pay('481516', 25_000, 'till-1')].map(follows)).toEqual([false, true])
+})
+
+test('what is left of a share that paid less twice is listed in full', () => {
+  const pay = (id: string, amount: number) => command('ticket.pay', { id, ticketId: 't1', methodId: 'edc-bca', amount })
+  const state = run(ordered, pay('p1:over', 3_000), pay('p2', 20_000))
+  const share = pay('p1', 22_000)
+  const row = { id: share.id, code: 'TICKET_OVERPAID', command: share, ...saleFacts(state, share) }
+  const envelope = { state, outbox: [], rejected: [row] } as unknown as Envelope
+  const now = requeued(envelope, share.id, {}, (before, sent) => run(before, sent as typeof share), share.at)
+  expect(now.rejected?.map(({ command: { data }, part }) => [data.id, part?.amount])).toEqual([
+    ['p1:over:over', 20_000],
+  ])
+})
+
 test('of cash that a table no longer owes, the guest gets what is left once the bill is rounded to coins', () => {
   const [store] = ordered.stores
   const stores = [{ ...store, cashRounding: 500, cashRoundingMode: 'up' }] as typeof ordered.stores

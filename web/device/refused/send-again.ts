@@ -14,6 +14,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, guestsOf, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
+import { mayBeShownAgain } from '../../../shared/tickets/same-slip.ts'
 import {
   changesOf,
   type Data,
@@ -114,8 +115,18 @@ function divided(order: ClientCommand, dishes: readonly BasketLine[], guests: Da
   }
 }
 
+/** What is left of a share, by a name that nothing left of it before has. */
+function leftOver(envelope: Envelope, share: Data & { id: string }, over: number): Data {
+  const { state, outbox, rejected = [] } = envelope
+  const left = aboveBill(share, over)
+  const commands = [...outbox, ...rejected.map(({ command }) => command)]
+  const isTaken = rowById(state.ticketPayments, left.id) ?? commands.some(({ data }) => data.id === left.id)
+  return isTaken ? leftOver(envelope, left, over) : left
+}
+
 /** A share of 72.000 for a table that owes 41.000: these go, and the other 31.000 stay on the list. */
-function withinBill({ state }: Envelope, share: ClientCommand, { part }: RejectedRow, now: string) {
+function withinBill(envelope: Envelope, share: ClientCommand, { part }: RejectedRow, now: string) {
+  const { state } = envelope
   const { id, data } = share
   const due = ticketDue(state, String(data.ticketId), now)?.due ?? 0
   if (share.type !== 'ticket.pay' || !due || due >= Number(data.amount)) return { sent: share }
@@ -123,7 +134,10 @@ function withinBill({ state }: Envelope, share: ClientCommand, { part }: Rejecte
   // Of 40.000 in cash for 33.534, the shop counts 33.500 where it rounds to coins.
   const over = (part?.cash || Number(data.amount)) - (partFacts(state, sent)?.cash || due)
   if (over <= 0) return { sent }
-  return { sent, rest: { ...share, id: restId(id), data: aboveBill({ ...data, id: String(data.id ?? id) }, over) } }
+  return {
+    sent,
+    rest: { ...share, id: restId(id), data: leftOver(envelope, { ...data, id: String(data.id ?? id) }, over) },
+  }
 }
 
 /** How often a command goes again by itself. Refused once more, it waits for people. */
@@ -164,6 +178,12 @@ function isGivenBack({ state, rejected = [] }: Envelope, { command: { id, data }
   return isBack && (ticketDue(state, String(data.ticketId))?.due ?? 0) < Number(data.amount)
 }
 
+/** Whether another till may have the same slip, and its table still owes something: a part of it would pay that without money. */
+const isShownTwice = ({ state }: Envelope, { code, command }: RejectedRow): boolean =>
+  code === 'TICKET_OVERPAID' &&
+  Boolean(ticketDue(state, String(command.data.ticketId))?.due) &&
+  mayBeShownAgain(state, command)
+
 /** Whether a refused command follows its table or its drawer by itself, so that nobody need send it again. */
 export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   const { state } = envelope
@@ -182,6 +202,7 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
     isFit &&
     !wentBack &&
     !isGivenBack(envelope, row) &&
+    !isShownTwice(envelope, row) &&
     (row.followed ?? 0) < FOLLOW_TRIES &&
     !isDecided(row) &&
     !paidAnyway(state, command)
