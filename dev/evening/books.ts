@@ -22,6 +22,8 @@ import type { TillPage } from './till.ts'
 
 type Named = Pick<SalePayload, 'ticketId' | 'customerId'> & {
   paymentId?: unknown
+  saleId?: unknown
+  engagementId?: unknown
   lines?: ReadonlyArray<{ id?: unknown }>
 }
 
@@ -54,7 +56,10 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
 
   /** By the id of an order, and of its dishes: they may outlive it. */
   const tables = new Map<string, string>()
-  function tableOf({ ticketId, paymentId, lines = [], customerId }: Named): string {
+  function tableOf({ ticketId, paymentId, saleId, engagementId, lines = [], customerId }: Named): string {
+    // Money that goes back names what it had paid.
+    const paid = saleId ?? engagementId
+    if (paid) return tableOf(sentFor(paid) ?? {})
     // A merge names each line by the ticket on which it stands from then on.
     const ofLines = lines.flatMap(({ id }) => [id, String(id).split(':')[0]])
     const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...ofLines, customerId]

@@ -32,8 +32,8 @@ export interface Slip {
   told: number
   /** A cashier looks at it now: nobody else sees it. */
   isAtHand: boolean
-  /** The payment or the sale of which its guest has read that it paid. */
-  takenAs?: string | undefined
+  /** The payments or sales of which its guest has read that it paid. */
+  takenAs: string[]
 }
 
 /** Less than nothing where a party sent it away again. */
@@ -77,7 +77,7 @@ export function createGuests({ note, surprised, met, before }: Told) {
     note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
   }
   function paysBy(shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'word' | 'lines'>, shiftId?: string): Slip {
-    const slip: Slip = { ...shown, known: [], times: 1, told: 0, isAtHand: true }
+    const slip: Slip = { ...shown, known: [], takenAs: [], times: 1, told: 0, isAtHand: true }
     pay(shown.table, shown.way, shown.amount, shiftId, slip)
     slips.push(slip)
     return slip

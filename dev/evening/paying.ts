@@ -109,7 +109,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const isOther = ({ lines }: Slip) =>
       house.shop.state.customers.some(({ name }) => name === table) &&
       !cashier.basket().some(({ id }) => lines.includes(id))
-    return slips.filter((slip) => !slip.isAtHand && !slip.takenAs && !isOther(slip) && !house.knows(page, slip))
+    return slips.filter((slip) => !slip.isAtHand && !slip.takenAs.length && !isOther(slip) && !house.knows(page, slip))
   }
 
   /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
@@ -187,7 +187,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const button = '[data-action="ticket-part-refund"]'
     const [share = ''] = (see(button)?.dataset.id ?? '').split(':')
     // Whoever has read at another till that the same slip paid there wants nothing back here.
-    if (guests.slips.some(({ known, takenAs = share }) => known.includes(share) && takenAs !== share)) return
+    if (guests.slips.some(({ known, takenAs }) => known.includes(share) && takenAs.some((id) => id !== share))) return
     if (house.tills.some((till) => hasPaid(till(), share))) return
     if (!(await tap(button))) return
     guests.mayGetBack(table)
@@ -350,7 +350,10 @@ export function createPaying(house: House, cashier: Cashier) {
     // The drawer opened: also where the till died over it, its guest pays.
     await cashier.awake()
     takesReady()
-    for (const slip of guests.slipsOf(table)) slip.takenAs ??= house.bookedAs(slip, cashier.page().client.state)
+    for (const slip of guests.slipsOf(table)) {
+      const taken = house.bookedAs(slip, cashier.page().client.state)
+      if (taken) slip.takenAs.push(taken)
+    }
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
   }
 
