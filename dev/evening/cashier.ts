@@ -157,9 +157,10 @@ export async function createCashier(house: House, name: string) {
   async function confirm(button = SUBMIT): Promise<void> {
     const deviceId = page.client.envelope?.deviceId ?? ''
     // A manager who is asked to agree may cover it already.
-    const bill = page.document.querySelector('#payment-rows') ? page.client.page.saleId : undefined
-    const before = house.doings.findLast((one) => one.deviceId === deviceId && one.bill === bill)
-    // What somebody agreed to holds for the bill that they saw.
+    const { currentTicket, saleId } = page.client.page
+    const bill = page.document.querySelector('#payment-rows') ? (currentTicket ?? saleId) : undefined
+    const before = house.doings.findLast((one) => one.deviceId === deviceId && one.bill === bill && one.by === who)
+    // What somebody agreed to holds for the bill that they saw, and for whoever asked them.
     const agreed = bill ? before?.agreed : undefined
     const done: Doing = { deviceId, from: clock.now(), by: who, bill, agreed }
     house.doings.push(done)

@@ -378,6 +378,8 @@ export function createPaying(house: House, cashier: Cashier) {
   async function settles(table: string, draw: Dice, isLast: boolean, said?: string): Promise<void> {
     await checksOut(draw)
     for (let turn = 0; turn < (isLast ? 6 : 3) && isOpen(); turn++) {
+      // Money of an order that went with its till names this sale alone.
+      house.tables.set(cashier.page().client.page.saleId, table)
       // What came at a till that has died since pays here.
       if (await tap('[data-action="pay-use-here"]')) house.met.add('used elsewhere')
       await comparesSlips(table)

@@ -60,6 +60,7 @@ function till(
     kept?: Kept
     /** What a manager agrees to as soon as they are asked. */
     approval?: Approval
+    actor?: string
   } = {},
 ) {
   const page = createPageMemory()
@@ -134,7 +135,7 @@ function till(
     networkDown: () => false,
     can: () => true,
     role: () => 'owner',
-    actor: () => 'owner',
+    actor: () => more.actor ?? 'owner',
     currentShift: () => state.shifts.find((shift) => shift.status === 'open'),
     mediaSrc: () => '',
     uid: () => `sale-${++ids}`,
@@ -1012,23 +1013,26 @@ test('what one guest has paid stays, whatever the next one pays by', async () =>
   ])
 })
 
-test.each<[string, boolean]>([
-  ['holds for it', false],
-  ['holds no longer once others have ordered more', true],
-])('what a manager agreed to for a table %s', async (_, isOther) => {
+test.each<[string, 'order' | 'cashier' | null]>([
+  ['holds for it', null],
+  ['holds no longer once others have ordered more', 'order'],
+  ['is nothing that a colleague at this till had asked for', 'cashier'],
+])('what a manager agreed to for a table %s', async (_, other) => {
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 3 }]
   const approval: Approval = { staffId: 'mila', actions: [{ action: 'void', amount: 10_000 }] }
   const saved = run(state, command('ticket.save', { id: 't1', name: 'Table 1', lines }))
-  const { page, tap, confirm, sent, log } = till(saved, { basket: lines, approval })
+  const more = { basket: lines, approval, actor: 'ana' }
+  const { page, tap, confirm, sent, log } = till(saved, more)
   Object.assign(page, { currentTicket: 't1', ticketVersion: saved.tickets[0]?.version })
   tap('checkout')
   await tap('pay-method', { id: 'qris' })
   expect(log).toContain('qris')
   // Its cashier opens it again, and strikes out what came since.
-  if (isOther) page.ticketVersion = null
+  if (other === 'order') page.ticketVersion = null
+  if (other === 'cashier') more.actor = 'budi'
   tap('pay-method', { id: 'cash' })
   await confirm()
-  expect(sent.map((record) => record.approval)).toEqual([isOther ? undefined : approval])
+  expect(sent.map((record) => record.approval)).toEqual([other ? undefined : approval])
 })
 
 describe('while the till hears of others', () => {

@@ -30,7 +30,7 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
 
   const sold = () => {
     const { lines, discount, expectedVersion } = basket.salePayload()
-    return JSON.stringify([lines, discount, expectedVersion])
+    return JSON.stringify([client.actor(), lines, discount, expectedVersion])
   }
 
   function nextNumber(): string {
@@ -84,7 +84,7 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
     const given = (id: string | null): Pick<CommandOptions, 'approval'> => {
       const known = approved.get(id ?? '')
       // Half off a coffee is not half off the table, and five steaks that came since were nobody's to strike out: what a
-      // manager agreed to holds for the bill that they saw.
+      // manager agreed to holds for the bill that they saw, and for whoever asked them.
       if (!known || known.sold !== sold()) return {}
       return Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
     }
