@@ -4,7 +4,7 @@ import type { opened } from '../../server/testing.ts'
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { CashMovement, Shift } from '../../shared/cash/rows.ts'
 import { sum, sumsBy } from '../../shared/core/money.ts'
-import type { PlainObject } from '../../shared/core/validate.ts'
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Came, PaymentException } from '../../shared/payments/rows.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { correctedSale, moved } from '../../shared/sale/records.ts'
@@ -23,7 +23,8 @@ import type { TillPage } from './till.ts'
 type Named = Pick<SalePayload, 'ticketId' | 'customerId'> & {
   paymentId?: unknown
   saleId?: unknown
-  engagementId?: unknown
+  /** Of what has no other name, such as an order ahead that is cancelled. */
+  id?: unknown
   lines?: ReadonlyArray<{ id?: unknown }>
 }
 
@@ -56,13 +57,13 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
 
   /** By the id of an order, and of its dishes: they may outlive it. */
   const tables = new Map<string, string>()
-  function tableOf({ ticketId, paymentId, saleId, engagementId, lines = [], customerId }: Named): string {
+  function tableOf({ ticketId, paymentId, saleId, lines = [], customerId, id }: Named): string {
     // Money that goes back names what it had paid.
-    const paid = saleId ?? engagementId
-    if (paid) return tableOf(sentFor(paid) ?? {})
+    if (saleId) return tableOf(sentFor(saleId) ?? {})
+    const ahead = findById(server.shop().state.engagements, id)
     // A merge names each line by the ticket on which it stands from then on.
     const ofLines = lines.flatMap(({ id }) => [id, String(id).split(':')[0]])
-    const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...ofLines, customerId]
+    const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...ofLines, customerId ?? ahead?.customerId]
     return ids.flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
   }
   /** What a till sent for a receipt or a share: the shop has taken or refused it, or has yet to hear of it. */

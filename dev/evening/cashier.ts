@@ -100,6 +100,11 @@ export async function createCashier(house: House, name: string) {
     await tap('[data-action="open-shift"]')
     await type('#modal-form [name="startingCash"]', house.float)
     await tap(SUBMIT)
+    // Slips that lie on a payment page have yet to pay their table: they do so in this shift.
+    const open = page.kept()
+    const isThere = (id: string) => page.payments.has(id) && open.includes(id)
+    const slips = house.guests.slips.flatMap(({ known }) => known.filter(isThere))
+    house.guests.finishes(slips, page.client.currentShift()?.id)
     await leave()
     await goTo('pos')
   }
