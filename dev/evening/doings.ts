@@ -10,7 +10,7 @@ export interface Doing {
   by: string
   /** Who let them. */
   agreed?: string | undefined
-  /** The table, or else the sale, whose payment is open before them. */
+  /** The table, or else the sale, whose payment is open before them, and what it is for. */
   bill?: string | undefined
 }
 
