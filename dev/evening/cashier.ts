@@ -234,6 +234,8 @@ export async function createCashier(house: House, name: string) {
       house.tills.some((till) => till() !== page && till().client.page.currentTicket === id))
   async function save(table: string): Promise<void> {
     await confirm('[data-action="save-ticket"]')
+    // Where what its guests have paid can't wait, the till opens their payment instead.
+    if (see('#payment-rows')) return leave()
     // A guest whom the shop knows would give it theirs.
     await type('#modal-root [name="name"]', table)
     if (see(SEND)) for (const { id = '' } of basket()) house.sent.add(id)
