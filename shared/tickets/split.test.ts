@@ -187,6 +187,13 @@ test('an order that is divided pays its fee once, whichever of its bills is paid
   expect(fees(joined)).toEqual(['-', 'C'])
   expect(fees(run(joined, command('ticket.delete', { id: 'C', voidReason: { reason: 'Left' } })))).toEqual(['B'])
 
+  // What was ordered while its guests paid the fee elsewhere is open without one.
+  const [{ lines: had = [], version: known = '' } = {}] = bills.tickets
+  const late = command('ticket.lines.add', { id: 'A', lines: [{ id: 'late', itemId: 'coffee', quantity: 1 }] })
+  const paid = { lines: had, payments: [{ methodId: 'cash', amount: 30_000 }], changedFrom: { lines: had } }
+  const all = command('sale.complete', { ticketId: 'A', orderTypeId: 'box', ...paid, expectedVersion: known })
+  expect(fees(run(bills, late, all))).toEqual(['-', '-', '-'])
+
   // Paid at a till that had not heard that they joined others: the shop takes what it told its guests.
   const [, , { lines: sold = [], version = '' } = {}] = bills.tickets
   const changedFrom = { lines: sold, feeWith: 'A' }

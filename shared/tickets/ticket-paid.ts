@@ -31,9 +31,11 @@ import { ticketLineVoid } from './voids.ts'
  * `shared/tickets/late-tills.md`.
  */
 
-/** The ticket without its fixed discount and its points, which the sale has used. */
-const withoutGiven = (state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket =>
-  lessFixedDiscount(state, ticket)
+/** The ticket without its fixed discount and its points, which the sale has used, and without the fee that it has asked. */
+const withoutGiven = (state: State, { redeemedPoints: _spent, ...ticket }: Ticket, sale: SaleRow): Ticket => ({
+  ...lessFixedDiscount(state, ticket),
+  ...(sale.orderFee && { feeWith: sale.id }),
+})
 
 /** Marks the shares that this receipt lists, so that they pay nothing of what is still open. */
 function settleShares(state: State, data: SalePayload): void {
@@ -87,7 +89,7 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
     if (kept.length) assertCoversParts(state, ticket, { ...pricedTicket(ticket), lines: kept }, command)
     else assertNoParts(state, ticket)
     forgetPaid(state, ticket, sale.id, { gone, kept })
-    goOn(state, isOwn ? withoutGiven(state, ticket) : ticket, kept, command)
+    goOn(state, isOwn ? withoutGiven(state, ticket, sale) : ticket, kept, command)
   }
 }
 
