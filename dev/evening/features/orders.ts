@@ -57,13 +57,18 @@ const withOrder =
     const order = draw.pick([...(page().client.state.engagements ?? [])])
     if (!order) return takes(person, draw)
     // On calm evenings a colleague who hands it over is left alone.
-    const isAtHand = house.tills.some((till) => JSON.stringify(till().client.page.basket).includes(order.id))
+    const isAtHand = () =>
+      house.shop.isCalm &&
+      house.tills.some((till) => till() !== page() && JSON.stringify(till().client.page.basket).includes(order.id))
     await clear()
-    if (basket().length || (house.shop.isCalm && isAtHand)) return undefined
+    if (basket().length || isAtHand()) return undefined
     await goTo('orders')
     await tap('[data-action="order-filter"][data-id="all"]')
     await tap(`[data-action="order-open"][data-id="${order.id}"]`)
-    if (await tap(`[data-action="${action}"]`)) await work(person, order, draw)
+    if (!(await tap(`[data-action="${action}"]`))) return cashier.leave()
+    // Both may reach for it at once.
+    if (isAtHand()) return void (await clear())
+    await work(person, order, draw)
     return cashier.leave()
   }
 
