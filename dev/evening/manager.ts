@@ -101,7 +101,7 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     const box = words(see(button('sync-money-resolve'))?.closest('.money-box') ?? null)
     const amountAfter = (text: string) => amountIn(new RegExp(`${text} Rp ([\\d.]+)`).exec(box)?.[1] ?? '')
     const notes = amountAfter('of which')
-    // That of a colleague who stood in here lies in their own drawer.
+    // What a colleague who stood in here took lies in their own drawer, and what they gave back is missing there.
     const drawer = String(command.data.shiftId ?? page().client.currentShift()?.id ?? '')
     const gives = (cash: number) => house.guests.pay(table, 'cash', -cash, drawer)
     // The slip may count elsewhere, or some of it.
@@ -117,7 +117,7 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
       gives(amountAfter('Money taken:'))
       // What went back, and is on a receipt all the same, its guests hand over once more, the way it went.
       const way = box.includes('EDC') ? 'card' : 'cash'
-      house.guests.pay(table, way, amountAfter('Money given back:'), page().client.currentShift()?.id)
+      house.guests.pay(table, way, amountAfter('Money given back:'), drawer)
     } else {
       // What is refused again after that is kept.
       const ways = isNew ? ['sync-retry', 'sync-approve', 'sync-resign', 'sync-keep'] : ['sync-keep']
