@@ -101,8 +101,10 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     const box = words(see(button('sync-money-resolve'))?.closest('.money-box') ?? null)
     const amountAfter = (text: string) => amountIn(new RegExp(`${text} Rp ([\\d.]+)`).exec(box)?.[1] ?? '')
     const notes = amountAfter('of which')
-    // What a colleague who stood in here took lies in their own drawer, and what they gave back is missing there.
-    const drawer = String(command.data.shiftId ?? page().client.currentShift()?.id ?? '')
+    // What a colleague who stood in here took lies in their own drawer, and what they gave back is missing there. Without a shift
+    // of theirs, no drawer counts it.
+    const { shiftId = page().client.currentShift()?.id } = command.data
+    const drawer = String(shiftId ?? '')
     const gives = (cash: number) => house.guests.pay(table, 'cash', -cash, drawer)
     // The slip may count elsewhere, or some of it.
     const backs = ['sync-money-cash', 'sync-money-rest'].map(button).filter((way) => see(way))
