@@ -111,6 +111,7 @@ export async function createCashier(house: House, name: string) {
   /** The pages for those who run the shop. Whoever goes there leaves the till. */
   async function opensOffice(): Promise<void> {
     page.isAlive = false
+    who = name
     page = till.open('console')
     await unlock()
   }
