@@ -163,9 +163,9 @@ export async function createCashier(house: House, name: string) {
   async function confirm(button = SUBMIT): Promise<void> {
     const deviceId = page.client.envelope?.deviceId ?? ''
     // A manager who is asked to agree may cover it already.
-    const { currentTicket, saleId } = page.client.page
+    const { currentTicket, ticketVersion, saleId } = page.client.page
     const isPaying = page.document.querySelector('#payment-rows') !== null
-    const bill = isPaying ? JSON.stringify([currentTicket ?? saleId, basket()]) : undefined
+    const bill = isPaying ? JSON.stringify([currentTicket ?? saleId, ticketVersion, basket()]) : undefined
     const before = house.doings.findLast((one) => one.deviceId === deviceId && one.bill === bill && one.by === who)
     // What somebody agreed to holds for the bill that they saw, and for whoever asked them.
     const agreed = bill ? before?.agreed : undefined
