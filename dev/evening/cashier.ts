@@ -103,7 +103,8 @@ export async function createCashier(house: House, name: string) {
     // Slips that lie on a payment page have yet to pay their table: they do so in this shift.
     const open = page.kept()
     const isThere = (id: string) => page.payments.has(id) && open.includes(id)
-    const slips = house.guests.slips.flatMap(({ known }) => known.filter(isThere))
+    const waiting = house.guests.slips.filter((slip) => !house.bookedAs(slip, page.client.state))
+    const slips = waiting.flatMap(({ known }) => known.filter(isThere))
     house.guests.finishes(slips, page.client.currentShift()?.id)
     await leave()
     await goTo('pos')

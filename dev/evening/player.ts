@@ -8,7 +8,7 @@ import type { Evening, Step } from './evening.ts'
 /** Threads that play evenings. The program is one file there: what a till loads later comes at once, at every evening alike. */
 
 /** A page that was closed leaves some of its memory behind. */
-const FRESH = 20
+const FRESH = 8
 
 export async function createPlayer() {
   mkdirSync('node_modules/.vite', { recursive: true })

@@ -1,5 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { DEFAULT_DENOMINATIONS } from '../../../shared/schemas/settings.ts'
+import type { State } from '../../../shared/state/model.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
@@ -32,6 +33,10 @@ async function countsCash({ page, see, tap, type }: Cashier, cash: number): Prom
   if (rest) await type('[name="actualCash"]', cash)
 }
 
+/** So many rows tell of money. */
+const moneyIn = ({ sales, cashMovements, ticketPayments, valueReceipts, accountPayments }: State) =>
+  [sales, cashMovements, ticketPayments, valueReceipts, accountPayments].map((rows) => rows?.length ?? 0)
+
 /** Counts what lies in the drawer at hand, and the slips beside it. */
 async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void> {
   const { guests, float, met, shop, tills, counted, fault } = house
@@ -54,7 +59,9 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
   const cash = float + guests.cameBy('cash', id)
   const isShown = house.state().settings.showExpectedAtClose === true
   const told = /Expected cash ?(Rp [\d.]+)/.exec(read('#modal-root .modal'))?.[1]
-  if (shop.isCalm && (told && amountIn(told)) !== (isShown ? cash : undefined))
+  // What a colleague did a moment ago may be on its way here.
+  const isHeard = JSON.stringify(moneyIn(page().client.state)) === JSON.stringify(moneyIn(house.state()))
+  if (shop.isCalm && isHeard && (told && amountIn(told)) !== (isShown ? cash : undefined))
     fault('a drawer should hold', `${told}, and ${isShown ? cash : 'nobody is told'}`)
   let missing = draw?.chance(0.3) && cash > NOTE ? NOTE : 0
   await countsCash(cashier, cash - missing)
