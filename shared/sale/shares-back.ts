@@ -72,10 +72,13 @@ export function sharesBack(
   const unheard = isTaken ? held - expectedPaid : 0
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
   const said = cash ? over(Math.min(held, expectedPaid)) : 0
-  // The shares that the sale still settles. The last that go back are those that its till took, since it knew of them, and one
-  // with a tip: the staff would lose that too.
-  const lateness = ({ deviceId, tip }: TicketPart) => Number(deviceId !== trail.deviceId) * 2 + Number(!tip)
-  const kept = parts.toSorted((one, other) => lateness(one) - lateness(other))
+  // The shares that the sale still settles. One with a tip goes back last: the staff would lose that too.
+  const kept = [...parts]
+  const ofTill = ({ deviceId }: TicketPart) => deviceId === trail.deviceId
+  const lastFirst = (isLast: (part: TicketPart) => boolean) => {
+    const rank = (part: TicketPart) => Number(!isLast(part)) * 2 + Number(!part.tip)
+    kept.sort((one, other) => rank(one) - rank(other))
+  }
 
   /** Takes so much off the shares, part by part. */
   function takeOff(amount: number): Array<{ part: TicketPart; isWhole: boolean; less: number }> {
@@ -92,6 +95,8 @@ export function sharesBack(
     return off
   }
 
+  // A till hands out what it took itself, as far as that goes.
+  lastFirst((part) => !ofTill(part))
   const rows = takeOff(said).flatMap(({ part, less, isWhole }, at): TicketPartRefund[] => {
     if (!cash) return []
     const { id, ticketId, storeId } = part
@@ -102,7 +107,8 @@ export function sharesBack(
   })
   // Whoever makes the sale had read of this money, and hands it out.
   const amount = sum(rows, ({ amount, rounding = 0, tip = 0 }) => amount + rounding + tip)
-  // Shares that the till had not heard of lie where guests had paid them, until somebody hands them out.
+  // Shares that the till had not heard of are others', and lie where guests had paid them, until somebody hands them out.
+  lastFirst(ofTill)
   const owed = takeOff(Math.max(unheard, over(held)) - said).map(({ part, less, isWhole }): ShareOwed => {
     const { id: shareId, ticketId, methodId, rounding = 0, tip = 0 } = part
     const table = billOf(state, ticketId)?.name
