@@ -118,6 +118,8 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
     for (let round = 0; round < ROUNDS && (await house.differences()).length; round++) {
       for (const { cashier, paying } of tills) {
         await cashier.unlock()
+        // Whoever stood in has gone home.
+        if (cashier.who() !== cashier.name) await cashier.changesTo(cashier.name)
         await opensNextShift(house, cashier)
         await paying.finish(dice(7), true)
       }

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
-import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import type { ReceiptRow, SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import { isDecided } from '../../web/device/envelope.ts'
@@ -42,7 +42,10 @@ export async function refund(house: House, cashier: Cashier, draw: Dice, isTheir
   if (await tap('[data-action="refund-sale"]')) {
     if (draw.chance(0.5)) await tap('[data-action="refund-all"]')
     else await sendsOneBack(house, cashier, draw)
-    const refunds = () => page().client.state.sales.filter((row) => row.type === 'REFUND').length
+    // A colleague's may come meanwhile, for the same receipt.
+    const { envelope } = page().client
+    const isOwn = (row: ReceiptRow) => row.type === 'REFUND' && row.deviceId === envelope?.deviceId
+    const refunds = () => page().client.state.sales.filter(isOwn).length
     const before = refunds()
     const ways = read('[data-refund-back]')
     says(`refunds ${sale.id}: ${ways}`)
