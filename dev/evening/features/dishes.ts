@@ -1,5 +1,6 @@
 import { sumsBy } from '../../../shared/core/money.ts'
 import { roundQuantity } from '../../../shared/core/validate.ts'
+import { takenOffBefore } from '../../../shared/tickets/paid-anyway.ts'
 import type { Fault } from '../books.ts'
 import type { Feature } from '../feature.ts'
 
@@ -17,9 +18,12 @@ export const dishes: Feature = {
         : [],
     )
     const [were, are] = [had, sold].map((rows) => sumsBy(rows, (row) => row))
+    // Of a dish that a colleague took off a moment before they paid, the till tells them: they may have that money back.
+    const told = state().sales.flatMap(({ id }) => (takenOffBefore(state(), id) ? ` for ${partyOf(id)}` : []))
     for (const what of new Set([...(were?.keys() ?? []), ...(are?.keys() ?? [])])) {
       const [was, is] = [were, are].map((sums) => roundQuantity(sums?.get(what) ?? 0))
-      if (was !== is) yield { kind: 'not what they ordered', detail: `${what}: ${is}, and not ${was}` }
+      if (was !== is && !told.some((party) => what.endsWith(party)))
+        yield { kind: 'not what they ordered', detail: `${what}: ${is}, and not ${was}` }
     }
   },
 }

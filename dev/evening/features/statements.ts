@@ -35,7 +35,9 @@ const closingOf = ({ opening, lines }: Omit<Told, 'closing'>) => opening + sum(l
 async function statement({ see, type, opens, page }: Cashier, id: string): Promise<Told> {
   await opens(`[data-action="tf-statement"][data-id="${id}"]`, () => see('.paper-columns'))
   if (see(`#modal-root [name="month"] [value="${MONTH}"]`)) await type('#modal-root [name="month"]', MONTH)
-  const all = amountsIn(page().document.querySelector('.paper-columns')?.textContent ?? '')
+  // Of a receipt that was partly paid, the paper names the whole before the part.
+  const paper = amountsIn(page().document.querySelector('.paper-columns')?.textContent ?? '')
+  const all = paper.filter(({ words }) => !words.endsWith('part of'))
   const named = (one: string) => all.find(({ words }) => words === one)?.amount ?? 0
   const end = all.findIndex(({ words }) => words === CLOSING)
   const lines = all.slice(0, end).flatMap(({ words, amount }) => (words === OPENING ? [] : amount))
