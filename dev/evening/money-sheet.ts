@@ -10,13 +10,16 @@ export async function moves({ house, cashier }: Person, party: string, way: stri
     const rows = [...(state.valueReceipts ?? []), ...(state.accountPayments ?? [])]
     return rows.filter((row) => 'deviceId' in row && row.deviceId === envelope?.deviceId).length
   }
-  const [before, asked] = [booked(), amount('#modal-form .submit-amount')]
+  const [before, asked, from] = [booked(), amount('#modal-form .submit-amount'), house.clock.now()]
+  /** The shop may refuse it at once: the money is there all the same. */
+  const isRefused = () =>
+    page().client.envelope?.rejected?.some(({ sale, command }) => sale && Date.parse(command.at) >= from) === true
   says(`confirms ${read('#modal-form button[type=submit]')} of ${party}, by ${way}`)
   await confirm()
   await awake()
   says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)}`)
   await leave()
-  if (booked() <= before) return false
+  if (booked() <= before && !isRefused()) return false
   if (way) house.guests.pay(party, way, sign * asked, page().client.currentShift()?.id)
   return true
 }
