@@ -107,10 +107,9 @@ export function payBasket(
   const back = sharesBack(state, data, paid, valueDue(basket, redeemed), saleId, trail)
   const parts = back.kept
   const held = amountOf(parts)
-  const isAlike = expected == null || expected === held
   // A share that its till had counted on may be refused: what the till gave back of that was no other guest's.
-  const isBack = (back.amount || back.owed.length) && (expected ?? 0) <= amountOf(paid)
-  if (!isAlike && !isBack) {
+  const isBack = (back.amount > 0 || back.owed.length > 0) && Number(expected) <= amountOf(paid)
+  if (expected != null && expected !== held && !isBack) {
     fail('TICKET_REVISION_CONFLICT', `Ticket "${data.ticketId}" holds ${held} already paid, not ${expected}`)
   }
   const goodsOwed = basket.total - amountOf(redeemed)

@@ -75,8 +75,8 @@ export function sharesBack(
   // The shares that the sale still settles. One with a tip goes back last: the staff would lose that too.
   const kept = [...parts]
   const ofTill = ({ deviceId }: TicketPart) => deviceId === trail.deviceId
-  const lastFirst = (isLast: (part: TicketPart) => boolean) => {
-    const rank = (part: TicketPart) => Number(!isLast(part)) * 2 + Number(!part.tip)
+  const goesFirst = (isFirst: (part: TicketPart) => boolean) => {
+    const rank = (part: TicketPart) => Number(isFirst(part)) * 2 + Number(!part.tip)
     kept.sort((one, other) => rank(one) - rank(other))
   }
 
@@ -96,7 +96,7 @@ export function sharesBack(
   }
 
   // A till hands out what it took itself, as far as that goes.
-  lastFirst((part) => !ofTill(part))
+  goesFirst(ofTill)
   const rows = takeOff(said).flatMap(({ part, less, isWhole }, at): TicketPartRefund[] => {
     if (!cash) return []
     const { id, ticketId, storeId } = part
@@ -108,7 +108,7 @@ export function sharesBack(
   // Whoever makes the sale had read of this money, and hands it out.
   const amount = sum(rows, ({ amount, rounding = 0, tip = 0 }) => amount + rounding + tip)
   // Shares that the till had not heard of are others', and lie where guests had paid them, until somebody hands them out.
-  lastFirst(ofTill)
+  goesFirst((part) => !ofTill(part))
   const owed = takeOff(Math.max(unheard, over(held)) - said).map(({ part, less, isWhole }): ShareOwed => {
     const { id: shareId, ticketId, methodId, rounding = 0, tip = 0 } = part
     const table = billOf(state, ticketId)?.name
