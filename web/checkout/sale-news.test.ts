@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { command, run, shop } from '../../shared/testing/shop.ts'
+import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
 import { createSaleNews } from './sale-news.ts'
 
@@ -10,10 +10,12 @@ test('a till says what is left of a table that it closed, and what it took for n
       id,
       lines: [{ itemId: 'coffee', quantity: 1 }],
       payments: [{ methodId: 'cash', amount }],
+      shiftId: 'shift-1',
     })
   // Sold before its page was loaded anew, and not sent yet.
   const outbox = [coffee('s3', 25_000)]
-  let state = run(shop(), ...outbox)
+  const open = shop({ shifts: [openShift('shift-1')] })
+  let state = run(open, ...outbox)
   const rejected: RejectedRow[] = []
   const told: string[] = []
   /** What the open receipts say, by the place where they say it. */
@@ -27,6 +29,7 @@ test('a till says what is left of a table that it closed, and what it took for n
       get envelope() {
         return { state, rejected, outbox } as unknown as Envelope
       },
+      currentShift: () => undefined,
       money: String,
       toast: (text) => told.push(text),
     },
@@ -44,14 +47,14 @@ test('a till says what is left of a table that it closed, and what it took for n
   expect(told).toEqual([])
 
   // Guests had paid a share of it elsewhere: the server counts that much as change.
-  state = run(shop(), coffee('s3', 30_000), coffee('s1', 25_000))
+  state = run(open, coffee('s3', 30_000), coffee('s1', 25_000))
   // A colleague had added a dish.
   state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
   rejected.push({ command: command('sale.complete', { id: 's2' }) } as unknown as RejectedRow)
   news.check()
   news.check()
   expect(told).toEqual([
-    '#s3: its guests have paid 5000 too much. Give 5000 back in cash.',
+    '#s3: its guests have paid 5000 too much. Give 5000 back in cash. The cash comes out of the drawer of Ana.',
     'Table 2: 30000 still to pay',
     'Table 3 was already paid.',
   ])

@@ -7,6 +7,7 @@ import type { Client, NoticeOptions } from '../client/client.ts'
 import { isOwnServer, type RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { fill } from '../ui/html.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 
 /** What the shop answers once a sale was closed here: another till took the same money first, or a dish came meanwhile. */
@@ -35,7 +36,7 @@ interface Followed {
 const KEEP = 50
 
 export function createSaleNews(
-  client: Pick<Client, 'state' | 'envelope' | 'money' | 'toast'>,
+  client: Pick<Client, 'state' | 'envelope' | 'currentShift' | 'money' | 'toast'>,
   { document, ticketTotal, paidThoughRemoved, refusedText, showRefused }: NewsDeps,
 ) {
   let followed: Followed[] = []
@@ -66,7 +67,11 @@ export function createSaleNews(
   function back({ saleId, name, change }: Followed): string {
     const sale = rowById(client.state.sales, saleId)
     const amount = sale?.type === 'SALE' && (sale.sharesBack ?? (sale.change ?? 0) - change)
-    return amount && amount > 0 ? t('ticketPay.giveBack', { name, amount: client.money(amount) }) : ''
+    if (!amount || amount <= 0) return ''
+    // A colleague may have sold it here.
+    const shift = sale.shiftId !== client.currentShift()?.id && findById(client.state.shifts, sale.shiftId)
+    const drawer = shift ? ` ${t('refund.drawer', { name: staffName(client.state, shift.staffId) })}` : ''
+    return t('ticketPay.giveBack', { name, amount: client.money(amount) }) + drawer
   }
 
   /** Tells what the shop answered, once for each sale. */

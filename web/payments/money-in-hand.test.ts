@@ -46,8 +46,9 @@ function till(others: string[] = []) {
     money: String,
     toast: () => undefined,
     persist: async (change: (latest: Envelope) => Envelope) => Object.assign(envelope, change(envelope)),
-    async command(type: string, data: object, { refused }: CommandOptions = {}) {
+    async command(type: string, data: object, { refused, rehearse }: CommandOptions = {}) {
       const sent = command(type, data as ClientCommand['data'])
+      if (rehearse) return run(state, sent)
       if (refused) return envelope.rejected?.push({ id: sent.id, command: sent, ...refused } as never)
       state = run(state, sent)
       envelope.outbox.push(sent)
@@ -220,6 +221,11 @@ test('a table gets what it owes, and what came above its bill stands in the list
     }),
   )
   page.basket = []
+  // While nothing can be taken, nothing goes back either.
+  does(command('settings.update', { requireShift: true }))
+  await money.leave()
+  expect(listed()).toEqual([])
+  does(command('settings.update', { requireShift: false }))
   for (const _again of [1, 2]) await money.leave()
   expect(shares()[1]).toEqual(['money-1', 'qris', 10_000])
   expect(listed()).toEqual([['TICKET_OVERPAID', 'money-1:over', 15_000]])

@@ -221,7 +221,10 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const isTwice = share.amount > due && mayBeShownAgain(client.state, paying(share))
     const owed = isSeenAttempt(entry) ? (isTwice ? 0 : Math.min(share.amount, due)) : share.amount
     const over = share.amount - owed
+    const part = { ...share, amount: owed }
     if (over > 0) {
+      // Nothing goes back while the rest can't be taken yet, such as without a shift: the table may owe more by then.
+      if (owed > 0) await client.command('ticket.pay', part, { background: true, rehearse: true })
       const left = owed > 0 ? aboveBill(share, over) : share
       const hadTable = share.ticketId !== entry.sheet.saleId
       const closed = hadTable ? { code: 'TICKET_CLOSED', table } : { code: 'UNKNOWN_TICKET' }
@@ -229,7 +232,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
       await client.command('ticket.pay', left, { background: true, refused })
     }
     if (owed <= 0) return
-    await client.command('ticket.pay', { ...share, amount: owed }, { background: true })
+    await client.command('ticket.pay', part, { background: true })
     const method = findById(client.state.paymentMethods, share.methodId)?.name
     const payment = [client.money(owed), method].filter(Boolean).join(' · ')
     client.toast(t('payStatus.paysTable', { payment, table }))
