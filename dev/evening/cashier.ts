@@ -33,8 +33,8 @@ export async function createCashier(house: House, name: string) {
   const says = (text: string) => note(`${name} ${text}`)
 
   /** Into the drawer that this till counts on, or out of it. */
-  const takesCash = (table: string, amount: number) =>
-    house.guests.pay(table, 'cash', amount, page.client.currentShift()?.id)
+  const takesCash = (table: string, amount: number, shift = page.client.currentShift()) =>
+    house.guests.pay(table, 'cash', amount, shift?.id)
 
   /** What this till put into its drawer or took out of it, beside sales. */
   const movements = (): number => {
@@ -42,10 +42,15 @@ export async function createCashier(house: House, name: string) {
     return state.cashMovements.filter(({ deviceId }) => deviceId === envelope?.deviceId).length
   }
 
+  /** That which a text names, or the one at hand. */
+  function drawerIn(text: string) {
+    const [, of] = /drawer of (\w+)/.exec(text) ?? []
+    return page.client.state.shifts.findLast(({ staffId }) => staffId === of) ?? page.client.currentShift()
+  }
+
   /** As a sheet says that it goes back, way by way: to a card, a balance or an account too. */
   function getsBack(table: string, ways: string, customerId?: string | null): void {
-    const [, of] = /drawer of (\w+)/.exec(ways) ?? []
-    const drawer = page.client.state.shifts.findLast(({ staffId }) => staffId === of) ?? page.client.currentShift()
+    const drawer = drawerIn(ways)
     for (const [, name = '', back = ''] of ways.matchAll(/(Cash|QRIS|EDC|Terminal) ?(Rp [\d.]+)/g)) {
       const way = name === 'EDC' ? 'card' : name.toLowerCase()
       house.guests.pay(table, way, -amountIn(back), (way === 'cash' ? drawer : page.client.currentShift())?.id)
@@ -152,7 +157,7 @@ export async function createCashier(house: House, name: string) {
       const [, table, amount = ''] = /^(\S+): its guests .*Give (Rp [\d.]+) back in cash/.exec(text) ?? []
       // A till that had died knows the receipt alone.
       const sale = house.state().sales.find((row) => row.type === 'SALE' && `#${row.number}` === table)
-      if (table) takesCash(sale ? house.partyOf(sale.id) : table, -amountIn(amount))
+      if (table) takesCash(sale ? house.partyOf(sale.id) : table, -amountIn(amount), drawerIn(text))
     }
     told = texts
   }
@@ -229,11 +234,14 @@ export async function createCashier(house: House, name: string) {
   const basket = () => page.client.page.basket
   const writesDown = (table: string, lines: readonly BasketLine[], sign: 1 | -1) =>
     void said.push(...house.guests.orders(table, lines, sign))
-  /** On calm evenings people leave a table to the colleague who is at it, and guests who have just paid say so. */
-  const isTaken = (id: string): boolean =>
-    shop.isCalm &&
-    (!house.state().tickets.some((ticket) => ticket.id === id) ||
-      house.tills.some((till) => till() !== page && till().client.page.currentTicket === id))
+  /** On calm evenings people leave a table to the colleague who is at it, and guests who have just paid or moved say so. */
+  function isTaken(id: string): boolean {
+    const dishes = ({ tickets }: Pick<typeof page.client.state, 'tickets'>) => findById(tickets, id)?.lines.length
+    const isOld = dishes(house.state()) !== dishes(page.client.state)
+    return (
+      shop.isCalm && (isOld || house.tills.some((till) => till() !== page && till().client.page.currentTicket === id))
+    )
+  }
   async function save(table: string): Promise<void> {
     await confirm('[data-action="save-ticket"]')
     // Where what its guests have paid can't wait, the till opens their payment instead.
@@ -276,6 +284,8 @@ export async function createCashier(house: House, name: string) {
     if (two.some(({ id }) => isTaken(id)) || two[0] === two[1] || !(await tap('[data-action="merge-tickets"]'))) return
     for (const { id } of two) await tap(`#modal-form [name="ticket"][value="${id}"]`)
     says(`joins ${two.map(({ name }) => name)}: ${read('.merge-outcome')}`)
+    // A colleague may have sat down to one of them meanwhile.
+    if (two.some(({ id }) => isTaken(id))) return leave()
     await tap(SUBMIT)
     const [one = '', other = ''] = two.map(({ name }) => name)
     if (!see(SUBMIT)) {

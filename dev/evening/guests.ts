@@ -119,6 +119,8 @@ export function createGuests({ note, surprised, met, before }: Told) {
       tips.set(table, (tips.get(table) ?? 0) + amount)
       met.add('tip')
     },
+    /** The most that one of them has left for the staff by card or phone. */
+    tipOnSlip: (party: string) => Math.max(0, ...slips.filter(isOf(party)).map(({ tip }) => tip)),
     tipped: (party: string) => sum([...tips], ([table, amount]) => (partyOf(table) === party ? amount : 0)),
     /** In one shift, or in all. */
     cameBy(way: string, shiftId?: string) {

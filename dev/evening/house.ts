@@ -31,8 +31,11 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
   Math.random = () => luck.below(FINE) / FINE
   const { weather, newLine } = createNetwork(clock, luck)
   const met = new Set<string>()
-  const surprised = (party: string, amount: number) =>
-    shop.isCalm && fault('asked for too much', `${party} gets ${amount} back, and knows no reason`)
+  function surprised(party: string, amount: number): void {
+    // A server that somebody else wrote takes no tip with a share.
+    if (!shop.isCalm || (isPlain && amount <= guests.tipOnSlip(party))) return
+    fault('asked for too much', `${party} gets ${amount} back, and knows no reason`)
+  }
   const guests = createGuests({ note, surprised, met, before: shop.kept })
 
   const owner = server.browser()

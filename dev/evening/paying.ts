@@ -386,7 +386,9 @@ export function createPaying(house: House, cashier: Cashier) {
       await givesBack(table)
       // Others have paid all of it: whoever wanted to leave a tip does so later.
       if (read('#modal-error').includes('add its tip')) await tap('[data-action="pay-tip"][data-id="0"]')
-      if (!isLast && draw.chance(0.5)) await returnsShare(table)
+      // A server that somebody else wrote takes no bill below its shares.
+      const isBelow = house.isPlain && read(CONFIRM).includes('back first')
+      if (isBelow || (!isLast && draw.chance(0.5))) await returnsShare(table)
       for (const answer of house.shop.answers) await answer(cashier, table, draw)
       if (isOpen()) await pays(table, draw, isLast, said)
       if (!isLast && rowsOf(cashier).some(({ isThere }) => isThere) && draw.chance(0.3)) await changesOrder(draw)

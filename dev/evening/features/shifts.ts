@@ -15,6 +15,8 @@ import { papers } from './mornings.ts'
 /** Hides under another one now and then. */
 const NOTE = 50_000
 const CONFIRM = '[data-close="submit"]'
+/** Where somebody takes it, for a sale or beside one. */
+const MONEY = '.methods, #qris-screen, .pay-screen, #modal-form [name="methodId"]'
 
 /** Note by note, where those that the till lists come to it. */
 async function countsCash({ page, see, tap, type }: Cashier, cash: number): Promise<void> {
@@ -39,8 +41,8 @@ const moneyIn = ({ sales, cashMovements, ticketPayments, valueReceipts, accountP
 
 /** Counts what lies in the drawer at hand, and the slips beside it. */
 async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void> {
-  const { guests, float, met, shop, tills, counted, fault } = house
-  const { clear, goTo, see, tap, type, confirm, leave, page, read, says, basket } = cashier
+  const { guests, float, met, shop, isPlain, tills, counted, fault } = house
+  const { clear, goTo, see, tap, type, confirm, leave, page, read, says, basket, who } = cashier
   await clear()
   // Guests who are paying stay until they have paid.
   if (basket().length) return
@@ -50,10 +52,12 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
   const isInUse = () =>
     tills.some((till) => {
       const { isAlive, client, document } = till()
-      const isPaying = isAlive && document.querySelector('.methods, #qris-screen, .pay-screen') !== null
+      const isPaying = isAlive && document.querySelector(MONEY) !== null
       return isPaying && client.currentShift()?.id === id
     })
-  if (isInUse()) return
+  // At a server that somebody else wrote, they hear of it half a minute later.
+  const isLate = shop.isCalm && isPlain && draw && findById(house.state().shifts, id)?.staffId !== who()
+  if (isLate || isInUse()) return
   if (!(await tap('[data-action="close-shift"]'))) return
   if (see('[name="ticketsChecked"]')) await tap('[name="ticketsChecked"]')
   const cash = float + guests.cameBy('cash', id)
