@@ -79,21 +79,19 @@ const isSameSlip = (one: Slip, other: Slip): boolean =>
 const bookedElsewhere = (state: State, command: Paying): BookedSlip[] =>
   paidBeside(state, command).filter(({ deviceId }) => deviceId !== command.deviceId)
 
-/** Whether another till has the same slip, perhaps with another sum, since the table owed less there. */
-export const isShownAgain = (state: State, command: Paying): boolean =>
-  bookedElsewhere(state, command).some((row) => paymentSlips(command).some((slip) => isSameSlip(row, slip)))
-
 /**
- * Whether another till has a payment with the same word, such as "BCA", or with none: it may be this slip. Where its table owes less
- * by now, no part of it pays there until somebody has looked at both.
+ * Whether another till has the same slip, perhaps with another sum, since the table owed less there: surely by its number, or maybe,
+ * where both have the same word, such as "BCA", or none. Where its table owes less by now, no part of what may be one pays there
+ * until somebody has looked at both.
  */
-export const mayBeShownAgain = (state: State, command: Paying): boolean =>
-  bookedElsewhere(state, command).some((row) =>
-    paymentSlips(command).some(
-      ({ methodId, reference }) =>
-        row.type !== 'cash' && row.methodId === methodId && (row.reference ?? '') === (reference ?? ''),
-    ),
-  )
+export function shownAgain(state: State, command: Paying): 'surely' | 'maybe' | undefined {
+  const slips = paymentSlips(command)
+  const others = bookedElsewhere(state, command).filter(({ type }) => type !== 'cash')
+  const isLike = (row: Slip) => (slip: Slip) =>
+    row.methodId === slip.methodId && (row.reference ?? '') === (slip.reference ?? '')
+  if (others.some((row) => slips.some((slip) => isSameSlip(row, slip)))) return 'surely'
+  return others.some((row) => slips.some(isLike(row))) ? 'maybe' : undefined
+}
 
 /** Whether all slips of a refused payment count for its table already, by another till: then nobody is owed anything. */
 export function isBookedElsewhere(state: State, command: Paying): boolean {

@@ -9,7 +9,7 @@ import type { BasketLine, PaymentInput } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { aboveBill, aboveBillId, ticketDue } from '../../shared/tickets/payments.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { isBookedElsewhere, mayBeShownAgain, slipLike } from '../../shared/tickets/same-slip.ts'
+import { isBookedElsewhere, shownAgain, slipLike } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../shared/wire/own-words.ts'
@@ -218,7 +218,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   async function pay(entry: InHand, share: Share, open: Ticket | undefined): Promise<void> {
     const [at, table] = [client.now(), open?.name || entry.sheet.table || t('common.openTicket')]
     const { due = 0 } = ticketDue(client.state, share.ticketId, at) ?? {}
-    const isTwice = share.amount > due && mayBeShownAgain(client.state, paying(share))
+    const isTwice = share.amount > due && shownAgain(client.state, paying(share)) !== undefined
     const owed = isSeenAttempt(entry) ? (isTwice ? 0 : Math.min(share.amount, due)) : share.amount
     const over = share.amount - owed
     const part = { ...share, amount: owed }

@@ -14,7 +14,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, guestsOf, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
-import { mayBeShownAgain } from '../../../shared/tickets/same-slip.ts'
+import { shownAgain } from '../../../shared/tickets/same-slip.ts'
 import {
   changesOf,
   type Data,
@@ -182,7 +182,7 @@ function isGivenBack({ state, rejected = [] }: Envelope, { command: { id, data }
 const isShownTwice = ({ state }: Envelope, { code, command }: RejectedRow): boolean =>
   code === 'TICKET_OVERPAID' &&
   Boolean(ticketDue(state, String(command.data.ticketId))?.due) &&
-  mayBeShownAgain(state, command)
+  shownAgain(state, command) !== undefined
 
 /** Whether a refused command follows its table or its drawer by itself, so that nobody need send it again. */
 export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
