@@ -3,10 +3,12 @@ import { sum, sumsBy } from '../../shared/core/money.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Cashier } from './cashier.ts'
+import { createDividing } from './dividing.ts'
 import type { Slip } from './guests.ts'
-import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
-import { isDue, isMoney, madeOf, type Row, rowsOf, sharesInCash, wasPaid } from './payment-rows.ts'
+import { isDue, isMoney, madeOf, type Row, rowsOf, sharesInCash, tippedAt, wasPaid } from './payment-rows.ts'
+import { aheadIn, coinOf } from './shop.ts'
+import { createSlips } from './slips.ts'
 import type { TillPage } from './till.ts'
 
 /** Guests pay the table at hand, each in their own way, while whatever may happen happens. */
@@ -14,8 +16,6 @@ import type { TillPage } from './till.ts'
 const SECOND = 1_000
 const ACTIVE = '.payment-row.active'
 const CONFIRM = '#modal-form button[type=submit]'
-/** They divide a bill evenly. */
-const FRIENDS = 3
 const SHEET = '.methods, #payment-rows, #qris-screen, .pay-screen'
 
 const CARD = /\*{4}\w+/
@@ -23,8 +23,9 @@ const CARD = /\*{4}\w+/
 export function createPaying(house: House, cashier: Cashier) {
   const { clock, guests, ask } = house
   const { see, tap, type, read, amount, says } = cashier
-  /** What was left for an order that is handed over now. Where nobody orders ahead, a deposit pays like a balance. */
-  const AHEAD = house.shop.state.settings.orders?.enabled ? 'value:deposit' : undefined
+  const [coin, ahead] = [coinOf(house.shop), aheadIn(house.shop)]
+  const { paysBy, told, scans, comparesSlips, shows } = createSlips(house, cashier)
+  const divides = createDividing(house, cashier, paysWith)
   const isOpen = () => see(SHEET) !== undefined
 
   interface Ready {
@@ -67,61 +68,10 @@ export function createPaying(house: House, cashier: Cashier) {
   /** A card is known by its end; any other value, and each debt, is the customer's. */
   function besideMoney(rows: readonly Row[]): Ready['beside'] {
     const { customerId } = cashier.page().client.page
-    const others = rows.filter((row) => !isMoney(row) && row.way !== AHEAD && row.amount)
+    const others = rows.filter((row) => !isMoney(row) && row.way !== ahead && row.amount)
     // One receipt is one line of a statement.
     const sums = sumsBy(others, ({ way, of, amount }) => [CARD.exec(of)?.[0] ?? `${way} ${customerId}`, amount])
     return [...sums].map(([whose, amount]) => ({ whose, amount }))
-  }
-
-  /** What the payment at hand brings for the staff, also while a code lies over it. */
-  const tipped = (): number => {
-    const chosen = cashier.page().document.querySelector<HTMLElement>('[data-action="pay-tip"][aria-pressed="true"]')
-    return Number(chosen?.dataset.id ?? 0)
-  }
-
-  /** Many cashiers type the same word for every payment that no provider tells of. */
-  function paysBy(way: Slip['way'], table: string, amount: number, draw: Dice): Slip {
-    const word = draw.chance(0.5) ? 'BCA' : `${100_000 + draw.below(1e9)}`
-    const lines = cashier.basket().map(({ id }) => id)
-    return guests.paysBy({ table, way, amount, tip: tipped(), word, lines }, cashier.page().client.currentShift()?.id)
-  }
-
-  /** The till hears of a slip, and is asked to take so much of it. */
-  async function told(slip: Slip, amount: number, work: () => Promise<unknown>): Promise<void> {
-    const { payments } = cashier.page()
-    const before = payments.size
-    await work()
-    slip.isAtHand = false
-    const known = [...payments].slice(before).flat()
-    if (!known.length) return
-    slip.known.push(...known)
-    slip.told = Math.max(slip.told, Math.min(slip.amount, amount))
-  }
-
-  /** What guests have paid of the bill at hand, and this till knows nothing of. */
-  const unseen = (table: string): Slip[] => {
-    const page = cashier.page()
-    const { joined = [] } = page.client.state.tickets.find(({ name }) => name === table) ?? {}
-    const tables = [table, ...joined.map((id) => house.tables.get(id))]
-    // Whoever had its money back shows it no more.
-    const slips = guests.slipsOf(table).filter((slip) => tables.includes(slip.table) && !house.isBack(slip))
-    // Whom the shop knows may have two bills.
-    const isOther = ({ lines }: Slip) =>
-      house.shop.state.customers.some(({ name }) => name === table) &&
-      !cashier.basket().some(({ id }) => lines.includes(id))
-    return slips.filter((slip) => !slip.isAtHand && !slip.takenAs.length && !isOther(slip) && !house.knows(page, slip))
-  }
-
-  /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
-  async function scans(table: string, draw: Dice, shown?: Slip): Promise<void> {
-    const asked = amount('#qris-screen .qris-amount')
-    const lost = unseen(table).find((one) => one.way === 'qris' && one.amount >= asked && !house.isKnown(one))
-    if (lost && !shown) lost.times += 1
-    const slip = shown ?? lost ?? paysBy('qris', table, asked, draw)
-    await clock.pause(draw.below(20) * SECOND)
-    await type('#qris-screen [name="qrisReference"]', slip.word)
-    if (see('#qris-screen [name="qrisVerified"]')?.checked === false) await tap('#qris-screen [name="qrisVerified"]')
-    await told(slip, asked, () => tap('#qris-screen [data-action="qris-confirm"]'))
   }
 
   /** The guest holds a card to the terminal after a while. */
@@ -157,24 +107,6 @@ export function createPaying(house: House, cashier: Cashier) {
     return isOut
   }
 
-  /** Where the sheet says that another till has booked a slip since, people look at both: one slip counts once. */
-  async function comparesSlips(table: string): Promise<void> {
-    const { client, document } = cashier.page()
-    const booked = guests.slipsOf(table).filter((slip) => slip.times > 1 && house.bookedAs(slip, client.state))
-    const alike = [...document.querySelectorAll<HTMLElement>('#payment-rows .payment-row')].find((row) => {
-      const word = row.querySelector<HTMLInputElement>('[data-edc]')?.value
-      const isIt = (slip: Slip) => (word === undefined ? slip.way === 'qris' : slip.word === word)
-      return words(row).includes('Another till has booked a slip') && booked.some(isIt)
-    })
-    if (!alike) return
-    says(`compares slips: ${words(alike)}`)
-    house.met.add('compared')
-    await type(`[data-row="${alike.dataset.row}"] [data-edc]`, '')
-    if (!(await tap(`[data-row="${alike.dataset.row}"] [data-action="qris-show"]`))) return
-    await tap('#qris-screen [name="qrisVerified"]')
-    await tap('#qris-screen [data-action="qris-confirm"]')
-  }
-
   /** The receipt of a terminal's payment was printed there. */
   const hasPaid = ({ client }: TillPage, attemptId: string): boolean =>
     client.envelope?.state.sales.some(
@@ -201,52 +133,6 @@ export function createPaying(house: House, cashier: Cashier) {
     house.met.add('share back')
   }
 
-  /** Nobody hands over less. */
-  const coin = house.shop.state.stores[0]?.cashRounding || 1
-
-  /** Equal but for small coins. A tip may be among the notes of one of them. */
-  const isEven = (shares: readonly number[]): boolean =>
-    [shares, ...shares.map((share, at) => shares.with(at, share - tipped()))].some(
-      (some) => Math.max(...some) - Math.min(...some) < coin + FRIENDS,
-    )
-
-  /** Equal shares, or what one of them had. Those who have their card or cash at hand say so at once. */
-  async function divides(table: string, by: 'equal' | 'items', draw: Dice): Promise<void> {
-    if (!(await tap('[data-action="split-open"]'))) return
-    await tap(`#split-sheet [data-action="split-mode"][data-id="${by}"]`)
-    if (by === 'items') await tap('#split-sheet [data-action="split-step"][data-step="1"]')
-    // What three can't divide is the last one's.
-    else await tap('#split-sheet [data-action="split-count"][data-step="1"]')
-    await tap('[data-action="split-apply"]')
-    await tap('[data-action="split-back"]')
-    house.met.add(`divided by ${by}`)
-    const says = (id = '') => tap(`[data-action="pay-row"][data-id="${id}"]`)
-    const guests = rowsOf(cashier).filter(isDue)
-    for (const { id, way, isActive } of guests) {
-      // Whoever pays by card as the one before has a slip of their own.
-      if (isActive || (way !== 'card' && draw.chance(0.6))) continue
-      await says(id)
-      await paysWith(draw.pick(['cash', 'card', 'terminal']), table, draw)
-      house.met.add('several ways')
-    }
-    await says(guests.find(({ isActive }) => isActive)?.id)
-    addsUp(table)
-    const shares = rowsOf(cashier).flatMap(({ id, amount }) => (guests.some((row) => row.id === id) ? amount : []))
-    if (by === 'equal' && shares.length === FRIENDS && !isEven(shares))
-      house.fault('equal shares differ', `${table}: ${shares}`)
-  }
-
-  /** What all of them are asked for is what the sheet says is left of their bill, but for small coins. */
-  function addsUp(table: string): void {
-    const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
-    const rows = rowsOf(cashier)
-    const together = sum(rows, (row) => (row.way === AHEAD ? 0 : row.amount)) + amount('.pay-left')
-    // That of a friend who pays in cash is among their notes.
-    const tip = amountIn(/Tip ?(Rp [\d.]+)/.exec(read('#pay-summary'))?.[1] ?? '')
-    if (left && [0, tip].every((more) => Math.abs(together - more - amountIn(left)) >= coin * rows.length))
-      house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
-  }
-
   /** The guest at hand says how they pay. The number on the slip of their card is typed. */
   async function paysWith(way: string, table: string, draw: Dice, share = ''): Promise<void> {
     const active = () => rowsOf(cashier).find((row) => row.isActive && !row.isThere)
@@ -255,32 +141,16 @@ export function createPaying(house: House, cashier: Cashier) {
     const { amount: due = 0, way: chosen } = active() ?? {}
     // What was left ahead is for all of them, and nobody keeps some of it.
     const part = { amount: 0.5, most: 0.8 }[share]
-    if (part && chosen !== AHEAD && due > 10_000)
+    if (part && chosen !== ahead && due > 10_000)
       await type(`${ACTIVE} [name="amount"]`, Math.round((due * part) / 1_000) * 1_000)
     if (way !== 'card' || !active()?.amount || !see(`${ACTIVE} [data-edc]`)) return
-    const slip = paysBy('card', table, (active()?.amount ?? 0) + tipped(), draw)
+    const slip = paysBy('card', table, (active()?.amount ?? 0) + tippedAt(cashier), draw)
     await told(slip, slip.amount, () => type(`${ACTIVE} [data-edc]`, slip.word))
   }
 
   /** What the button names; less than nothing goes back. */
   const asked = () =>
     amount('#modal-form .submit-amount') * (read('#modal-form .submit-amount').endsWith('back') ? -1 : 1)
-
-  /** Guests who have paid say so, and what this till knows nothing of is typed once more. */
-  async function shows(table: string, due: number, draw: Dice): Promise<Slip | undefined> {
-    const slip = unseen(table).find((one) => !house.isKnown(one) || draw.chance(0.5))
-    if (!slip) return undefined
-    says(`${table} shows ${slip.word}, ${slip.amount} by ${slip.way}`)
-    house.met.add('shown again')
-    slip.times += 1
-    slip.isAtHand = true
-    await type(`${ACTIVE} [name="amount"]`, slip.amount - slip.tip)
-    const isOffered = await tap(`[data-action="pay-tip"][data-id="${slip.tip}"]`)
-    if (!isOffered && (await tap('[data-action="pay-tip-custom"]'))) await type('[data-tip-input]', slip.tip)
-    await tap(`.method[data-id="${slip.way}"]`)
-    if (slip.way === 'card') await told(slip, Math.min(slip.amount, due), () => type(`${ACTIVE} [data-edc]`, slip.word))
-    return slip
-  }
 
   /** How the guest at hand pays, as they have `said`; gives whether it is a share of the table, and the slip that they showed. */
   async function chooses(
@@ -300,7 +170,7 @@ export function createPaying(house: House, cashier: Cashier) {
     says(`takes ${way} of ${table}${share && `, a share by ${share}`}: ${read('#pay-due')}`)
     if (share === 'equal' || share === 'items') await divides(table, share, draw)
     else if (!share && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
-      guests.tip(table, tipped())
+      guests.tip(table, tippedAt(cashier))
     await paysWith(way, table, draw, share)
     return { isShare: share !== '' }
   }
@@ -322,7 +192,7 @@ export function createPaying(house: House, cashier: Cashier) {
       sum(rows, (row) =>
         row.isThere || wasPaid(row) || row.way === 'cash'
           ? 0
-          : row.amount + (row.isActive && row.way !== 'terminal' && isMoney(row) ? tipped() : 0),
+          : row.amount + (row.isActive && row.way !== 'terminal' && isMoney(row) ? tippedAt(cashier) : 0),
       ),
     ]
     const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0))

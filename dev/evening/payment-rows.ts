@@ -30,6 +30,12 @@ export const wasPaid = ({ way }: Row) => way.startsWith('value:')
 /** Its guest has yet to hand it over. */
 export const isDue = (row: Row) => !row.isThere && isMoney(row)
 
+/** What the payment at hand brings for the staff, also while a code lies over it. */
+export function tippedAt({ page }: Cashier): number {
+  const chosen = page().document.querySelector<HTMLElement>('[data-action="pay-tip"][aria-pressed="true"]')
+  return Number(chosen?.dataset.id ?? 0)
+}
+
 /** Which payments a share may name together, but for small coins: of a divided bill, other guests pay theirs later. */
 export function madeOf(rows: readonly Row[], total: number, coin: number): Row[][] {
   // The one at hand, then those who have said how they pay.

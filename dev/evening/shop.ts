@@ -52,6 +52,11 @@ export interface Shop {
   isCalm: boolean
 }
 
+/** Nobody hands over less. */
+export const coinOf = ({ state }: Shop): number => state.stores[0]?.cashRounding || 1
+/** What was left for an order that is handed over now. Where nobody orders ahead, a deposit pays like a balance. */
+export const aheadIn = ({ state }: Shop) => (state.settings.orders?.enabled ? 'value:deposit' : undefined)
+
 const person = (id: string, role: string) => ({ id, name: id, role, active: true })
 
 export const newShop = (isCalm: boolean): Shop => ({

@@ -1,0 +1,63 @@
+import { sum } from '../../shared/core/money.ts'
+import type { Dice } from '../../shared/testing/random-day.ts'
+import type { Cashier } from './cashier.ts'
+import { amountIn } from './hand.ts'
+import type { House } from './house.ts'
+import { isDue, rowsOf, tippedAt } from './payment-rows.ts'
+import { aheadIn, coinOf } from './shop.ts'
+
+/** Friends divide a bill, evenly or by what each of them had. */
+
+const FRIENDS = 3
+
+/** The guest at hand says how they pay. */
+type PaysWith = (way: string, table: string, draw: Dice) => Promise<void>
+
+export function createDividing(house: House, cashier: Cashier, paysWith: PaysWith) {
+  const { tap, read, amount } = cashier
+  const [coin, ahead] = [coinOf(house.shop), aheadIn(house.shop)]
+
+  /** Equal but for small coins. A tip may be among the notes of one of them. */
+  const isEven = (shares: readonly number[]): boolean =>
+    [shares, ...shares.map((share, at) => shares.with(at, share - tippedAt(cashier)))].some(
+      (some) => Math.max(...some) - Math.min(...some) < coin + FRIENDS,
+    )
+
+  /** Equal shares, or what one of them had. Those who have their card or cash at hand say so at once. */
+  async function divides(table: string, by: 'equal' | 'items', draw: Dice): Promise<void> {
+    if (!(await tap('[data-action="split-open"]'))) return
+    await tap(`#split-sheet [data-action="split-mode"][data-id="${by}"]`)
+    if (by === 'items') await tap('#split-sheet [data-action="split-step"][data-step="1"]')
+    // What three can't divide is the last one's.
+    else await tap('#split-sheet [data-action="split-count"][data-step="1"]')
+    await tap('[data-action="split-apply"]')
+    await tap('[data-action="split-back"]')
+    house.met.add(`divided by ${by}`)
+    const says = (id = '') => tap(`[data-action="pay-row"][data-id="${id}"]`)
+    const guests = rowsOf(cashier).filter(isDue)
+    for (const { id, way, isActive } of guests) {
+      // Whoever pays by card as the one before has a slip of their own.
+      if (isActive || (way !== 'card' && draw.chance(0.6))) continue
+      await says(id)
+      await paysWith(draw.pick(['cash', 'card', 'terminal']), table, draw)
+      house.met.add('several ways')
+    }
+    await says(guests.find(({ isActive }) => isActive)?.id)
+    addsUp(table)
+    const shares = rowsOf(cashier).flatMap(({ id, amount }) => (guests.some((row) => row.id === id) ? amount : []))
+    if (by === 'equal' && shares.length === FRIENDS && !isEven(shares))
+      house.fault('equal shares differ', `${table}: ${shares}`)
+  }
+
+  /** What all of them are asked for is what the sheet says is left of their bill, but for small coins. */
+  function addsUp(table: string): void {
+    const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
+    const rows = rowsOf(cashier)
+    const together = sum(rows, (row) => (row.way === ahead ? 0 : row.amount)) + amount('.pay-left')
+    // That of a friend who pays in cash is among their notes.
+    const tip = amountIn(/Tip ?(Rp [\d.]+)/.exec(read('#pay-summary'))?.[1] ?? '')
+    if (left && [0, tip].every((more) => Math.abs(together - more - amountIn(left)) >= coin * rows.length))
+      house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
+  }
+  return divides
+}

@@ -1,0 +1,156 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Dice } from '../../shared/testing/random-day.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import type { AtTill } from './at-till.ts'
+import type { Lost } from './doings.ts'
+import type { House } from './house.ts'
+
+/** What guests order at a till, table by table, until they pay. */
+
+const SUBMIT = '#modal-form button[type=submit]'
+/** Where stations cook, an order is saved and sent at once. */
+const SEND = '[data-action="production-save-send"]'
+
+export function createTables(house: House, person: AtTill) {
+  const { clock, shop } = house
+  const { page, who, basket, see, tap, type, read, says, confirm, leave, goTo } = person
+
+  /** Off the table at hand, which isn't saved yet. */
+  let struck: Lost[] = []
+  /** What guests have told this till of the table at hand. */
+  let said: ReturnType<typeof house.guests.orders> = []
+  const writesDown = (table: string, lines: readonly BasketLine[], sign: 1 | -1) =>
+    void said.push(...house.guests.orders(table, lines, sign))
+  /** On calm evenings people leave a table to the colleague who is at it, and guests who have just paid or moved say so. */
+  function isTaken(id: string): boolean {
+    const dishes = ({ tickets }: Pick<State, 'tickets'>) => findById(tickets, id)?.lines.length
+    const isOld = dishes(house.state()) !== dishes(page().client.state)
+    return (
+      shop.isCalm && (isOld || house.tills.some((till) => till() !== page() && till().client.page.currentTicket === id))
+    )
+  }
+  async function save(table: string): Promise<void> {
+    await confirm('[data-action="save-ticket"]')
+    // Where what its guests have paid can't wait, the till opens their payment instead.
+    if (see('#payment-rows')) return leave()
+    // A guest whom the shop knows would give it theirs.
+    await type('#modal-root [name="name"]', table)
+    if (see(SEND)) for (const { id = '' } of basket()) house.sent.add(id)
+    await confirm(see(SEND) ? SEND : SUBMIT)
+    if (see(SUBMIT)) says(`could not save ${table}: ${read('#modal-root .modal')} ${read('#approval-root')}`)
+    await leave()
+  }
+  /** Puts aside what is at hand, where it can be; what a colleague has by now, nobody needs here. */
+  async function clear(): Promise<boolean> {
+    await leave()
+    await goTo('pos')
+    if (basket().length) await save(house.tableOf({ lines: basket() }))
+    const isDone = !basket().length
+    // What can't be put aside was given up.
+    if (isDone) house.lost.push(...struck)
+    struck = []
+    if (isDone) said = []
+    if (isDone) return true
+    await tap('[data-action="clear-basket"]')
+    await tap(SUBMIT)
+    await leave()
+    if (!basket().length) for (const row of said.splice(0)) house.guests.orders(row.table, [row], -1)
+    return false
+  }
+  async function take(id: string): Promise<boolean> {
+    await clear()
+    await goTo('tickets')
+    return !isTaken(id) && tap(`[data-action="load-ticket"][data-id="${id}"]`)
+  }
+  /** Two parties sit together from now on. */
+  async function joins(draw: Dice): Promise<void> {
+    await clear()
+    await goTo('tickets')
+    const tables = [...page().client.state.tickets]
+    const two = [draw.pick(tables), draw.pick(tables)]
+    if (two.some(({ id }) => isTaken(id)) || two[0] === two[1] || !(await tap('[data-action="merge-tickets"]'))) return
+    for (const { id } of two) await tap(`#modal-form [name="ticket"][value="${id}"]`)
+    says(`joins ${two.map(({ name }) => name)}: ${read('.merge-outcome')}`)
+    // A colleague may have sat down to one of them meanwhile.
+    if (two.some(({ id }) => isTaken(id))) return leave()
+    await tap(SUBMIT)
+    const [one = '', other = ''] = two.map(({ name }) => name)
+    if (!see(SUBMIT)) {
+      house.guests.join(one, other)
+      for (const { id, name = '' } of two) house.tables.set(id, name)
+      house.met.add('joined')
+    }
+    await leave()
+  }
+  /** Some of a party get a bill of their own. */
+  async function parts(draw: Dice): Promise<void> {
+    await clear()
+    await goTo('tickets')
+    const ticket = draw.pick(page().client.state.tickets.filter(({ lines }) => lines.length > 1))
+    // A server that somebody else wrote asks both bills for the fee of one order.
+    if (house.isPlain && findById(shop.state.orderTypes, ticket?.orderTypeId)?.fee) return
+    if (!ticket || isTaken(ticket.id) || !(await tap(`[data-action="split-ticket"][data-id="${ticket.id}"]`))) return
+    const [table, other] = [ticket.name ?? '', house.nextTable()]
+    await tap('[data-action="ticket-split-step"][data-step="1"]')
+    await type('#modal-form [name="name"]', other)
+    says(`parts ${other} from ${table}`)
+    house.guests.join(other, table)
+    await tap(SUBMIT)
+    if (!see(SUBMIT)) house.met.add('parted')
+    await leave()
+  }
+  /** One dish less, perhaps after it was paid. */
+  async function strikeLine(draw: Dice): Promise<void> {
+    if (basket().length < 2) return
+    const line = draw.below(basket().length)
+    const [table, before] = [house.tableOf({ lines: basket() }), [...basket()]]
+    const { id = '', itemId = '' } = before[line] ?? {}
+    house.guests.mayGetBack(table)
+    says(`strikes ${itemId} off ${table}`)
+    if (!(await tap(`[data-action="decrease"][data-id="${line}"]`))) return
+    writesDown(table, before, -1)
+    writesDown(table, basket(), 1)
+    house.met.add('struck off')
+    const deviceId = page().client.envelope?.deviceId ?? ''
+    const dish = shop.menu.find((one) => one.id === itemId)
+    const costs = dish?.choose ? undefined : dish?.costs({ quantity: 1 } as SaleLine)
+    if (house.sent.has(id)) struck.push({ itemId, costs, deviceId, from: clock.now(), by: who() })
+  }
+  async function strikes({ id, name = '' }: Ticket, draw: Dice): Promise<void> {
+    if (!(await take(id))) return
+    await strikeLine(draw)
+    await save(name)
+  }
+  /** The basket is for somebody whom the shop knows. */
+  async function serves(customerId: string): Promise<boolean> {
+    await tap('[data-action="choose-customer"]')
+    await tap(`#modal-root [name="customerId"][value="${customerId}"]`)
+    await tap(SUBMIT)
+    await leave()
+    return page().client.page.customerId === customerId
+  }
+  /** Guests say what they want. */
+  async function fill(table: string, draw: Dice, menu = shop.menu): Promise<void> {
+    writesDown(table, basket(), -1)
+    const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(menu))
+    for (const { id, choose } of ordered)
+      if (await tap(`[data-action="add-item"][data-id="${id}"]`)) await choose?.(person, draw)
+    writesDown(table, basket(), 1)
+    for (const { id = '' } of basket()) house.tables.set(id, table)
+    says(`orders ${ordered.map(({ id }) => id)} for ${table}`)
+  }
+  async function order(draw: Dice): Promise<void> {
+    const { tickets } = page().client.state
+    const known = tickets.length > 1 && draw.chance(0.3) ? draw.pick(tickets) : null
+    if (known && !(await take(known.id))) return
+    if (!known) await clear()
+    // What can't be put aside yet is no order of the next guests.
+    if (!known && basket().length) return
+    const table = known?.name ?? house.nextTable()
+    await fill(table, draw)
+    await save(table)
+  }
+  return { writesDown, clear, take, isTaken, joins, parts, strikeLine, strikes, serves, fill, order }
+}
