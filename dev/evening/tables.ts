@@ -62,7 +62,11 @@ export function createTables(house: House, person: AtTill) {
   async function take(id: string): Promise<boolean> {
     await clear()
     await goTo('tickets')
-    return !isTaken(id) && tap(`[data-action="load-ticket"][data-id="${id}"]`)
+    if (isTaken(id) || !(await tap(`[data-action="load-ticket"][data-id="${id}"]`))) return false
+    // Of what was divided off, one tea of two has a name of its own.
+    const { name = '' } = findById(page().client.state.tickets, id) ?? {}
+    for (const line of basket()) if (line.id && !house.tables.has(line.id)) house.tables.set(line.id, name)
+    return true
   }
   /** Two parties sit together from now on. */
   async function joins(draw: Dice): Promise<void> {
