@@ -28,7 +28,7 @@ import {
 import { partFacts } from '../../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../../shared/wire/own-words.ts'
 import { restId } from '../../../shared/wire/refusal-row.ts'
-import { drawerOf, drawerRules } from '../drawers.ts'
+import { drawerOfLate, drawerRules } from '../drawers.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
@@ -51,9 +51,8 @@ const WITHOUT_SHIFT: readonly string[] = ['SHIFT_REQUIRED', 'SHIFT_AMBIGUOUS']
 
 /**
  * The command's shift was closed at another till while this one was offline, or was never opened at the shop. The money is there
- * all the same, and counts in the shift that is open now. Where none is needed, a shift that was opened since has this money in its
- * opening cash: so the money counts in one that was open when it came, or in none. A sale of a closed shift can't be voided any
- * more, so it is refunded instead.
+ * all the same, and counts in the drawer that has it now. A sale of a closed shift can't be voided any more, so it is refunded
+ * instead.
  */
 function inOpenShift(envelope: Envelope, command: ClientCommand, { code }: RejectedRow): ClientCommand {
   const { shifts, sales } = envelope.state
@@ -70,11 +69,8 @@ function inOpenShift(envelope: Envelope, command: ClientCommand, { code }: Rejec
     drawerRules(envelope).settings.requireShift !== false ||
     command.type === 'cash.move' ||
     WITHOUT_SHIFT.includes(code)
-  const drawer = drawerOf(envelope, shop, command)
-  const wasOpen =
-    shift?.closedAt != null && shift.closedAt < command.at && drawer != null && drawer.openedAt <= command.at
-  const now = needsOne || !shift || wasOpen ? drawer : undefined
-  if (!now && needsOne) return command
+  const now = drawerOfLate(envelope, shop, command, shift, needsOne)
+  if (now === undefined) return command
   const named = { shiftId: now?.id ?? null }
   if (money !== command.data) return withData(command, { deposit: { ...money, ...named } })
   return { ...command, data: { ...(voids === true ? data : command.data), ...named } }
