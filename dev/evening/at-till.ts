@@ -161,7 +161,7 @@ export async function createAtTill(house: House, name: string) {
   }
 
   /** Confirms a sheet. Why it is done, and who agrees, is asked on the way. */
-  async function confirm(button = SUBMIT): Promise<void> {
+  async function confirm(button = SUBMIT): Promise<Doing> {
     const deviceId = page.client.envelope?.deviceId ?? ''
     // A manager who is asked to agree may cover it already.
     const { currentTicket, ticketVersion, saleId } = page.client.page
@@ -180,9 +180,12 @@ export async function createAtTill(house: House, name: string) {
       if (!(await tap(`#approval-root [data-pin-person="${person}"]`))) continue
       await type('[data-pin-input]', PIN)
       done.agreed = person
-      says(`has ${person} agree to: ${read('#approval-root .modal-body').slice(0, 60)}`)
+      const asked = read('#approval-root .modal-body')
+      done.back = amountIn(/^Refund · (Rp [\d.]+)/.exec(asked)?.[1] ?? '')
+      says(`has ${person} agree to: ${asked.slice(0, 60)}`)
       await tap('[data-pin-confirm]')
     }
+    return done
   }
 
   // ---------- sheets ----------

@@ -10,6 +10,8 @@ export interface Doing {
   by: string
   /** Who let them. */
   agreed?: string | undefined
+  /** So much goes back, as they were told. */
+  back?: number
   /** The table, or else the sale, whose payment is open before them, and what it is for. */
   bill?: string | undefined
 }

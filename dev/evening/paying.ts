@@ -100,8 +100,10 @@ export function createPaying(house: House, cashier: Cashier) {
     if (!(await tap(button))) return false
     const before = cashier.movements()
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
-    await cashier.confirm()
+    const { back: agreed = 0 } = await cashier.confirm()
     const isOut = cashier.movements() > before || isDone()
+    if (agreed && agreed !== back)
+      house.fault('agreed to something else', `${table} gets ${back} back, and not ${agreed}`)
     if (isOut) cashier.takesCash(table, -back)
     else says(`could not pay out: ${read('#modal-root .modal')} ${read('#toasts')}`)
     return isOut
