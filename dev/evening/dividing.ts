@@ -30,7 +30,8 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
     if (by === 'items') await tap('#split-sheet [data-action="split-step"][data-step="1"]')
     // What three can't divide is the last one's.
     else await tap('#split-sheet [data-action="split-count"][data-step="1"]')
-    await tap('[data-action="split-apply"]')
+    // A till may die in their hands.
+    if (!(await tap('[data-action="split-apply"]'))) return
     await tap('[data-action="split-back"]')
     house.met.add(`divided by ${by}`)
     const says = (id = '') => tap(`[data-action="pay-row"][data-id="${id}"]`)
