@@ -183,7 +183,6 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       throw new Error(t('account.amountInvalid', { due: money(due) }))
     }
     if (!Number.isInteger(received) || received < amount) throw new Error(t('checkout.insufficient'))
-    const shiftId = moneyShift(client, 'account.needsShift')
     const reference = formText(form, 'reference')
     await followOthers(settling)
     await settling.send({
@@ -191,7 +190,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       amount,
       payments: [{ methodId, amount: received, ...(reference && { reference }) }],
       storeId: client.page.activeStore,
-      shiftId,
+      shiftId: moneyShift(client, 'account.needsShift'),
       reference,
       note: formText(form, 'note'),
     })

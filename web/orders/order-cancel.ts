@@ -67,7 +67,6 @@ export function createCancelSheet(client: CancelClient) {
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const reason = neededText(form, 'reason', 'value.reasonRequired')
       const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
-      const shiftId = held > 0 && outcome !== 'credit' ? moneyShift(client, 'orders.needShift') : null
       // Another till may have taken a deposit, or handed the order over.
       await hearOthers(client)
       const now = engagementHeld(client.state, openEngagement(client.state, id, 'order').id)
@@ -75,6 +74,7 @@ export function createCancelSheet(client: CancelClient) {
         cancel(order)
         throw new Error(t('orders.heldNow', { held: money(now) }))
       }
+      const shiftId = held > 0 && outcome !== 'credit' ? moneyShift(client, 'orders.needShift') : null
       await client.command('engagement.cancel', {
         id,
         outcome,

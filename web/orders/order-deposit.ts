@@ -1,8 +1,8 @@
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { moneyShift } from '../client/money-shift.ts'
+import type { HearingClient } from '../client/hear-others.ts'
+import { heardShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -37,9 +37,8 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
       const amount = Number(formText(form, 'amount'))
       if (!Number.isInteger(amount) || amount < 1 || amount > left)
         throw new FieldRefused('amount', t('error.DEPOSIT_EXCEEDS_TOTAL'))
-      const shiftId = moneyShift(client, 'orders.needShift')
       // Paid at another till a minute ago, it would be refused once this money has been taken too.
-      await hearOthers(client)
+      const shiftId = await heardShift(client, 'orders.needShift')
       const now = leftToPay(client.state, order)
       if (now < amount) {
         if (now > 0) takeDeposit(order)

@@ -13,7 +13,8 @@ import type { State } from '../../shared/state/model.ts'
 import { sentDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { moneyShift } from '../client/money-shift.ts'
+import type { HearingClient } from '../client/hear-others.ts'
+import { heardShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -28,10 +29,8 @@ import { orderedInFields, readOrderedIn } from './ordered-in.ts'
 
 /** Turns the basket into an order for another day: when, for whom, and what is paid now. */
 
-type TakeOrderClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'money' | 'now' | 'uid' | 'currentShift' | OpensSheets
->
+type TakeOrderClient = HearingClient &
+  Pick<Client, 'state' | 'command' | 'money' | 'now' | 'uid' | 'currentShift' | OpensSheets>
 
 export interface TakeOrderDeps {
   document: Document
@@ -115,6 +114,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       }
       const paid = terms.payments(form)
       const amount = sum(paid, (row) => row.amount)
+      const shiftId = amount > 0 ? await heardShift(client, 'orders.needShift') : null
       const id = client.uid()
       await client.command('engagement.save', {
         id,
@@ -126,9 +126,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
         ...when,
         ...(note && { note }),
         ...ticket,
-        ...(amount > 0 && {
-          deposit: { id: client.uid(), amount, payments: paid, shiftId: moneyShift(client, 'orders.needShift') },
-        }),
+        ...(amount > 0 && { deposit: { id: client.uid(), amount, payments: paid, shiftId } }),
       })
       deps.resetBasket()
       sheetDone(client, t('orders.created', { number: numbered({ id }).slice(1) }))

@@ -15,7 +15,7 @@ import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { givesBack } from '../client/gives-back.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { moneyShift } from '../client/money-shift.ts'
+import { heardShift, moneyShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
@@ -155,13 +155,14 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       const amount = wholeAmount(form)
       if (!Number.isInteger(amount) || amount < 1) throw new FieldRefused('amount', t('checkout.positive'))
       const note = formText(form, 'note')
+      const shiftId = await heardShift(client)
       await client.command(taking.command, {
         id,
         customerId,
         amount,
         payments: [{ methodId: formText(form, 'methodId'), amount }],
         storeId: client.page.activeStore,
-        shiftId: moneyShift(client),
+        shiftId,
         ...(note && { note }),
         ...taking.read(form),
       })

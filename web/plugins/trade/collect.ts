@@ -156,7 +156,6 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
         storeId: page.activeStore,
         amount,
         payments: [{ methodId: method.id, amount, ...(note && { reference: note }) }],
-        shiftId: moneyShift(client, 'plugin.trade.needsShift'),
         ...(note && { note }),
         ...(chosen.length > 0 && { allocations }),
       }
@@ -167,7 +166,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
         const data = settlement(form)
         // A nota that was paid at another till a minute ago would be refused once this money has been taken too.
         await hearOthers(client)
-        await client.command('account.settle', data)
+        await client.command('account.settle', { ...data, shiftId: moneyShift(client, 'plugin.trade.needsShift') })
         // A photo may still be refused; the money is taken, and stays what it was.
         for (const input of form.querySelectorAll('input')) input.disabled = true
       }
