@@ -125,10 +125,13 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
       }
       await clock.pause(MINUTE)
       for (const ticket of [...house.state().tickets]) await manager.paying.charge(ticket, dice(7), true)
-      // A guest whose money one till was refused may stand at another.
+      // A guest whose money one till was refused may stand at another, and both people look at it at once.
       const any = dice(seed + round).pick(tills)
-      await settleList(house, any.cashier, any.paying)
-      for (const { cashier, paying } of tills) await settleRefusals(house, cashier, paying)
+      const looks = tills.map(async (till) => {
+        if (till === any) await settleList(house, till.cashier, till.paying)
+        await settleRefusals(house, till.cashier, till.paying)
+      })
+      await Promise.all(looks)
       await clock.pause(35 * SECOND)
       await settleList(house, manager.cashier, manager.paying)
       if (round === ROUNDS - 2) await settleSlips(house, manager.cashier)

@@ -59,6 +59,8 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
     /** How each table wants its dishes, where somebody has asked. */
     served: new Map<string, string>(),
     lost,
+    /** Parties that are being given money back. */
+    atCounter: new Set<string>(),
     /** What somebody counted in a drawer, by its shift. */
     counted: new Map<string, { cash: number; missing: number; isRefused: boolean }>(),
     ...createBooks({ isPlain, shop, server, guests, tills, ask }),

@@ -93,6 +93,18 @@ export function createPaying(house: House, cashier: Cashier) {
     await paysOut(table, '[data-action="pay-back-cash"]')
   }
   async function paysOut(table: string, button: string): Promise<boolean> {
+    // Its guest stands at one till alone. Whoever waited for them looks again.
+    const party = guests.partyOf(table)
+    const isElsewhere = house.atCounter.has(party)
+    while (house.atCounter.has(party)) await clock.pause(SECOND)
+    if (isElsewhere) return false
+    house.atCounter.add(party)
+    const isOut = await handsOut(table, button)
+    await clock.pause(SECOND)
+    house.atCounter.delete(party)
+    return isOut
+  }
+  async function handsOut(table: string, button: string): Promise<boolean> {
     /** Without a shift no drawer is told of it. A sheet that stays says why nothing is handed out. */
     const isDone = () =>
       read('#toasts').includes('Cash movement recorded') &&

@@ -26,7 +26,9 @@ async function sellsCard({ house, cashier, paying }: Person, draw: Dice): Promis
 async function usesCard(person: Person, draw: Dice): Promise<void> {
   const { house, cashier, paying } = person
   const { clear, basket, fill, serves, tap, read, says } = cashier
-  const cards = house.state().valueReceipts?.flatMap((row) => (row.type === 'VALUE_SALE' && row.units ? row : []))
+  // Of a card that was sold a moment ago, this till may not know yet.
+  const { valueReceipts: known } = cashier.page().client.state
+  const cards = known?.flatMap((row) => (row.type === 'VALUE_SALE' && row.units ? row : []))
   const { customerId = '' } = draw.pick(cards ?? []) ?? {}
   if (!customerId) return sellsCard(person, draw)
   await clear()
