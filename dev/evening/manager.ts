@@ -136,9 +136,12 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
 /** Guests whose slip no till knows of, or not all of it, get back what they haven't eaten. */
 export async function settleSlips({ guests, owed, met }: House, cashier: Cashier): Promise<void> {
   for (const party of guests.parties()) {
-    const isLost = guests.slipsOf(party).some(({ times, told, amount }) => times > 1 || told < amount)
-    if (!isLost || owed(party) <= 0) continue
-    await cashier.pettyCash(party, owed(party))
+    const lost = guests.slipsOf(party).find(({ times, told, amount }) => times > 1 || told < amount)
+    const back = owed(party)
+    if (!lost || back <= 0) continue
+    await cashier.pettyCash(party, back)
+    // No till counts that much of it.
+    if (!owed(party)) lost.told = Math.min(lost.told, lost.amount - back)
     met.add('petty cash')
   }
 }

@@ -90,7 +90,9 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
     met.add('counted again')
   }
   says(`counts the drawer: ${read('#modal-root .modal').slice(0, 200)} ${read('#toasts')}`)
-  if (page().client.state.shifts.some((shift) => shift.id === id && shift.status === 'closed')) {
+  // Somebody may have counted it at another till meanwhile.
+  const isClosed = page().client.state.shifts.some((shift) => shift.id === id && shift.status === 'closed')
+  if (isClosed && !counted.has(id)) {
     met.add('counted')
     counted.set(id, { cash: cash - missing, missing, isRefused })
   }
