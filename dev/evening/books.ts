@@ -7,7 +7,7 @@ import { sum, sumsBy } from '../../shared/core/money.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Came, PaymentException } from '../../shared/payments/rows.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import { correctedSale, moved } from '../../shared/sale/records.ts'
+import { correctedSale, isCredit, moved } from '../../shared/sale/records.ts'
 import type { PaymentRow, SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { PIECE_TYPES } from '../../shared/value/pieces.ts'
@@ -43,12 +43,9 @@ interface Kept {
   ask(call: string): Promise<PlainObject>
 }
 
-/** Paid by what was paid before, or will be later. */
-const NO_MONEY: readonly string[] = ['account', 'deposit', 'prepaid']
-
 /** What a receipt asked its guests to hand over, or gave them back. */
 function asked({ total, valueTotal = 0, surcharge = 0, rounding = 0, tip = 0, payments }: ReceiptRow): number {
-  const others = payments.filter(({ type }) => NO_MONEY.includes(type))
+  const others = payments.filter(isCredit)
   return total + valueTotal + surcharge + rounding + tip - sum(others, ({ amount }) => amount)
 }
 
@@ -94,7 +91,7 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
     const rows = [...valueReceipts, ...accountPayments].flatMap((row) => {
       const sign = PIECE_TYPES[row.type as keyof typeof PIECE_TYPES]
       const { customerId = '', payments = [] } = row as { customerId?: string; payments?: PaymentRow[] }
-      const money = payments.filter(({ type }) => !NO_MONEY.includes(type))
+      const money = payments.filter((row) => !isCredit(row))
       return sign ? [[guests.partyOf(tables.get(customerId) ?? '?'), sign * sum(money, moved)] as const] : []
     })
     return sumsBy(rows, (row) => row)

@@ -1,6 +1,7 @@
 import { orderTypeLabel } from '../catalogue/order-type-label.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
+import { isCredit } from '../sale/records.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { FrozenApproval } from '../state/command.ts'
@@ -42,12 +43,9 @@ export function reversalRows(reversal: Reversal | null | undefined, { t }: Pick<
   return [t(title), ...(number ? [t('whatsapp.originalReceipt', { number })] : [])]
 }
 
-/** Money that lies with the shop already, or that it is owed. */
-const ITS_OWN = ['cash', 'account', 'deposit', 'prepaid']
-
-/** That, and what a provider confirmed, needs no proof; any other payment was looked at by a person, or only declared. */
+/** Cash, credit and what a provider confirmed need no proof; any other payment was looked at by a person, or only declared. */
 export function proofMark(row: Pick<PaymentRow, 'type' | 'verified' | 'attemptId'>): 'verified' | 'declared' | null {
-  if (ITS_OWN.includes(row.type) || row.attemptId) return null
+  if (row.type === 'cash' || isCredit(row) || row.attemptId) return null
   return row.verified ? 'verified' : 'declared'
 }
 

@@ -3,7 +3,7 @@ import { wholePercentOf } from '../core/money.ts'
 import { editRow, inOrder, rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, findById } from '../core/validate.ts'
 import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
-import { effectivePayments } from '../sale/records.ts'
+import { effectivePayments, isCredit } from '../sale/records.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Command } from '../state/command.ts'
@@ -13,9 +13,6 @@ import type { SaleCustomerRow } from './rows.ts'
 
 /** A customer given to a sale after it was made, or taken from it, with what the sale had given them. */
 
-/** Paid with what belongs to its customer. */
-const OF_CUSTOMER: readonly unknown[] = ['account', 'deposit', 'prepaid']
-
 /** Why a sale keeps its customer; null where it may change. */
 export function customerLock(state: State, sale: SaleRow | undefined): string | null {
   if (sale?.type !== 'SALE' || sale.archived) return 'not a sale receipt of this POS'
@@ -24,7 +21,7 @@ export function customerLock(state: State, sale: SaleRow | undefined): string | 
   if (refunds.length) return 'refunded'
   // Also where a correction moved it to a tab: another customer would owe what they never had.
   const rows = [...sale.payments, ...effectivePayments(state, sale)]
-  if (rows.some(({ type, redeem }) => OF_CUSTOMER.includes(type) || redeem)) {
+  if (rows.some((row) => isCredit(row) || row.redeem)) {
     return "paid with the customer's account, deposit or prepaid value"
   }
   if (sale.redeemedPoints > 0) return 'loyalty points were redeemed'

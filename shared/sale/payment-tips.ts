@@ -3,10 +3,11 @@ import { assertMoney, findById } from '../core/validate.ts'
 import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
+import { CREDIT_TYPES } from './records.ts'
 import type { PaymentInput, PaymentRow } from './rows.ts'
 
 /** A tip is money in hand: never a debt, and never value that was paid for earlier. */
-export const NO_TIP_TYPES: readonly string[] = ['account', 'deposit', 'prepaid']
+export const NO_TIP_TYPES = CREDIT_TYPES
 
 interface TipOptions {
   storeId: string | null

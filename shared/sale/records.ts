@@ -52,6 +52,10 @@ export function effectivePayments(state: State, sale: ReceiptRow): PaymentRow[] 
   return correctionsOf(state, sale).at(-1)?.to ?? sale.payments ?? []
 }
 
+/** Paid by a debt, by a deposit or by value that was bought before: no money changes hands. */
+export const CREDIT_TYPES: readonly string[] = ['account', 'deposit', 'prepaid']
+export const isCredit = ({ type }: { type?: unknown }): boolean => CREDIT_TYPES.includes(String(type))
+
 /** What somebody hands over for a payment, or gets back: fees, coins and a tip move along. */
 export const moved = ({ amount, surcharge = 0, rounding = 0, tip = 0 }: PaymentRow): number =>
   amount + surcharge + rounding + tip

@@ -16,6 +16,7 @@ import type { State } from '../state/model.ts'
 import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import type { EffectiveSale } from './receipt-rows.ts'
+import { isCredit } from './records.ts'
 import { impliedRefundPayments, type Returned } from './refund-shares.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentRow, RefundPaymentInput } from './rows.ts'
@@ -27,7 +28,6 @@ import { assertValueKeys, shareValue } from './value-rows.ts'
 export const REFUND_PAYMENT_KEYS = [...PAYMENT_KEYS, 'accountId', 'issue'] as const
 
 const MAX_CODE = 200
-const NOT_MONEY: readonly string[] = ['account', 'deposit', 'prepaid']
 
 const amountOf = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount)
 
@@ -155,7 +155,7 @@ export function returnValueMoney(sale: EffectiveSale, rows: readonly PaymentRow[
   if (sale.batch && rows.some((row) => row.type !== 'account')) {
     fail('VALUE_PAYMENT_METHOD', 'a card of a batch is refunded to the account it was charged to')
   }
-  const money = sale.batch ? rows : rows.filter((row) => !NOT_MONEY.includes(row.type))
+  const money = sale.batch ? rows : rows.filter((row) => !isCredit(row))
   if (amountOf(money) < valueTotal) {
     fail('VALUE_PAYMENT_METHOD', 'prepaid value is given back in money; name the payments')
   }
@@ -185,8 +185,6 @@ export function refundSurcharges(state: State, sale: EffectiveSale, rows: readon
 }
 
 const isCash = (row: PaymentRow) => row.type === 'cash'
-/** A debt, a deposit or a balance: no money changes hands. */
-export const isCredit = (row: PaymentRow): boolean => NOT_MONEY.includes(row.type)
 /** What really moved: the rounding of cash stands beside its share of the total. */
 const movedBy = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0))
 

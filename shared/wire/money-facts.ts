@@ -7,7 +7,7 @@ import { calculateSale } from '../sale/basket.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { heldPart } from '../sale/held-parts.ts'
 import { surchargeFor } from '../sale/payment-rules.ts'
-import { effectivePayments, moved } from '../sale/records.ts'
+import { effectivePayments, isCredit, moved } from '../sale/records.ts'
 import { refundableSale, refundMoney, refundPreview } from '../sale/refund-preview.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
 import { partBack } from '../sale/shares-back.ts'
@@ -60,9 +60,6 @@ export function cashShare({ payments = [], sharesBack = 0 }: Paid): number {
   return sum(cash, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0)) - sharesBack
 }
 
-/** A debt, a deposit and a card's value are nothing that anybody could hand back. */
-const NO_MONEY: readonly unknown[] = ['account', 'deposit', 'prepaid']
-
 /** What a provider took has a list of its own, whatever becomes of its receipt: no refusal counts it again. */
 export function listedElsewhere({ data }: Pick<ClientCommand, 'data'>): PaymentInput[] {
   const rows = [data, ...(Array.isArray(data.payments) ? data.payments : [])] as PaymentInput[]
@@ -76,7 +73,7 @@ export function cameBy({ paymentMethods }: State, { type, data }: ClientCommand)
   const rows = (Array.isArray(payments) ? payments : []) as Array<PaymentInput & { heldTip?: number }>
   const money = rows.flatMap(({ methodId, amount, attemptId, tip, heldTip = tip }) => {
     const method = findById(paymentMethods, methodId)
-    const isMoney = method && !attemptId && method.type !== 'cash' && !NO_MONEY.includes(method.type)
+    const isMoney = method && !attemptId && method.type !== 'cash' && !isCredit(method)
     return isMoney ? [[methodId, number(amount) + surchargeFor(method, number(amount)) + number(heldTip)] as const] : []
   })
   return [...sumsBy(money, (row) => row)].map(([methodId, amount]) => ({ methodId, amount }))
@@ -90,7 +87,7 @@ export function withCash({ paymentMethods }: State, came: readonly Came[], cash:
 
 /** What came in at the counter, with its fees; shares that were paid before aren't among it. */
 function takenNow({ payments = [], sharesBack = 0 }: Paid): number {
-  const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type) && !row.attemptId)
+  const money = payments.filter((row) => !heldPart(row) && !isCredit(row) && !row.attemptId)
   return sum(money, moved) - sharesBack
 }
 

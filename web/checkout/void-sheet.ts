@@ -1,6 +1,6 @@
 import { receiptNumber } from '../../shared/documents/source.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
-import { isCredit } from '../../shared/sale/refund-payments.ts'
+import { isCredit } from '../../shared/sale/records.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import { AS_PAID, openWays, wayBack } from '../../shared/sale/way-back.ts'
 import { MAX_REASON_NOTE } from '../../shared/state/reasons.ts'

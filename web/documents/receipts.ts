@@ -11,7 +11,7 @@ import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source
 import { doerOf } from '../../shared/reports/who.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import { effectiveSale } from '../../shared/sale/records.ts'
+import { effectiveSale, isCredit } from '../../shared/sale/records.ts'
 import { restOfSale } from '../../shared/sale/refund-preview.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
@@ -58,8 +58,6 @@ interface DoneSale {
 /** The end of a command's id tells two copies with the same number apart, which two tills may print. */
 const REQUEST_TAIL = 6
 
-const NO_MONEY: readonly string[] = ['account', 'deposit', 'prepaid']
-
 export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   const { t, money } = client
   const markup = createReceiptMarkup(deps)
@@ -92,7 +90,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const tip = sum(payments, (row) => (heldPart(row) ? 0 : row.tip))
     const total = (sale.total ?? 0) + valueTotal + surcharge + rounding - before
     // No money came for what goes on an account, or was left with the shop before.
-    const aside = payments.filter((row) => !heldPart(row) && NO_MONEY.includes(row.type ?? ''))
+    const aside = payments.filter((row) => !heldPart(row) && isCredit(row))
     const paid = money(total + tip + change - sum(aside, collected))
     const title = t(change > 0 ? 'checkout.change' : 'checkout.doneTitle')
     const guests = guestChanges(payments).map(
