@@ -258,6 +258,17 @@ export function createPaying(house: House, cashier: Cashier) {
     await cashier.strikeLine(draw)
     if (draw.chance(0.5)) await checksOut(draw)
   }
+  /** What can't be made any more, nobody pays. */
+  async function goesWithout(draw: Dice): Promise<void> {
+    const [, gone] = /Not enough stock for “(.+?)”/.exec(read('#pay-refusal')) ?? []
+    if (!gone) return
+    await cashier.leave()
+    await cashier.strikeLine(draw, (line) => {
+      const takes = house.shop.menu.find(({ id }) => id === line.itemId)?.takes?.(line) ?? []
+      return line.itemId === gone || takes.some(([what]) => what === gone)
+    })
+    await checksOut(draw)
+  }
 
   async function settles(table: string, draw: Dice, isLast: boolean, said?: string): Promise<void> {
     await checksOut(draw)
@@ -275,6 +286,7 @@ export function createPaying(house: House, cashier: Cashier) {
       if (isBelow || (!isLast && draw.chance(0.5))) await returnsShare(table)
       for (const answer of house.shop.answers) await answer(cashier, table, draw)
       if (isOpen()) await pays(table, draw, isLast, said)
+      await goesWithout(draw)
       if (!isLast && rowsOf(cashier).some(({ isThere }) => isThere) && draw.chance(0.3)) await changesOrder(draw)
       await clock.pause(draw.below(10) * SECOND)
     }

@@ -106,9 +106,9 @@ export function createTables(house: House, person: AtTill) {
     await leave()
   }
   /** One dish less, perhaps after it was paid. */
-  async function strikeLine(draw: Dice): Promise<void> {
+  async function strikeLine(draw: Dice, isIt = (_: BasketLine) => true): Promise<void> {
     if (basket().length < 2) return
-    const line = draw.below(basket().length)
+    const line = draw.pick(basket().flatMap((one, at) => (isIt(one) ? at : []))) ?? -1
     const [table, before] = [house.tableOf({ lines: basket() }), [...basket()]]
     const { id = '', itemId = '' } = before[line] ?? {}
     house.guests.mayGetBack(table)

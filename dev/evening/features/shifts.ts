@@ -83,19 +83,21 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
   if (isInUse()) return leave()
   await confirm(CONFIRM)
   // Without a reason, so much may not be missing.
-  const isRefused = missing > 0 && see('[name="differenceReason"]') !== undefined
-  if (isRefused) {
+  const asksWhy = () => see('[name="differenceReason"]') !== undefined
+  const isRefused = asksWhy()
+  if (isRefused && missing) {
     await again()
     await confirm(CONFIRM)
     met.add('counted again')
   }
-  says(`counts the drawer: ${read('#modal-root .modal').slice(0, 200)} ${read('#toasts')}`)
-  // Somebody may have counted it at another till meanwhile.
-  const isClosed = page().client.state.shifts.some((shift) => shift.id === id && shift.status === 'closed')
-  if (isClosed && !counted.has(id)) {
+  const paper = read('#modal-root .modal')
+  says(`counts the drawer: ${paper.slice(0, 200)} ${read('#toasts')}`)
+  const wasRefused = isRefused || counted.get(id)?.isRefused === true
+  // Somebody may have counted it at another till meanwhile, or somebody else's money may have to be found first.
+  if (paper.startsWith('Shift report')) {
     met.add('counted')
-    counted.set(id, { cash: cash - missing, missing, isRefused })
-  }
+    counted.set(id, { cash: cash - missing, missing, isRefused: wasRefused })
+  } else if (asksWhy()) counted.set(id, { cash, missing: 0, isRefused: true })
   await leave()
 }
 
