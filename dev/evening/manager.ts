@@ -141,7 +141,7 @@ export async function settleSlips({ guests, owed, met }: House, cashier: Cashier
     if (!lost || back <= 0) continue
     await cashier.pettyCash(party, back)
     // No till counts that much of it.
-    if (!owed(party)) lost.told = Math.min(lost.told, lost.amount - back)
+    if (!owed(party)) lost.told = Math.min(lost.told, Math.max(0, lost.amount - back))
     met.add('petty cash')
   }
 }
