@@ -91,6 +91,8 @@ export async function opensNextShift(house: House, { page, leave, opensShift }: 
 export async function settleRefusals(house: House, cashier: Cashier, { paysOut }: Paying): Promise<void> {
   const { leave, tap, read, see, says, page } = cashier
   const rejected = () => page().client.envelope?.rejected ?? []
+  // What waits for the next shift, nobody gives back.
+  await opensNextShift(house, cashier)
   for (const { id, command, part } of rejected()) {
     await leave()
     await tap('[data-action="sync-status"]')
