@@ -50,11 +50,12 @@ export async function createAtTill(house: House, name: string) {
       const way = name === 'EDC' ? 'card' : name.toLowerCase()
       house.guests.pay(table, way, -amountIn(back), (way === 'cash' ? drawer : page.client.currentShift())?.id)
     }
-    for (const [, name = '', back = ''] of ways.matchAll(
-      /(\*{4}\w+|Prepaid balance|Deposit|Tab) ?(?:\(.*?\))? ?(Rp [\d.]+)/g,
+    for (const [text, name = '', back = ''] of ways.matchAll(
+      /(\*{4}\w+|Prepaid balance|Deposit|Tab|Room) ?(?:\(.*?\))? ?(Rp [\d.]+)/g,
     )) {
       const way = { 'Prepaid balance': 'value:prepaid', Deposit: 'value:deposit', Tab: 'tab' }[name]
-      house.guests.keeps(way ? `${way} ${customerId}` : name, amountIn(back))
+      const [room] = /Villa \d/.exec(text) ?? []
+      house.guests.keeps(room ?? (way ? `${way} ${customerId}` : name), amountIn(back))
     }
   }
 

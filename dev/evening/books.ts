@@ -1,6 +1,7 @@
 import type { Transaction } from '../../server/provider.ts'
 import type { KeptAttempt } from '../../server/subjects/attempts.ts'
 import type { opened } from '../../server/testing.ts'
+import type { AccountSettlement } from '../../shared/accounts/rows.ts'
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { CashMovement, Shift } from '../../shared/cash/rows.ts'
 import { sum, sumsBy } from '../../shared/core/money.ts'
@@ -8,7 +9,7 @@ import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Came, PaymentException } from '../../shared/payments/rows.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { correctedSale, isCredit, moved } from '../../shared/sale/records.ts'
-import type { PaymentRow, SalePayload } from '../../shared/sale/rows.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { PIECE_TYPES } from '../../shared/value/pieces.ts'
 import { cameBy } from '../../shared/wire/money-facts.ts'
@@ -23,6 +24,8 @@ import type { TillPage } from './till.ts'
 type Named = Pick<SalePayload, 'ticketId' | 'customerId'> & {
   paymentId?: unknown
   saleId?: unknown
+  /** A room. */
+  accountId?: unknown
   /** Of what has no other name, such as an order ahead that is cancelled. */
   id?: unknown
   lines?: ReadonlyArray<{ id?: unknown }>
@@ -54,13 +57,19 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
 
   /** By the id of an order, and of its dishes: they may outlive it. */
   const tables = new Map<string, string>()
-  function tableOf({ ticketId, paymentId, saleId, lines = [], customerId, id }: Named): string {
+  function tableOf({ ticketId, paymentId, saleId, accountId, lines = [], customerId, id }: Named): string {
     // Money that goes back names what it had paid.
     if (saleId) return tableOf(sentFor(saleId) ?? {})
     const ahead = findById(server.shop().state.engagements, id)
     // A merge names each line by the ticket on which it stands from then on.
     const ofLines = lines.flatMap(({ id }) => [id, String(id).split(':')[0]])
-    const ids = [ticketId, paymentId && sentFor(paymentId)?.ticketId, ...ofLines, customerId ?? ahead?.customerId]
+    const ids = [
+      ticketId,
+      paymentId && sentFor(paymentId)?.ticketId,
+      ...ofLines,
+      accountId,
+      customerId ?? ahead?.customerId,
+    ]
     return ids.flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
   }
   /** What a till sent for a receipt or a share: the shop has taken or refused it, or has yet to hear of it. */
@@ -90,9 +99,9 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
     const { valueReceipts = [], accountPayments = [] } = server.shop().state
     const rows = [...valueReceipts, ...accountPayments].flatMap((row) => {
       const sign = PIECE_TYPES[row.type as keyof typeof PIECE_TYPES]
-      const { customerId = '', payments = [] } = row as { customerId?: string; payments?: PaymentRow[] }
+      const { accountId, customerId = null, payments = [] } = row as Partial<AccountSettlement>
       const money = payments.filter((row) => !isCredit(row))
-      return sign ? [[guests.partyOf(tables.get(customerId) ?? '?'), sign * sum(money, moved)] as const] : []
+      return sign ? [[guests.partyOf(tableOf({ accountId, customerId })), sign * sum(money, moved)] as const] : []
     })
     return sumsBy(rows, (row) => row)
   }

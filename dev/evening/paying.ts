@@ -18,7 +18,8 @@ const ACTIVE = '.payment-row.active'
 const CONFIRM = '#modal-form button[type=submit]'
 const SHEET = '.methods, #payment-rows, #qris-screen, .pay-screen'
 
-const CARD = /\*{4}\w+/
+/** A card, or a room. */
+const NAMED = /\*{4}\w+|Villa \d/
 
 export function createPaying(house: House, cashier: Cashier) {
   const { clock, guests, ask } = house
@@ -65,12 +66,12 @@ export function createPaying(house: House, cashier: Cashier) {
     }
   }
 
-  /** A card is known by its end; any other value, and each debt, is the customer's. */
+  /** A card is known by its end, a room by its door; any other value, and each debt, is the customer's. */
   function besideMoney(rows: readonly Row[]): Ready['beside'] {
     const { customerId } = cashier.page().client.page
     const others = rows.filter((row) => !isMoney(row) && row.way !== ahead && row.amount)
     // One receipt is one line of a statement.
-    const sums = sumsBy(others, ({ way, of, amount }) => [CARD.exec(of)?.[0] ?? `${way} ${customerId}`, amount])
+    const sums = sumsBy(others, ({ way, of, amount }) => [NAMED.exec(of)?.[0] ?? `${way} ${customerId}`, amount])
     return [...sums].map(([whose, amount]) => ({ whose, amount }))
   }
 

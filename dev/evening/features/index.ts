@@ -9,6 +9,7 @@ import { dishes } from './dishes.ts'
 import { favours } from './favours.ts'
 import { goods } from './goods.ts'
 import { kitchen } from './kitchen.ts'
+import { lodging } from './lodging.ts'
 import { mornings } from './mornings.ts'
 import { office } from './office.ts'
 import { orderTypes } from './order-types.ts'
@@ -28,6 +29,7 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   favours,
   goods,
   kitchen,
+  lodging,
   mornings,
   orders,
   points,

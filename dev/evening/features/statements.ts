@@ -32,7 +32,7 @@ interface Told {
 const closingOf = ({ opening, lines }: Omit<Told, 'closing'>) => opening + sum(lines, (amount) => amount)
 
 /** What the statement of this month says. */
-async function statement({ see, type, opens, page }: Cashier, id: string): Promise<Told> {
+export async function statement({ see, type, opens, page }: Cashier, id: string): Promise<Told> {
   await opens(`[data-action="tf-statement"][data-id="${id}"]`, () => see('.paper-columns'))
   if (see(`#modal-root [name="month"] [value="${MONTH}"]`)) await type('#modal-root [name="month"]', MONTH)
   // Of a receipt that was partly paid, the paper names the whole before the part.

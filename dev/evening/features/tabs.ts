@@ -7,9 +7,24 @@ import { moves } from '../money-sheet.ts'
 
 /** Regulars have it written down, and pay some other time, some of it or all. */
 
+/** In the sheet that asks for it: some of it, or all. */
+export async function paysDebt(person: Person, party: string, whose: string, draw: Dice, isAll = false) {
+  const { see, tap, type } = person.cashier
+  const way = draw.pick(['cash', 'card'])
+  await tap(`#modal-form [name="methodId"][value="${way}"]`)
+  const amount = () => Number(see('#modal-form [name="settleAmount"]')?.value)
+  const due = amount()
+  if (!isAll && draw.chance(0.5) && due > 2_000)
+    await type('#modal-form [name="settleAmount"]', Math.round(due / 2_000) * 1_000)
+  const paid = amount()
+  if (!(await moves(person, party, way, 1))) return false
+  person.house.guests.keeps(whose, paid)
+  return true
+}
+
 async function settles(person: Person, draw: Dice): Promise<void> {
   const { house, cashier } = person
-  const { clear, basket, goTo, tap, type, see } = cashier
+  const { clear, basket, goTo, tap } = cashier
   const owing = [...house.guests.kept].flatMap(([whose, amount]) =>
     whose.startsWith('tab') && amount < 0 ? whose : [],
   )
@@ -21,14 +36,7 @@ async function settles(person: Person, draw: Dice): Promise<void> {
   await goTo('customers')
   await tap(`[data-action="customer-detail"][data-id="${id}"]`)
   if (!(await tap('[data-action="settle-account"]'))) return cashier.leave()
-  const way = draw.pick(['cash', 'card'])
-  await tap(`#modal-form [name="methodId"][value="${way}"]`)
-  const due = Number(see('#modal-form [name="settleAmount"]')?.value)
-  if (draw.chance(0.5) && due > 2_000) await type('#modal-form [name="settleAmount"]', Math.round(due / 2_000) * 1_000)
-  const paid = Number(see('#modal-form [name="settleAmount"]')?.value)
-  if (!(await moves(person, name, way, 1))) return undefined
-  house.guests.keeps(`tab ${id}`, paid)
-  house.met.add('tab paid')
+  if (await paysDebt(person, name, `tab ${id}`, draw)) house.met.add('tab paid')
 }
 
 export const tabs: Feature = {

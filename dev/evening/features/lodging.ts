@@ -1,0 +1,121 @@
+import { isOpenFolio } from '../../../shared/accounts/folios.ts'
+import type { OpenedAccount } from '../../../shared/accounts/rows.ts'
+import { sum } from '../../../shared/core/money.ts'
+import type { Dice } from '../../../shared/testing/random-day.ts'
+import type { Fault } from '../books.ts'
+import type { Cashier } from '../cashier.ts'
+import type { Deed, Feature, Person } from '../feature.ts'
+import { amountIn, type Hand } from '../hand.ts'
+import type { House } from '../house.ts'
+import { bringsBack } from '../manager.ts'
+import { statement } from './statements.ts'
+import { paysDebt } from './tabs.ts'
+
+/** Guests sleep here, have their meals written on their room, and pay for it some time, or when they leave. */
+
+const ROOMS = [1, 2, 3].map((number) => `Villa ${number}`)
+
+const stays = ({ page }: Cashier): OpenedAccount[] => (page().client.state.accounts ?? []).filter(isOpenFolio)
+
+/** Some give their name, some the day on which they leave. */
+async function arrives({ house, cashier }: Person, draw: Dice): Promise<void> {
+  const { clear, basket, goTo, tap, type, confirm, leave, says } = cashier
+  const room = draw.pick(ROOMS)
+  await clear()
+  if (basket().length || stays(cashier).some(({ label }) => label === room)) return
+  await goTo('folios')
+  if (!(await tap('[data-action="tf-create"]'))) return
+  await type('#modal-form [name="label"]', room)
+  const { id, name } = draw.pick(house.shop.state.customers)
+  if (draw.chance(0.5)) {
+    await type('#holder-search', name)
+    await tap(`#modal-form [name="customerId"][value="${id}"]`)
+  }
+  if (draw.chance(0.5)) await tap('#modal-form [name="toDay"]')
+  await confirm()
+  says(`checks ${name} in to ${room}`)
+  house.met.add('checked in')
+  await leave()
+}
+
+/** Whoever says that they stay here, and isn't found, has a room from then on. */
+async function writesOnRoom({ see, tap, type }: Hand, draw: Dice): Promise<void> {
+  if (!see('#account-search')) await tap('[data-action="pay-account"]')
+  await type('#account-search', draw.pick(ROOMS))
+  if (!(await tap('[data-action="pick-account"][data-id^="fol-"]'))) {
+    await tap('[data-action="pick-new"]')
+    await tap('[data-action="pick-create"]')
+  }
+  await tap('[data-action="pick-confirm"]')
+}
+
+/** Does something with the account of one of the rooms. */
+const atRoom =
+  (work: (person: Person, room: OpenedAccount, draw: Dice) => Promise<void>): Deed['run'] =>
+  async (person, draw) => {
+    const { house, cashier } = person
+    const room = draw.pick(stays(cashier))
+    if (!room) return arrives(person, draw)
+    await cashier.clear()
+    if (cashier.basket().length) return undefined
+    house.tables.set(room.id, room.label)
+    await cashier.goTo('folios')
+    await cashier.tap(`[data-action="tf-open"][data-id="${room.id}"]`)
+    await work(person, room, draw)
+    return cashier.leave()
+  }
+
+async function leaves(person: Person, { id, label }: OpenedAccount, draw: Dice): Promise<void> {
+  const { house, cashier } = person
+  const { goTo, tap, read, confirm, says } = cashier
+  for (let turn = 0; turn < 3; turn++) {
+    await tap(`[data-action="tf-checkout"][data-id="${id}"]`)
+    says(`reads at the check-out of ${label}: ${read('#modal-root .owed')}`)
+    if (!(await tap('[data-action="tf-settle-out"]'))) break
+    await paysDebt(person, label, label, draw, true)
+    await goTo('folios')
+    await tap(`[data-action="tf-open"][data-id="${id}"]`)
+  }
+  await confirm('[data-action="tf-close"]')
+  if (!stays(cashier).some((row) => row.id === id)) house.met.add('checked out')
+}
+
+export const lodging: Feature = {
+  odds: 30,
+  opens({ state, ways }) {
+    state.paymentMethods.push({ id: 'room', name: 'Room', type: 'account', active: true })
+    ways.push({ id: 'room', choose: writesOnRoom })
+  },
+  deeds: [
+    { weight: 20, run: arrives },
+    { weight: 40, run: ({ paying }, draw) => paying.sell(draw, '', 'room') },
+    {
+      weight: 20,
+      run: atRoom(async (person, { label }, draw) => {
+        if (await person.cashier.tap('[data-action="tf-settle"]')) await paysDebt(person, label, label, draw)
+      }),
+    },
+    { weight: 25, run: bringsBack('account', ({ paying }, draw) => paying.sell(draw, '', 'room')) },
+    { weight: 30, run: atRoom(leaves) },
+  ],
+  /** What each room owes, and its statement, are what its guests think. */
+  async *reads({ shop, guests }: House, manager: Cashier): AsyncGenerator<Fault> {
+    const { goTo, leave, tap, read } = manager
+    for (const room of shop.isCalm ? ROOMS : []) {
+      const owes = -(guests.kept.get(room) ?? 0)
+      const said = []
+      for (const { id } of stays(manager).filter(({ label }) => label === room)) {
+        await leave()
+        await goTo('folios')
+        await tap(`[data-action="tf-open"][data-id="${id}"]`)
+        const due = read('#modal-root .owed .amount')
+        said.push({ due: amountIn(due) * (/[-−]/.test(due) ? -1 : 1), ...(await statement(manager, id)) })
+      }
+      const [due, closing] = [sum(said, (one) => one.due), sum(said, (one) => one.closing)]
+      const lines = said.length === 1 ? said.flatMap((one) => one.lines) : []
+      const own = guests.moves.flatMap(({ whose, amount }) => (whose === room ? -amount : []))
+      if (due !== owes || closing !== owes || String(lines) !== String(own.slice(own.length - lines.length)))
+        yield { kind: 'a room is off', detail: `${room}: ${JSON.stringify(said)}, and not ${owes} by ${own}` }
+    }
+  },
+}
