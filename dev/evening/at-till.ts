@@ -81,6 +81,7 @@ export async function createAtTill(house: House, name: string) {
     says(`makes room for ${person}`)
     who = person
     await unlock()
+    takesOver()
   }
   async function begin(): Promise<void> {
     await unlock()
@@ -95,18 +96,21 @@ export async function createAtTill(house: House, name: string) {
       throw new Error(`${name} has no shift: ${read('body')}`)
     void listen()
   }
+  /** Slips that lie on a payment page have yet to pay their table: they do so in the shift of whoever is here then. */
+  function takesOver(): void {
+    const open = page.kept()
+    const isThere = (id: string) => page.payments.has(id) && open.includes(id)
+    const waiting = house.guests.slips.filter((slip) => !house.bookedAs(slip, page.client.state))
+    const slips = waiting.flatMap(({ known }) => known.filter(isThere))
+    house.guests.finishes(slips, page.client.currentShift()?.id)
+  }
   /** In place of the goods, where nobody sells without one. */
   async function opensShift(): Promise<void> {
     await goTo('shifts')
     await tap('[data-action="open-shift"]')
     await type('#modal-form [name="startingCash"]', house.float)
     await tap(SUBMIT)
-    // Slips that lie on a payment page have yet to pay their table: they do so in this shift.
-    const open = page.kept()
-    const isThere = (id: string) => page.payments.has(id) && open.includes(id)
-    const waiting = house.guests.slips.filter((slip) => !house.bookedAs(slip, page.client.state))
-    const slips = waiting.flatMap(({ known }) => known.filter(isThere))
-    house.guests.finishes(slips, page.client.currentShift()?.id)
+    takesOver()
     await leave()
     await goTo('pos')
   }
