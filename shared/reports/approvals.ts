@@ -57,17 +57,18 @@ interface Written {
  * their own.
  */
 function writtenWith(state: State, { id, refId, at }: AuditRow, receipt?: ReceiptRow): Written[] {
-  const rows: ReadonlyArray<Written | null | undefined> = [
+  const { voids, ticketPayments, valueReceipts, cashMovements, drawerOpenings, paymentCorrections } = state
+  // A row has the command's id, or one that its till chose for it.
+  const made = [valueReceipts, ticketPayments, cashMovements, drawerOpenings, paymentCorrections].map(
+    (list: ReadonlyArray<{ id: string }> | undefined) => rowById(list, id) ?? rowById(list, refId),
+  )
+  const rows = [
     receipt?.type === 'REFUND' ? receipt : null,
-    rowById(state.voids, `${id}:void`),
-    receipt && rowById(state.ticketPayments, `${receipt.id}:back1`),
-    rowById(state.valueReceipts, id) ?? rowById(state.valueReceipts, refId),
+    rowById(voids, `${id}:void`),
+    receipt && rowById(ticketPayments, `${receipt.id}:back1`),
+    ...made,
     findEngagement(state, refId)?.log.find((event) => event.at === at),
-    rowById(state.ticketPayments, id),
-    rowById(state.cashMovements, id),
-    rowById(state.drawerOpenings, id),
-    rowById(state.paymentCorrections, id),
-  ]
+  ] as ReadonlyArray<Written | null | undefined>
   return rows.filter((row) => row?.at === at) as Written[]
 }
 

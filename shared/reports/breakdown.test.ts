@@ -179,6 +179,13 @@ describe('approvals', () => {
     ])
   })
 
+  it('stand in the shift whose drawer the money left, at whichever till', () => {
+    const out = { id: 'back', shiftId: 's1', type: 'out', amount: 5_000, reason: 'Refused' }
+    const moved = { ...command('cash.move', out, { deviceId: 'till-2' }), approval }
+    const { approvals } = salesBreakdown(run(shop({ shifts: [openShift('s1')] }), moved))
+    expect(approvals.rows).toMatchObject([{ shiftId: 's1', reason: 'Refused' }])
+  })
+
   it('are told in one line', () => {
     const t = (key: string, params: Record<string, string | number> = {}) => [key, ...Object.values(params)].join('/')
     const texts = { time: '14:05', requester: 'M1', approver: 'M2' }
