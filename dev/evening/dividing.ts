@@ -3,7 +3,7 @@ import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Cashier } from './cashier.ts'
 import { amountIn } from './hand.ts'
 import type { House } from './house.ts'
-import { isDue, rowsOf, tippedAt } from './payment-rows.ts'
+import { isDue, rowsOf } from './payment-rows.ts'
 import { aheadIn, coinOf } from './shop.ts'
 
 /** Friends divide a bill, evenly or by what each of them had. */
@@ -17,9 +17,12 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
   const { tap, read, amount } = cashier
   const [coin, ahead] = [coinOf(house.shop), aheadIn(house.shop)]
 
-  /** Equal but for small coins. A tip may be among the notes of one of them. */
+  /** That of a friend who pays in cash is among their notes. */
+  const tip = () => amountIn(/Tip ?(Rp [\d.]+)/.exec(read('#pay-summary'))?.[1] ?? '')
+
+  /** Equal but for small coins. */
   const isEven = (shares: readonly number[]): boolean =>
-    [shares, ...shares.map((share, at) => shares.with(at, share - tippedAt(cashier)))].some(
+    [shares, ...shares.map((share, at) => shares.with(at, share - tip()))].some(
       (some) => Math.max(...some) - Math.min(...some) < coin + FRIENDS,
     )
 
@@ -55,9 +58,7 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
     const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
     const rows = rowsOf(cashier)
     const together = sum(rows, (row) => (row.way === ahead ? 0 : row.amount)) + amount('.pay-left')
-    // That of a friend who pays in cash is among their notes.
-    const tip = amountIn(/Tip ?(Rp [\d.]+)/.exec(read('#pay-summary'))?.[1] ?? '')
-    if (left && [0, tip].every((more) => Math.abs(together - more - amountIn(left)) >= coin * rows.length))
+    if (left && [0, tip()].every((more) => Math.abs(together - more - amountIn(left)) >= coin * rows.length))
       house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
   }
   return divides
