@@ -5,7 +5,7 @@ import { pages } from './clock.ts'
 import type { Doing } from './doings.ts'
 import { amountIn, createHand, words } from './hand.ts'
 import type { House } from './house.ts'
-import { MANAGER } from './shop.ts'
+import { MANAGER, roomIn } from './shop.ts'
 import { createTill, type TillPage } from './till.ts'
 
 /** Somebody with a till of their own. They tap what stands on it, and leave whatever is open as its own buttons offer. */
@@ -50,12 +50,16 @@ export async function createAtTill(house: House, name: string) {
       const way = name === 'EDC' ? 'card' : name.toLowerCase()
       house.guests.pay(table, way, -amountIn(back), (way === 'cash' ? drawer : page.client.currentShift())?.id)
     }
+    // Whoever has taken over what stood on a room owes less, and not that room.
+    for (const [, payer = '', back = ''] of ways.matchAll(/off the bill of (.+?): (Rp [\d.]+)/g)) {
+      house.guests.keeps(roomIn(payer) ?? payer, amountIn(back))
+      house.guests.keeps(roomIn(ways) ?? '', -amountIn(back))
+    }
     for (const [text, name = '', back = ''] of ways.matchAll(
       /(\*{4}\w+|Prepaid balance|Deposit|Tab|Room) ?(?:\(.*?\))? ?(Rp [\d.]+)/g,
     )) {
       const way = { 'Prepaid balance': 'value:prepaid', Deposit: 'value:deposit', Tab: 'tab' }[name]
-      const [room] = /Villa \d/.exec(text) ?? []
-      house.guests.keeps(room ?? (way ? `${way} ${customerId}` : name), amountIn(back))
+      house.guests.keeps(roomIn(text) ?? (way ? `${way} ${customerId}` : name), amountIn(back))
     }
   }
 

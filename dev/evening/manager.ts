@@ -35,7 +35,10 @@ async function sendsOneBack({ fault }: House, { page, type, read, amount }: Cash
 /** Guests come back with a receipt, which may be any or one that `isTheirs`, and what they had goes back, or some of it. */
 export async function refund(house: House, cashier: Cashier, draw: Dice, isTheirs = (_: SaleRow) => true) {
   const { page, goTo, clear, leave, tap, read, confirm, says, getsBack } = cashier
-  const sale = draw.pick(house.state().sales.filter((row) => row.type === 'SALE' && isTheirs(row)))
+  // On calm evenings its guests stand at one till alone.
+  const isElsewhere = ({ id }: SaleRow) => house.shop.isCalm && house.atCounter.has(id)
+  const sale = draw.pick(house.state().sales.filter((row) => row.type === 'SALE' && isTheirs(row) && !isElsewhere(row)))
+  if (sale) house.atCounter.add(sale.id)
   await clear()
   await goTo('sales')
   if (!sale || !(await tap(`[data-action="receipt"][data-id="${sale.id}"]`))) return
@@ -57,6 +60,7 @@ export async function refund(house: House, cashier: Cashier, draw: Dice, isTheir
     }
   }
   await leave()
+  house.atCounter.delete(sale.id)
 }
 
 /** What was paid in such a way comes back. Where nothing was yet, somebody `buys` it first. */

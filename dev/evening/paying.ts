@@ -7,7 +7,7 @@ import { createDividing } from './dividing.ts'
 import type { Slip } from './guests.ts'
 import type { House } from './house.ts'
 import { isDue, isMoney, madeOf, type Row, rowsOf, sharesInCash, tippedAt, wasPaid } from './payment-rows.ts'
-import { aheadIn, coinOf } from './shop.ts'
+import { aheadIn, coinOf, roomIn } from './shop.ts'
 import { createSlips } from './slips.ts'
 import type { TillPage } from './till.ts'
 
@@ -18,8 +18,7 @@ const ACTIVE = '.payment-row.active'
 const CONFIRM = '#modal-form button[type=submit]'
 const SHEET = '.methods, #payment-rows, #qris-screen, .pay-screen'
 
-/** A card, or a room. */
-const NAMED = /\*{4}\w+|Villa \d/
+const CARD = /\*{4}\w+/
 
 export function createPaying(house: House, cashier: Cashier) {
   const { clock, guests, ask } = house
@@ -71,7 +70,10 @@ export function createPaying(house: House, cashier: Cashier) {
     const { customerId } = cashier.page().client.page
     const others = rows.filter((row) => !isMoney(row) && row.way !== ahead && row.amount)
     // One receipt is one line of a statement.
-    const sums = sumsBy(others, ({ way, of, amount }) => [NAMED.exec(of)?.[0] ?? `${way} ${customerId}`, amount])
+    const sums = sumsBy(others, ({ way, of, amount }) => [
+      CARD.exec(of)?.[0] ?? roomIn(of) ?? `${way} ${customerId}`,
+      amount,
+    ])
     return [...sums].map(([whose, amount]) => ({ whose, amount }))
   }
 

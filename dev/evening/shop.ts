@@ -57,6 +57,10 @@ export const coinOf = ({ state }: Shop): number => state.stores[0]?.cashRounding
 /** What was left for an order that is handed over now. Where nobody orders ahead, a deposit pays like a balance. */
 export const aheadIn = ({ state }: Shop) => (state.settings.orders?.enabled ? 'value:deposit' : undefined)
 
+/** The agency pays for some of their guests. */
+export const ROOMS = ['Villa 1', 'Villa 2', 'Villa 3', 'Agency']
+export const roomIn = (text: string) => ROOMS.find((room) => text.includes(room))
+
 const person = (id: string, role: string) => ({ id, name: id, role, active: true })
 
 export const newShop = (isCalm: boolean): Shop => ({

@@ -1,4 +1,5 @@
 import { isOpenFolio } from '../../../shared/accounts/folios.ts'
+import { receivableBalance } from '../../../shared/accounts/ledger.ts'
 import type { OpenedAccount } from '../../../shared/accounts/rows.ts'
 import { sum } from '../../../shared/core/money.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
@@ -8,12 +9,12 @@ import type { Deed, Feature, Person } from '../feature.ts'
 import { amountIn, type Hand } from '../hand.ts'
 import type { House } from '../house.ts'
 import { bringsBack } from '../manager.ts'
+import { moves } from '../money-sheet.ts'
+import { ROOMS, roomIn } from '../shop.ts'
 import { statement } from './statements.ts'
 import { paysDebt } from './tabs.ts'
 
 /** Guests sleep here, have their meals written on their room, and pay for it some time, or when they leave. */
-
-const ROOMS = [1, 2, 3].map((number) => `Villa ${number}`)
 
 const stays = ({ page }: Cashier): OpenedAccount[] => (page().client.state.accounts ?? []).filter(isOpenFolio)
 
@@ -32,6 +33,7 @@ async function arrives({ house, cashier }: Person, draw: Dice): Promise<void> {
     await tap(`#modal-form [name="customerId"][value="${id}"]`)
   }
   if (draw.chance(0.5)) await tap('#modal-form [name="toDay"]')
+  if (room === 'Agency') await tap('#modal-form [name="kind"][value="agent"]')
   await confirm()
   says(`checks ${name} in to ${room}`)
   house.met.add('checked in')
@@ -54,7 +56,8 @@ const atRoom =
   (work: (person: Person, room: OpenedAccount, draw: Dice) => Promise<void>): Deed['run'] =>
   async (person, draw) => {
     const { house, cashier } = person
-    const room = draw.pick(stays(cashier))
+    const rooms = stays(cashier)
+    const room = draw.pick(rooms.filter(({ id }) => receivableBalance(cashier.page().client.state, id))) ?? rooms[0]
     if (!room) return arrives(person, draw)
     await cashier.clear()
     if (cashier.basket().length) return undefined
@@ -65,12 +68,55 @@ const atRoom =
     return cashier.leave()
   }
 
-async function leaves(person: Person, { id, label }: OpenedAccount, draw: Dice): Promise<void> {
+/** Friends in another room pay for it, or an agency. */
+async function leavesItToOthers({ house, cashier }: Person, { id, label }: OpenedAccount, draw: Dice): Promise<void> {
+  const { amount, tap, type, see, confirm, says } = cashier
+  const due = amount('#modal-root .owed .amount')
+  if (!(await tap('[data-action="tf-carry"]'))) return
+  const others = [...(see<HTMLSelectElement>('#modal-form [name="toAccountId"]')?.options ?? [])]
+  const { value = '', text = '' } = draw.pick(others.filter((one) => roomIn(one.text))) ?? {}
+  if (!value) return
+  await type('#modal-form [name="toAccountId"]', value)
+  await type('#modal-form [name="reason"]', 'Invited')
+  await confirm()
+  says(`leaves ${due} of ${label} to ${text}`)
+  if (stays(cashier).some((row) => row.id === id)) return
+  house.guests.keeps(label, due)
+  house.guests.keeps(roomIn(text) ?? '', -due)
+  house.met.add('left to others')
+}
+
+/** It was typed too high, or somebody else wants to pay: the money goes back. */
+async function takesBack(person: Person, { id, label }: OpenedAccount, draw: Dice): Promise<void> {
+  const { house, cashier } = person
+  const { goTo, tap, type, see, amount } = cashier
+  const button = `[data-action="unsettle-account"][data-id="${id}"]`
+  if (!see(button)) {
+    if (await tap('[data-action="tf-settle"]')) await paysDebt(person, label, label, draw)
+    await goTo('folios')
+    await tap(`[data-action="tf-open"][data-id="${id}"]`)
+  }
+  if (!(await tap(button))) return
+  await tap('[data-action="unsettle-whole"]')
+  const whole = Number(see('#modal-form [name="amount"]')?.value)
+  if (draw.chance(0.5) && whole > 2_000) await type('#modal-form [name="amount"]', Math.round(whole / 2_000) * 1_000)
+  await type('#modal-form [name="methodId"]', 'cash')
+  await type('#modal-form [name="reason"]', 'Typed wrong')
+  const back = amount('#modal-form .submit-amount')
+  house.guests.mayGetBack(label)
+  if (!(await moves(person, label, 'cash', -1))) return
+  house.guests.keeps(label, -back)
+  house.met.add('taken back')
+}
+
+async function leaves(person: Person, room: OpenedAccount, draw: Dice): Promise<void> {
+  const { id, label } = room
   const { house, cashier } = person
   const { goTo, tap, read, confirm, says } = cashier
   for (let turn = 0; turn < 3; turn++) {
     await tap(`[data-action="tf-checkout"][data-id="${id}"]`)
     says(`reads at the check-out of ${label}: ${read('#modal-root .owed')}`)
+    if (draw.chance(0.8)) await leavesItToOthers(person, room, draw)
     if (!(await tap('[data-action="tf-settle-out"]'))) break
     await paysDebt(person, label, label, draw, true)
     await goTo('folios')
@@ -96,6 +142,7 @@ export const lodging: Feature = {
       }),
     },
     { weight: 25, run: bringsBack('account', ({ paying }, draw) => paying.sell(draw, '', 'room')) },
+    { weight: 20, run: atRoom(takesBack) },
     { weight: 30, run: atRoom(leaves) },
   ],
   /** What each room owes, and its statement, are what its guests think. */
