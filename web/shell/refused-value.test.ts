@@ -16,3 +16,15 @@ test('a deposit that another till used is not called given back', () => {
   expect(valueAdvice(run(held, sale), row, String)).toContain('already paid')
   expect(valueAdvice(run(held, refund), row, String)).toContain('already given this money back')
 })
+
+test('a room that has checked out is named with its guest: another one sleeps there by now', () => {
+  const stay = (id: string) => command('account.open', { id, kind: 'folio', label: 'Villa 1', customerId: id })
+  const customers = [
+    { id: 'anna', name: 'Anna' },
+    { id: 'bo', name: 'Bo' },
+  ]
+  const state = run(shop({ customers } as never), stay('anna'), command('account.close', { id: 'anna' }), stay('bo'))
+  const sale = command('sale.complete', { payments: [{ methodId: 'room', amount: 25_000, accountId: 'anna' }] })
+  const row = { code: 'ACCOUNT_CLOSED', command: sale } as unknown as RejectedRow
+  expect(valueAdvice(state, row, String)).toContain('Villa 1 (Anna)')
+})

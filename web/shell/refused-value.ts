@@ -1,3 +1,4 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
@@ -15,7 +16,7 @@ const accountIn = (state: State, { accountId, customerId }: Data) =>
 
 /** Whose money it was, where it isn't a table's. */
 export const holderIn = (state: State, data: Data): string | null =>
-  accountIn(state, data)?.label ?? findDeposit(state, data.depositId)?.customerName ?? null
+  accountTitle(state, accountIn(state, data)?.id) || findDeposit(state, data.depositId)?.customerName || null
 
 export function valueAdvice(
   state: State,
@@ -25,7 +26,7 @@ export function valueAdvice(
   if (code === 'SETTLEMENT_EXCEEDS_BALANCE') {
     const account = accountIn(state, data)
     const owes = account ? Math.max(0, receivableBalance(state, account.id)) : 0
-    return account && t('syncStatus.settledTwice', { name: account.label, amount: money(owes) })
+    return account && t('syncStatus.settledTwice', { name: accountTitle(state, account.id), amount: money(owes) })
   }
   const usedUp = code === 'DEPOSIT_INSUFFICIENT' && data.depositId && !givenBackSince(state, String(data.depositId))
   if (usedUp) return t('syncStatus.depositUsed')
@@ -37,5 +38,7 @@ export function valueAdvice(
   const payments = (data.payments ?? []) as readonly PaymentInput[]
   if (code === 'PREPAID_INSUFFICIENT' && payments.some((row) => row.code)) return t('syncStatus.cardSpent')
   const closed = payments.map(({ accountId }) => findAccount(state, accountId)).find((row) => row?.status === 'closed')
-  return code === 'ACCOUNT_CLOSED' && closed ? t('syncStatus.checkedOut', { name: closed.label }) : null
+  return code === 'ACCOUNT_CLOSED' && closed
+    ? t('syncStatus.checkedOut', { name: accountTitle(state, closed.id) })
+    : null
 }
