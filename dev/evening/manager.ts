@@ -1,8 +1,10 @@
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ReceiptRow, SaleRow } from '../../shared/sale/receipt-rows.ts'
-import type { SalePayload } from '../../shared/sale/rows.ts'
+import type { PaymentRow, SalePayload } from '../../shared/sale/rows.ts'
+import type { Command } from '../../shared/state/command.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
+import { command as newCommand } from '../../shared/testing/shop.ts'
 import { isDecided } from '../../web/device/envelope.ts'
 import type { Cashier } from './cashier.ts'
 import type { Deed } from './feature.ts'
@@ -91,6 +93,18 @@ export async function opensNextShift(house: House, { page, leave, opensShift }: 
   await house.clock.pause(SYNC_MS)
 }
 
+/** Whoever has left with a meal on its way to their room stands there again, and owes it. */
+async function reopensRoom({ ask, note, clock }: House, { data }: Command): Promise<void> {
+  const at = new Date(clock.now()).toISOString()
+  for (const { accountId: id } of (data.payments ?? []) as readonly PaymentRow[]) {
+    if (!id) continue
+    note(`The owner opens ${id} again`)
+    await ask('POST /api/commands', {
+      commands: [newCommand('account.reopen', { id, reason: 'Breakfast' }, { deviceId: 'office', at })],
+    })
+  }
+}
+
 /** What a till offers for a change that the shop refused. */
 export async function settleRefusals(house: House, cashier: Cashier, { paysOut }: Paying): Promise<void> {
   const { leave, tap, read, see, says, page } = cashier
@@ -102,6 +116,7 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     await tap('[data-action="sync-status"]')
     if (rejected().some((row) => row.id === id && isDecided(row))) continue
     const isNew = !house.readBefore.has(id)
+    if (isNew && read('#modal-root .modal').includes('Reopen the account')) await reopensRoom(house, command)
     house.readBefore.add(id)
     says(`reads of refusals: ${read('#modal-root .modal')}`)
     // What goes back of a share names no table.

@@ -100,11 +100,13 @@ async function takesBack(person: Person, { id, label }: OpenedAccount, draw: Dic
   await tap('[data-action="unsettle-whole"]')
   const whole = Number(see('#modal-form [name="amount"]')?.value)
   if (draw.chance(0.5) && whole > 2_000) await type('#modal-form [name="amount"]', Math.round(whole / 2_000) * 1_000)
-  await type('#modal-form [name="methodId"]', 'cash')
+  // A drawer holds only so much.
+  const way = whole > 40_000 ? 'card' : 'cash'
+  await type('#modal-form [name="methodId"]', way)
   await type('#modal-form [name="reason"]', 'Typed wrong')
   const back = amount('#modal-form .submit-amount')
   house.guests.mayGetBack(label)
-  if (!(await moves(person, label, 'cash', -1))) return
+  if (!(await moves(person, label, way, -1))) return
   house.guests.keeps(label, -back)
   house.met.add('taken back')
 }
