@@ -1,5 +1,5 @@
-import { rowAccount } from '../accounts/ledger.ts'
-import { creditPaidOut } from '../accounts/paid-charges.ts'
+import { rowAccount, saleAccountParts } from '../accounts/ledger.ts'
+import { creditPaidOut, paidFor } from '../accounts/paid-charges.ts'
 import { takenOver } from '../accounts/taken-over.ts'
 import { fail, unlessRefused } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
@@ -197,3 +197,9 @@ export function paidMeanwhile(state: State, sale: EffectiveSale, payments: reado
     return account !== null && creditPaidOut(state, account, sale.id, row.amount) > 0
   })
 }
+
+/** Whether money that had come for what it charged was taken back since: nobody may be given that again. */
+export const owedAgain = (before: State, state: State, sale: EffectiveSale): boolean =>
+  [...saleAccountParts(sale).keys()].some(
+    (account) => paidFor(state, account, sale.id) < paidFor(before, account, sale.id),
+  )

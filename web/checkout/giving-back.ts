@@ -6,7 +6,7 @@ import { effectiveSale } from '../../shared/sale/records.ts'
 import { isQris } from '../../shared/sale/refund-payments.ts'
 import type { Refunding } from '../../shared/sale/refunds.ts'
 import { shiftGivingBack } from '../../shared/sale/shift.ts'
-import { isOpenWay, paidMeanwhile, STORE_CREDIT, type WayBack } from '../../shared/sale/way-back.ts'
+import { isOpenWay, owedAgain, paidMeanwhile, STORE_CREDIT, type WayBack } from '../../shared/sale/way-back.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
@@ -107,6 +107,7 @@ export function createGivingBack(client: GivingClient, deps: GivingDeps) {
     // Another till may have given it back already: that has to be known before money leaves the drawer.
     await hearOthers(client)
     if (paidMeanwhile(client.state, sale, data.payments ?? [])) throw new Error(t('refund.paidMeanwhile'))
+    if (owedAgain(state, client.state, sale)) throw new Error(t('refund.owedAgain'))
     const drawer = drawerOf(sale, data.void === true)
     const seen = seenOf(state, sale.id)
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data, seen })

@@ -63,13 +63,16 @@ test('a void gives back what its button said, also where another till just put t
   expect(sales.at(-1)?.payments).toMatchObject([{ methodId: 'cash', amount: 25_000 }])
 })
 
-test('a bill that was paid while the sheet stood open is not taken off the account', async () => {
+test('a bill that was paid while the sheet stood open is not taken off the account, nor one handed out that is owed again', async () => {
   const method = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
   const start = shop({ customers: [{ id: 'budi', name: 'Budi' }] })
   const open = { ...start, paymentMethods: [...start.paymentMethods, method] }
   const charged = { id: 's1', lines, customerId: 'budi', payments: [{ methodId: 'tab', amount: 25_000 }] }
   const owing = run(open, command('sale.complete', charged))
-  const paid = run(owing, command('account.settle', { customerId: 'budi', amount: 25_000, payments }))
+  const paid = run(owing, command('account.settle', { id: 'p1', customerId: 'budi', amount: 25_000, payments }))
+  const owingAgain = run(paid, command('account.unsettle', { saleId: 'p1', amount: 25_000, reason: 'Wrong name' }))
   expect((await voided(owing, owing)).sales.at(-1)?.payments).toMatchObject([{ methodId: 'tab', amount: 25_000 }])
   await expect(voided(paid, owing)).rejects.toThrow('paid in the meantime')
+  expect((await voided(paid, paid)).sales.at(-1)?.payments).toMatchObject([{ methodId: 'cash', amount: 25_000 }])
+  await expect(voided(owingAgain, paid)).rejects.toThrow('taken back in the meantime')
 })

@@ -374,6 +374,11 @@ export const checkout = {
     id: 'Tagihan ini baru saja dibayar. Tutup lalu buka lagi: sekarang uangnya yang dikembalikan.',
     fr: 'Cette addition a été payée entre-temps. Fermez puis rouvrez : c’est maintenant l’argent qui est rendu.',
   },
+  'refund.owedAgain': {
+    en: 'What had been paid of this bill was taken back in the meantime. Close this and open it again: it comes off the bill now.',
+    id: 'Pembayaran tagihan ini baru saja dibatalkan. Tutup lalu buka lagi: sekarang tagihannya yang dikurangi.',
+    fr: 'Ce qui avait été payé de cette addition a été repris entre-temps. Fermez puis rouvrez : c’est maintenant la note qui baisse.',
+  },
   'refund.nothing': {
     en: 'No money goes back.',
     id: 'Tidak ada uang yang dikembalikan.',
