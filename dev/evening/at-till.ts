@@ -53,12 +53,12 @@ export async function createAtTill(house: House, name: string) {
     // Whoever has taken over what stood on a room owes less, and not that room.
     for (const [, payer = '', back = ''] of ways.matchAll(/off the bill of (.+?): (Rp [\d.]+)/g)) {
       house.guests.keeps(roomIn(payer) ?? payer, amountIn(back))
-      house.guests.keeps(roomIn(ways) ?? '', -amountIn(back))
+      house.guests.keeps(roomIn(ways.split('It comes')[0] ?? '') ?? '', -amountIn(back))
     }
     for (const [text, name = '', back = ''] of ways.matchAll(
       /(\*{4}\w+|Prepaid balance|Deposit|Tab|Room) ?(?:\(.*?\))? ?(Rp [\d.]+)/g,
     )) {
-      const way = { 'Prepaid balance': 'value:prepaid', Deposit: 'value:deposit', Tab: 'tab' }[name]
+      const way = { 'Prepaid balance': 'value:prepaid', Deposit: 'value:deposit', Tab: 'tab', Room: 'tab' }[name]
       house.guests.keeps(roomIn(text) ?? (way ? `${way} ${customerId}` : name), amountIn(back))
     }
   }

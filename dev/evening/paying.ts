@@ -71,7 +71,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const others = rows.filter((row) => !isMoney(row) && row.way !== ahead && row.amount)
     // One receipt is one line of a statement.
     const sums = sumsBy(others, ({ way, of, amount }) => [
-      CARD.exec(of)?.[0] ?? roomIn(of) ?? `${way} ${customerId}`,
+      CARD.exec(of)?.[0] ?? roomIn(of) ?? `${way.replace('room', 'tab')} ${customerId}`,
       amount,
     ])
     return [...sums].map(([whose, amount]) => ({ whose, amount }))
