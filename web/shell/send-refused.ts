@@ -15,6 +15,7 @@ import { restHere, totalOf } from '../device/refused/like-slip.ts'
 import { cameHere, moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
 import { withSlips } from '../device/refused/refused-tables.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
+import { tellSettled } from '../device/refused/tell-settled.ts'
 import type { SyncEngine } from '../device/sync/sync.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
@@ -172,6 +173,8 @@ export function createRefusedSender(
       ...envelope,
       rejected: resolveMoney(envelope.rejected ?? [], id, how, actor, at),
     }))
+    // Another till would offer the same money until the next sync.
+    tellSettled(client).catch(console.error)
   }
 
   async function settleMoney({ dataset }: HTMLElement): Promise<void> {

@@ -46,7 +46,10 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     actor: () => 'ana',
     networkDown: () => false,
     sync: async () => undefined,
-    request: async () => ({ settled }),
+    async request(method: string, path: string) {
+      if (method === 'POST') sent.push(path)
+      return { settled }
+    },
     async persist(change: (envelope: Envelope) => Envelope) {
       client.envelope = change(client.envelope)
     },
@@ -263,6 +266,12 @@ test('of a slip that counts elsewhere for less, the rest can go back, with the c
   // A manager who has no shift gave it back at another till: no drawer tells of that.
   till.settled.push({ id: 'r1' })
   expect(await till.shown.isOwed?.()).toBe(false)
+})
+
+test('other tills hear at once of money that went back: they would give it back too', async () => {
+  const { actions, sent } = sheetOver({ rejected: [refusal('TICKET_CLOSED')] })
+  await actions['sync-money-resolve']?.({ dataset: { id: 'r1', how: 'returned' } } as unknown as HTMLElement)
+  expect(sent).toEqual(['/api/rejections/r1/settled'])
 })
 
 test('a share that went back, and that a receipt counts all the same, leads there', () => {
