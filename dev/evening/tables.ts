@@ -63,6 +63,8 @@ export function createTables(house: House, person: AtTill) {
     await clear()
     await goTo('tickets')
     if (isTaken(id) || !(await tap(`[data-action="load-ticket"][data-id="${id}"]`))) return false
+    // What is at hand may have to be paid first.
+    if (page().client.page.currentTicket !== id) return false
     // Of what was divided off, one tea of two has a name of its own.
     const { name = '' } = findById(page().client.state.tickets, id) ?? {}
     for (const line of basket()) if (line.id && !house.tables.has(line.id)) house.tables.set(line.id, name)
