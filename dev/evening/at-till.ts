@@ -43,12 +43,17 @@ export async function createAtTill(house: House, name: string) {
     return page.client.state.shifts.findLast(({ staffId }) => staffId === of) ?? page.client.currentShift()
   }
 
-  /** As a sheet says that it goes back, way by way: to a card, a balance or an account too. */
-  function getsBack(table: string, ways: string, customerId?: string | null): void {
+  /** As a sheet says that it goes back, way by way: to a card, a balance or an account too. Slips may be those of another shift. */
+  function getsBack(table: string, ways: string, customerId?: string | null, ofSlips?: string | null): void {
     const drawer = drawerIn(ways)
     for (const [, name = '', back = ''] of ways.matchAll(/(Cash|QRIS|EDC|Terminal) ?(Rp [\d.]+)/g)) {
       const way = name === 'EDC' ? 'card' : name.toLowerCase()
-      house.guests.pay(table, way, -amountIn(back), (way === 'cash' ? drawer : page.client.currentShift())?.id)
+      house.guests.pay(
+        table,
+        way,
+        -amountIn(back),
+        way === 'cash' ? drawer?.id : (ofSlips ?? page.client.currentShift()?.id),
+      )
     }
     // Whoever has taken over what stood on a room owes less, and not that room.
     for (const [, payer = '', back = ''] of ways.matchAll(/off the bill of (.+?): (Rp [\d.]+)/g)) {

@@ -176,7 +176,8 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
         ? sale.payments.filter((row) => !row.ticketPaymentId && row.methodId === way && row.reference === word)
         : [],
     )
-    const whole = (row: { amount: number; tip?: number }) => row.amount + (row.tip ?? 0)
+    const whole = (row: { amount: number; tip?: number; surcharge?: number }) =>
+      row.amount + (row.tip ?? 0) + (row.surcharge ?? 0)
     // Another guest of that sale may have had the same word.
     return sum(shares, whole) + Math.min(amount, sum(paid, whole))
   }

@@ -20,6 +20,8 @@ export interface Slip {
   amount: number
   /** So much of it is for the staff. */
   tip: number
+  /** And for the bank. */
+  fee: number
   /** What cashiers type of it. */
   word: string
   /** The lines of the bill that it paid. */
@@ -76,7 +78,10 @@ export function createGuests({ note, surprised, met, before }: Told) {
     met.add(`${way.split(' ')[0]}${amount < 0 ? ' back' : ''}`)
     note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
   }
-  function paysBy(shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'word' | 'lines'>, shiftId?: string): Slip {
+  function paysBy(
+    shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'fee' | 'word' | 'lines'>,
+    shiftId?: string,
+  ): Slip {
     const slip: Slip = { ...shown, known: [], takenAs: [], times: 1, told: 0, isAtHand: true }
     pay(shown.table, shown.way, shown.amount, shiftId, slip)
     slips.push(slip)

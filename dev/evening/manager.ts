@@ -15,7 +15,7 @@ import type { Paying } from './paying.ts'
 /** When the guests have gone, people do what their tills and lists tell them about money. */
 
 /** A till has heard of its shop by then. */
-const SYNC_MS = 35_000
+export const SYNC_MS = 35_000
 
 /** One of several things goes back, for what the receipt says that it cost. */
 async function sendsOneBack({ fault }: House, { page, type, read, amount }: Cashier, draw: Dice): Promise<void> {
@@ -44,9 +44,11 @@ export async function refund(house: House, cashier: Cashier, draw: Dice, isTheir
   await clear()
   await goTo('sales')
   if (!sale || !(await tap(`[data-action="receipt"][data-id="${sale.id}"]`))) return
-  if (await tap('[data-action="refund-sale"]')) {
-    if (draw.chance(0.5)) await tap('[data-action="refund-all"]')
-    else await sendsOneBack(house, cashier, draw)
+  // Some of them were rung up wrongly, and undone as if nobody had sold anything.
+  const isUndone = draw.chance(0.3) && (await tap('[data-action="void-sale"]'))
+  if (isUndone || (await tap('[data-action="refund-sale"]'))) {
+    if (!isUndone && draw.chance(0.5)) await tap('[data-action="refund-all"]')
+    else if (!isUndone) await sendsOneBack(house, cashier, draw)
     // A colleague's may come meanwhile, for the same receipt.
     const { envelope } = page().client
     const isOwn = (row: ReceiptRow) => row.type === 'REFUND' && row.deviceId === envelope?.deviceId
@@ -57,8 +59,8 @@ export async function refund(house: House, cashier: Cashier, draw: Dice, isTheir
     await confirm()
     house.guests.mayGetBack(house.partyOf(sale.id))
     if (refunds() > before) {
-      getsBack(house.partyOf(sale.id), ways, sale.customerId)
-      house.met.add('refunded')
+      getsBack(house.partyOf(sale.id), ways, sale.customerId, isUndone ? sale.shiftId : null)
+      house.met.add(isUndone ? 'undone' : 'refunded')
     }
   }
   await leave()

@@ -48,8 +48,9 @@ export function* inOffice(report: PlainObject): Generator<Done> {
     by: String(row.staffName),
   })
   for (const row of rowsOf('voids')) yield told(row.type === 'comp' ? 'Comp' : 'Void', row)
-  // What a punch card holds for a dish is nobody's favour.
-  for (const row of rowsOf('given')) if (row.kind !== 'comp' && row.reason !== 'Carnet') yield told('Discount', row)
+  // What a punch card holds for a dish, or everybody gets, is nobody's favour.
+  const isFavour = (row: PlainObject) => !['comp', 'promotion'].includes(String(row.kind)) && row.reason !== 'Carnet'
+  for (const row of rowsOf('given')) if (isFavour(row)) yield told('Discount', row)
   for (const row of rowsOf('cashOut')) yield told('Cash out', row)
   for (const row of rowsOf('refunds')) yield told('Refund', row, row.total)
   for (const row of rowsOf('sharesBack')) yield told('Share', row)
@@ -62,9 +63,10 @@ const VOIDS = /^(Voided sale|Lines removed|Tickets? deleted|Comp)s? .*\(\d+\)/
 
 /** The paper of a shift that was counted: whom it doesn't name is its keeper. */
 export function* onPaper(lines: readonly string[], keeper: string): Generator<Done> {
-  for (const line of lines) {
+  for (const [at, line] of lines.entries()) {
     const amount = amountOf(line)
-    const [, sum] = VOIDS.exec(line) ?? []
+    // What was undone stands among the sales as well.
+    const [, sum] = (lines.lastIndexOf(line) === at && VOIDS.exec(line)) || []
     if (sum) yield { what: sum === 'Comp' ? sum : 'Void', amount, by: keeper }
     const [, what, by = ''] = /^· (Void|Comp) by (\w+)/.exec(line) ?? []
     // It is part of the sum above.

@@ -6,7 +6,7 @@ import type { Cashier } from './cashier.ts'
 import { createDividing } from './dividing.ts'
 import type { Slip } from './guests.ts'
 import type { House } from './house.ts'
-import { isDue, isMoney, madeOf, type Row, rowsOf, sharesInCash, tippedAt, wasPaid } from './payment-rows.ts'
+import { feeAt, isDue, isMoney, madeOf, type Row, rowsOf, sharesInCash, tippedAt, wasPaid } from './payment-rows.ts'
 import { aheadIn, coinOf, roomIn } from './shop.ts'
 import { createSlips } from './slips.ts'
 import type { TillPage } from './till.ts'
@@ -88,6 +88,8 @@ export function createPaying(house: House, cashier: Cashier) {
       guests.pay(table, `terminal ${asked.id}`, asked.amount, cashier.page().client.currentShift()?.id)
     }
     for (let turn = 0; turn < 20 && see('.pay-screen'); turn++) await clock.pause(SECOND / 2)
+    // The terminal gave up while its till was off.
+    await tap('.pay-screen [data-pay-attempt="retry"]')
   }
 
   /** What the sheet says goes back, goes back as its buttons offer. */
@@ -116,7 +118,9 @@ export function createPaying(house: House, cashier: Cashier) {
     const before = cashier.movements()
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
     const { back: agreed = 0 } = await cashier.confirm()
-    const isOut = cashier.movements() > before || isDone()
+    const isTold = cashier.movements() > before
+    const isOut = isTold || isDone()
+    if (isOut && !isTold) house.met.add('back out of no drawer')
     if (agreed && agreed !== back)
       house.fault('agreed to something else', `${table} gets ${back} back, and not ${agreed}`)
     if (isOut) cashier.takesCash(table, -back)
@@ -155,13 +159,16 @@ export function createPaying(house: House, cashier: Cashier) {
     const active = () => rowsOf(cashier).find((row) => row.isActive && !row.isThere)
     await tap(`.method[data-id="${way}"]`)
     await house.shop.ways.find(({ id }) => id === way)?.choose?.(cashier, draw)
+    // Some have a larger note.
+    if (way === 'cash' && !share && rowsOf(cashier).filter(isDue).length === 1 && draw.chance(0.4))
+      await tap('.quick-amounts [data-amount]')
     const { amount: due = 0, way: chosen } = active() ?? {}
     // What was left ahead is for all of them, and nobody keeps some of it.
     const part = { amount: 0.5, most: 0.8 }[share]
     if (part && chosen !== ahead && due > 10_000)
       await type(`${ACTIVE} [name="amount"]`, Math.round((due * part) / 1_000) * 1_000)
     if (way !== 'card' || !active()?.amount || !see(`${ACTIVE} [data-edc]`)) return
-    const slip = paysBy('card', table, (active()?.amount ?? 0) + tippedAt(cashier), draw)
+    const slip = paysBy('card', table, (active()?.amount ?? 0) + feeAt(cashier) + tippedAt(cashier), draw)
     await told(slip, slip.amount, () => type(`${ACTIVE} [data-edc]`, slip.word))
   }
 
@@ -209,7 +216,7 @@ export function createPaying(house: House, cashier: Cashier) {
       sum(rows, (row) =>
         row.isThere || wasPaid(row) || row.way === 'cash'
           ? 0
-          : row.amount + (row.isActive && row.way !== 'terminal' && isMoney(row) ? tippedAt(cashier) : 0),
+          : row.amount + row.fee + (row.isActive && row.way !== 'terminal' && isMoney(row) ? tippedAt(cashier) : 0),
       ),
     ]
     const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0))
@@ -237,6 +244,10 @@ export function createPaying(house: House, cashier: Cashier) {
     // The drawer opened: also where the till died over it, its guest pays.
     await cashier.awake()
     takesReady()
+    const [note, ...more] = rows
+    const isDone = see('#modal-root [data-action="new-sale"]') && !more.length
+    if (isDone && note?.way === 'cash' && amount('.change-due') !== note.amount - cash)
+      house.fault('wrong change', `${table}: ${amount('.change-due')} of ${note.amount} for ${cash}`)
     for (const slip of guests.slipsOf(table)) {
       const taken = house.bookedAs(slip, cashier.page().client.state)
       if (taken) slip.takenAs.push(taken)

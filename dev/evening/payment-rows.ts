@@ -16,6 +16,8 @@ export const rowsOf = ({ page }: Cashier) =>
       way,
       // What a guest of several gets back of their note is told beside it.
       amount: Number(amount?.value) - change,
+      /** Beside it, for the bank. */
+      fee: amountIn(/Fee .*?: (Rp [\d.]+)/.exec(words(row))?.[1] ?? ''),
       /** The card or the account that it names. */
       of: words(row.querySelector('.pay-account span')),
       isThere: amount?.readOnly === true,
@@ -35,6 +37,9 @@ export function tippedAt({ page }: Cashier): number {
   const chosen = page().document.querySelector<HTMLElement>('[data-action="pay-tip"][aria-pressed="true"]')
   return Number(chosen?.dataset.id ?? 0)
 }
+
+/** What the bank takes for the payment at hand, and its guest pays. */
+export const feeAt = (cashier: Cashier): number => rowsOf(cashier).find(({ isActive }) => isActive)?.fee ?? 0
 
 /** Which payments a share may name together, but for small coins: of a divided bill, other guests pay theirs later. */
 export function madeOf(rows: readonly Row[], total: number, coin: number): Row[][] {

@@ -3,7 +3,7 @@ import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
 import { words } from './hand.ts'
 import type { House } from './house.ts'
-import { tippedAt } from './payment-rows.ts'
+import { feeAt, tippedAt } from './payment-rows.ts'
 
 /** Cards and phones at one till: their guests show what they have paid to whoever asks them for money once more. */
 
@@ -19,7 +19,7 @@ export function createSlips(house: House, cashier: Cashier) {
     const word = draw.chance(0.5) ? 'BCA' : `${100_000 + draw.below(1e9)}`
     const lines = cashier.basket().map(({ id }) => id)
     return guests.paysBy(
-      { table, way, amount, tip: tippedAt(cashier), word, lines },
+      { table, way, amount, tip: tippedAt(cashier), fee: feeAt(cashier), word, lines },
       cashier.page().client.currentShift()?.id,
     )
   }
@@ -88,7 +88,7 @@ export function createSlips(house: House, cashier: Cashier) {
     house.met.add('shown again')
     slip.times += 1
     slip.isAtHand = true
-    await type(`${ACTIVE} [name="amount"]`, slip.amount - slip.tip)
+    await type(`${ACTIVE} [name="amount"]`, slip.amount - slip.tip - slip.fee)
     const isOffered = await tap(`[data-action="pay-tip"][data-id="${slip.tip}"]`)
     if (!isOffered && (await tap('[data-action="pay-tip-custom"]'))) await type('[data-tip-input]', slip.tip)
     await tap(`.method[data-id="${slip.way}"]`)

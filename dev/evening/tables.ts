@@ -1,3 +1,4 @@
+import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -5,10 +6,13 @@ import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { AtTill } from './at-till.ts'
 import type { Lost } from './doings.ts'
+import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
 
 /** What guests order at a till, table by table, until they pay. */
 
+/** Each bill rounds its own taxes. */
+const COINS = 5
 const SUBMIT = '#modal-form button[type=submit]'
 /** Where stations cook, an order is saved and sent at once. */
 const SEND = '[data-action="production-save-send"]'
@@ -70,6 +74,19 @@ export function createTables(house: House, person: AtTill) {
     for (const line of basket()) if (line.id && !house.tables.has(line.id)) house.tables.set(line.id, name)
     return true
   }
+  /** What the page of the tables says that these cost. */
+  const costs = (...names: readonly string[]) =>
+    sum([...page().document.querySelectorAll('.ticket-card')], (card) =>
+      names.includes(words(card.querySelector('h3')))
+        ? amountIn(words(card.querySelector('.ticket-total .amount')))
+        : 0,
+    )
+  /** Small coins may differ, and one order asks its fee once. */
+  function costSame(before: number, names: readonly string[], { orderTypeId }: Ticket): void {
+    const now = costs(...names)
+    if (shop.isCalm && !findById(shop.state.orderTypes, orderTypeId)?.fee && Math.abs(now - before) > COINS)
+      house.fault('bills cost something else', `${names}: ${now}, and not ${before}`)
+  }
   /** Two parties sit together from now on. */
   async function joins(draw: Dice): Promise<void> {
     await clear()
@@ -81,9 +98,11 @@ export function createTables(house: House, person: AtTill) {
     says(`joins ${two.map(({ name }) => name)}: ${read('.merge-outcome')}`)
     // A colleague may have sat down to one of them meanwhile.
     if (two.some(({ id }) => isTaken(id))) return leave()
-    await tap(SUBMIT)
     const [one = '', other = ''] = two.map(({ name }) => name)
+    const before = costs(one, other)
+    await tap(SUBMIT)
     if (!see(SUBMIT)) {
+      costSame(before, [one, other], two[0]!)
       house.guests.join(one, other)
       for (const { id, name = '' } of two) house.tables.set(id, name)
       house.met.add('joined')
@@ -91,10 +110,12 @@ export function createTables(house: House, person: AtTill) {
     await leave()
   }
   /** Some of a party get a bill of their own. */
-  async function parts(draw: Dice): Promise<void> {
+  async function parts(draw: Dice, ofTable?: string): Promise<void> {
     await clear()
     await goTo('tickets')
-    const ticket = draw.pick(page().client.state.tickets.filter(({ lines }) => lines.length > 1))
+    const ticket = draw.pick(
+      page().client.state.tickets.filter(({ id, lines }) => lines.length > 1 && (!ofTable || id === ofTable)),
+    )
     // A server that somebody else wrote asks both bills for the fee of one order.
     if (house.isPlain && findById(shop.state.orderTypes, ticket?.orderTypeId)?.fee) return
     if (!ticket || isTaken(ticket.id) || !(await tap(`[data-action="split-ticket"][data-id="${ticket.id}"]`))) return
@@ -103,8 +124,12 @@ export function createTables(house: House, person: AtTill) {
     await type('#modal-form [name="name"]', other)
     says(`parts ${other} from ${table}`)
     house.guests.join(other, table)
+    const before = costs(table)
     await tap(SUBMIT)
-    if (!see(SUBMIT)) house.met.add('parted')
+    if (!see(SUBMIT)) {
+      costSame(before, [table, other], ticket)
+      house.met.add('parted')
+    }
     await leave()
   }
   /** One dish less, perhaps after it was paid. */

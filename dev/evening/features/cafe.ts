@@ -1,7 +1,13 @@
+import { sum } from '../../../shared/core/money.ts'
+import { roundQuantity } from '../../../shared/core/validate.ts'
+import type { ReceiptRow } from '../../../shared/sale/receipt-rows.ts'
+import { correctedSale } from '../../../shared/sale/records.ts'
+import { dice } from '../../../shared/testing/random-day.ts'
 import { item } from '../../../shared/testing/shop.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
+import type { Fault } from '../books.ts'
 import type { Deed, Feature, Person } from '../feature.ts'
-import { refund } from '../manager.ts'
+import { refund, SYNC_MS } from '../manager.ts'
 import { MANAGER } from '../shop.ts'
 
 /** Guests sit at tables, order, change their minds, and pay: every shop does that. */
@@ -22,6 +28,27 @@ export const cafe: Feature = {
     for (const [id, price] of Object.entries(PRICES)) {
       state.items.push(item(id, price))
       menu.push({ id, costs: ({ quantity }) => quantity * price })
+    }
+  },
+  /** Late at night, once all tills have heard of each other, somebody comes back with a receipt. */
+  async ends({ house, cashier }) {
+    if (cashier.name !== MANAGER) return
+    await house.clock.pause(SYNC_MS)
+    await refund(house, cashier, dice(house.clock.now()))
+  },
+  /** Whoever brings all of it back gets all that it had cost, and the bank's fee where it goes the way it came. */
+  *reads({ state }): Generator<Fault> {
+    const { sales } = state()
+    const quantity = (row: ReceiptRow) => sum<{ quantity: number }>(row.lines, (line) => line.quantity)
+    const ways = ({ payments }: ReceiptRow) => [...new Set(payments.map(({ methodId }) => methodId))].sort().join()
+    for (const row of sales) {
+      const sale = row.type === 'SALE' && correctedSale(state(), row)
+      const back = sales.flatMap((one) => (one.type === 'REFUND' && one.originalSaleId === row.id ? one : []))
+      if (!sale || !back.length || roundQuantity(sum(back, quantity) - quantity(sale))) continue
+      const isSameWay = back.every((one) => ways(one) === ways(sale))
+      const cost = ({ total, surcharge = 0 }: ReceiptRow) => total + (isSameWay ? surcharge : 0)
+      const [was, is] = [cost(sale), sum(back, cost)]
+      if (was !== is) yield { kind: 'not all came back', detail: `${sale.id}: ${is} of ${was}` }
     }
   },
   deeds: [

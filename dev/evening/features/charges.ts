@@ -9,14 +9,15 @@ import type { Feature } from '../feature.ts'
 const SERVICE = 5
 const PB1 = 10
 const PPN = 11
+const CARD = 2
 
 export const charges: Feature = {
   odds: 50,
-  opens({ state }, draw) {
+  opens({ state, isCalm }, draw) {
     const [main] = state.stores
     Object.assign(main!, {
-      serviceChargeRate: draw.pick([0, SERVICE]),
-      pricesInclude: draw.pick(['none', 'all']),
+      serviceChargeRate: draw.pick([0, SERVICE, SERVICE]),
+      pricesInclude: draw.pick(['none', 'none', 'all']),
       cashRounding: draw.pick([0, 100, 500]),
       cashRoundingMode: draw.pick(['nearest', 'up', 'down']),
     })
@@ -32,6 +33,9 @@ export const charges: Feature = {
           ])
     state.taxes.push(tax)
     state.items = state.items.map((item) => ({ ...item, taxIds: [tax.id] }))
+    // Whoever pays by card pays the bank's fee.
+    const card = state.paymentMethods.find(({ id }) => id === 'card')
+    if (isCalm) Object.assign(card!, { surchargePercent: draw.pick([0, CARD]) })
   },
   /** What the menu says, less what the guests were let off, and what comes on top. */
   *reads({ state, shop, met }): Generator<Fault> {

@@ -10,7 +10,7 @@ import { allDone } from '../doings.ts'
 import type { Feature, Person } from '../feature.ts'
 import type { House } from '../house.ts'
 import { refund } from '../manager.ts'
-import type { Shop } from '../shop.ts'
+import { MANAGER, type Shop } from '../shop.ts'
 
 /** What an owner wants to hear of: tables that go without paying, meals on the house, cash out of a drawer, payments put right. */
 
@@ -49,6 +49,8 @@ async function treats({ house, cashier }: Person, ticket: Ticket | undefined, dr
   await tap('#modal-form button[type=submit]')
   says(`gives ${ticket.name} ${how}: ${read('#modal-root .modal')}`)
   house.met.add(how === 'comp' ? 'on the house' : 'discount')
+  // Each of them pays less then, also on a bill of their own.
+  if (draw.chance(0.5)) await cashier.parts(draw, ticket.id)
 }
 
 /** The ice came, and is paid from the drawer. */
@@ -78,7 +80,8 @@ async function putsRight({ house, cashier }: Person, saleId: string | undefined)
   await clear()
   await goTo('sales')
   if (!saleId || !(await tap(`[data-action="receipt"][data-id="${saleId}"]`))) return
-  const sale = page().client.state.sales.find(({ id }) => id === saleId)
+  const { sales, paymentCorrections = [] } = page().client.state
+  const sale = sales.find(({ id }) => id === saleId && !paymentCorrections.some((row) => row.saleId === id))
   const party = house.partyOf(saleId)
   const way = MONEY.find((one) =>
     sale?.payments.every(({ type, methodId }) => MONEY.includes(type) && methodId !== one),
@@ -95,7 +98,12 @@ async function putsRight({ house, cashier }: Person, saleId: string | undefined)
       house.guests.mayGetBack(party)
       for (const row of sale.payments) house.guests.pay(party, row.methodId, -moved(row), sale.shiftId ?? '')
       // Cash came in the coins that there are.
-      house.guests.pay(party, way, sale.total + (corrected.rounding ?? 0), sale.shiftId ?? '')
+      house.guests.pay(
+        party,
+        way,
+        sale.total + (corrected.rounding ?? 0) + (corrected.surcharge ?? 0),
+        sale.shiftId ?? '',
+      )
       house.met.add('put right')
     }
   }
@@ -156,5 +164,9 @@ export const favours: Feature = {
     },
     { weight: 5, run: ({ house, cashier }, draw) => refund(house, cashier, draw) },
   ],
+  /** Somebody rings: their card had paid. */
+  ends: (person) =>
+    person.cashier.name === MANAGER &&
+    putsRight(person, person.house.state().sales.find(({ type }) => type === 'SALE')?.id),
   reads: unasked,
 }

@@ -43,17 +43,20 @@ function* beside(state: State): Generator<[sign: number, money: Money]> {
   for (const { type, amount } of cashMovements) yield [type === 'in' ? 1 : -1, { methodId: 'cash', amount }]
 }
 
-/** By each way to pay, the file names what guests handed over, less what they got back. */
-function* byWay({ shop, guests, state }: House, receipts: readonly FileRow[]): Generator<Fault> {
-  // What came by card may have gone back in cash.
-  if (!shop.isCalm || state().cashMovements.some((row) => moneyPaidOut(row)[0] !== row.id)) return
-  const payments = receipts.flatMap((row) => paymentsIn(row.Payments))
+/** Money that may have come by card. */
+export const wentBackInCash = ({ state, met }: House): boolean =>
+  met.has('back out of no drawer') || state().cashMovements.some((row) => moneyPaidOut(row)[0] !== row.id)
+
+/** By each way to pay, a paper names what guests handed over, less what they got back. */
+export function* byWay(house: House, paper: string, payments: ReadonlyArray<[string, number]>): Generator<Fault> {
+  const { shop, guests, state } = house
+  if (!shop.isCalm || wentBackInCash(house)) return
   const told = sumsBy(payments, (row) => row)
   const others = sumsBy([...beside(state())], ([sign, row]) => [row.methodId, sign * moved(row as PaymentRow)])
   for (const { id, name } of shop.state.paymentMethods) {
     if (!MONEY.some((way) => way.id === id)) continue
     const [was, is] = [guests.cameBy(id) - (others.get(id) ?? 0), told.get(name) ?? 0]
-    if (was !== is) yield { kind: 'the receipts file is off', detail: `${name}: ${is}, and not ${was}` }
+    if (was !== is) yield { kind: `the ${paper} is off`, detail: `${name}: ${is}, and not ${was}` }
   }
 }
 
@@ -94,7 +97,8 @@ export const files: Omit<Feature, 'odds'> = {
     const { length } = house.state().sales
     if (receipts.length !== length)
       yield { kind: 'receipts are missing in their file', detail: `${receipts.length} of ${length}` }
-    yield* byWay(house, receipts)
+    const payments = receipts.flatMap((row) => paymentsIn(row.Payments))
+    yield* byWay(house, 'receipts file', payments)
     yield* inRows(house, receipts)
     await goTo('reports')
     for (const id of REPORTS) {

@@ -11,6 +11,7 @@ import { goods } from './goods.ts'
 import { kitchen } from './kitchen.ts'
 import { lodging } from './lodging.ts'
 import { mornings } from './mornings.ts'
+import { offers } from './offers.ts'
 import { office } from './office.ts'
 import { orderTypes } from './order-types.ts'
 import { orders } from './orders.ts'
@@ -31,6 +32,7 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   kitchen,
   lodging,
   mornings,
+  offers,
   orders,
   points,
   prepaid,

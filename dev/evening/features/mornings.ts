@@ -1,12 +1,14 @@
 import type { Shift } from '../../../shared/cash/rows.ts'
-import { sumsBy } from '../../../shared/core/money.ts'
+import { sum, sumsBy } from '../../../shared/core/money.ts'
+import { effectivePayments, moved } from '../../../shared/sale/records.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import { allDone, type Done } from '../doings.ts'
 import type { Feature } from '../feature.ts'
-import { words } from '../hand.ts'
+import { amountIn, words } from '../hand.ts'
 import type { House } from '../house.ts'
 import { approverOn, inOffice, inSummary, inWeek, ON_PAPER, onPaper } from '../papers.ts'
+import { byWay } from './files.ts'
 
 /** The owner reads next morning who took what off a bill or out of a drawer, who let them, and in whose shift. */
 
@@ -18,15 +20,20 @@ const who = ({ by, agreed, keeper }: Done) =>
     .filter(Boolean)
     .join(', ')
 
-/** A receipt names who let somebody sell or give back like that. */
+/** A receipt names who let somebody sell or give back like that, and what was paid. */
 async function* onReceipts({ state }: House, manager: Cashier, all: readonly Done[]): AsyncGenerator<Fault> {
   const { leave, goTo, tap, read } = manager
   await leave()
   await goTo('sales')
-  for (const { id, at } of state().sales) {
+  for (const sale of state().sales) {
+    const { id, at } = sale
     const { by, agreed } = all.find((row) => row.what === 'Receipt' && row.at === at) ?? {}
     if (!(await tap(`[data-action="receipt"][data-id="${id}"]`))) continue
-    const named = approverOn(read('.receipt-paper'))
+    const paper = read('.receipt-paper')
+    const told = amountIn(/TOTAL PAID ?(Rp [\d.]+)/.exec(paper)?.[1] ?? '')
+    const paid = sum(effectivePayments(state(), sale), (row) => moved(row) - (row.tip ?? 0))
+    if (told && told !== paid) yield { kind: 'a wrong receipt', detail: `${id}: ${told}, and not ${paid}` }
+    const named = approverOn(paper)
     if (named ? named !== (agreed ?? by) : agreed)
       yield { kind: 'who did it, on the receipt', detail: `${id} by ${by}: ${named}, and not ${agreed}` }
     await leave()
@@ -73,6 +80,36 @@ export async function* papers({ state }: House, manager: Cashier): AsyncGenerato
   }
 }
 
+/** The summary names what came by each way, and what the staff were left. */
+function* ofMoney(house: House, text: string): Generator<Fault> {
+  const state = house.state()
+  const undone = new Set(state.sales.flatMap((row) => (row.type === 'REFUND' && row.void ? row.originalSaleId : [])))
+  const rows = state.sales.flatMap((sale) => {
+    const isUndone = undone.has(sale.type === 'SALE' ? sale.id : sale.originalSaleId)
+    return effectivePayments(state, sale).map((row) => ({ ...row, isUndone, sign: sale.type === 'SALE' ? 1 : -1 }))
+  })
+  const [, list = ''] = /\*Payments\*\n((?:- .*\n)*)/.exec(text) ?? []
+  const told = [...list.matchAll(/- (.*): (\D*)([\d.]+)/g)].map(([, name = '', sign = '', amount = '']) => {
+    return [name, amountIn(amount) * (/[-−]/.test(sign) ? -1 : 1)] as [string, number]
+  })
+  // Of what was undone it tells nothing, a card that was sold is no revenue, and fees are told with their payment.
+  const others = rows.map(({ name, sign, isUndone, amount, value = 0, surcharge = 0 }): [string, number] => [
+    name,
+    sign * (isUndone ? amount : value - surcharge),
+  ])
+  yield* byWay(house, 'summary of payments', [...told, ...others])
+  const sums = {
+    Tips: sum(rows, ({ sign, tip = 0 }) => sign * tip),
+    'Net sales':
+      sum(told, ([, amount]) => amount) -
+      sum(rows, ({ sign, isUndone, surcharge = 0 }) => (isUndone ? 0 : sign * surcharge)),
+  }
+  for (const [what, was] of Object.entries(sums)) {
+    const is = amountIn(new RegExp(`^${what}.*: (.*)`, 'm').exec(text)?.[1] ?? '')
+    if (is !== was) yield { kind: `${what} are off in the summary`, detail: `${is}, and not ${was}` }
+  }
+}
+
 export const mornings: Feature = {
   odds: 100,
   opens({ state }) {
@@ -84,6 +121,7 @@ export const mornings: Feature = {
     const only = (...kinds: string[]) => all.filter(({ what }) => kinds.includes(what))
     const { text } = await house.ask(`GET /api/digest?storeId=main&day=${DAY}`)
     house.note(String(text))
+    yield* ofMoney(house, String(text))
     yield* differs('summary', only('Void', 'Comp', 'To justify', 'Share', 'Corrected'), inSummary(String(text)))
     const times = only('Agreed').map((row) => ({ ...row, by: '', agreed: '' }))
     yield* differs('week', [...only('Void', 'Comp'), ...times].map(briefly), inWeek(String(text)))

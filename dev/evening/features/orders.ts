@@ -1,5 +1,6 @@
 import { sum } from '../../../shared/core/money.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import { isKeptDeposit } from '../../../shared/orders/kept-deposit.ts'
 import type { Engagement } from '../../../shared/orders/rows.ts'
 import { DEFAULT_POLICY } from '../../../shared/orders/settings.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
@@ -121,6 +122,13 @@ export const orders: Feature = {
       // What was taken before the count may be missing there: people decide about that.
       if (command.type === 'engagement.save' && closedAt && closedAt < command.at)
         yield { kind: 'an order got lost', detail: code }
+    }
+    for (const sale of sales) {
+      if (sale.type !== 'SALE' || !sale.lines.some(isKeptDeposit)) continue
+      const isIts = (row: object) => 'engagementId' in row && row.engagementId === sale.engagementId
+      const held = sum(valueReceipts.filter(isIts), (row) => (row.type === 'DEPOSIT' ? row.amount : 0))
+      if (Math.abs(sale.total - (held * STRICT.afterWindow.percent) / 100) > 1)
+        yield { kind: 'kept too much or too little', detail: `${sale.total} of ${held}` }
     }
     for (const { id, name } of shop.isCalm ? shop.state.customers : []) {
       const sale = sales.find((row) => row.type === 'SALE' && row.engagementId && row.customerId === id)

@@ -1,3 +1,4 @@
+import { sum } from '../../../shared/core/money.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { DEFAULT_DENOMINATIONS } from '../../../shared/schemas/settings.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -8,6 +9,7 @@ import type { Feature } from '../feature.ts'
 import { amountIn } from '../hand.ts'
 import type { House } from '../house.ts'
 import { atMarket } from '../market.ts'
+import { wentBackInCash } from './files.ts'
 import { papers } from './mornings.ts'
 
 /** Who answers for a drawer, and counts it. Some shops need nobody for that, and some want it of each person. */
@@ -103,7 +105,9 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
 
 /** Where no network failed, the paper of each shift says what was counted, and what was missing. */
 async function* onPaper(house: House, manager: Cashier): AsyncGenerator<Fault> {
+  const all: string[] = []
   for await (const [{ id, staffId }, lines] of papers(house, manager)) {
+    all.push(...lines)
     const count = house.counted.get(id)
     const said = (what: string) => lines.find((line) => line.startsWith(what))?.slice(what.length)
     if (!count) continue
@@ -111,6 +115,16 @@ async function* onPaper(house: House, manager: Cashier): AsyncGenerator<Fault> {
     const [cash, difference, again] = is.map((text = '') => amountIn(text))
     if (cash !== count.cash || difference !== count.missing || (again === 1) !== (count.isRefused && !house.isPlain))
       yield { kind: 'a count is off, on its paper', detail: `${staffId}: ${is}, and not ${JSON.stringify(count)}` }
+  }
+  if (wentBackInCash(house)) return
+  for (const way of ['QRIS', 'EDC']) {
+    const total = (what: string) =>
+      sum(all, (line) => {
+        const [, sign, amount = ''] = new RegExp(`^(?:· )?${way}${what} ([+−]?)Rp ([\\d.]+)$`).exec(line) ?? []
+        return amountIn(amount) * (sign === '−' ? -1 : 1)
+      })
+    const [came, expected] = [total('(?: · payment fee)?'), total(' · expected')]
+    if (came !== expected) yield { kind: 'shifts don’t add up', detail: `${way}: ${came}, and not ${expected}` }
   }
 }
 
