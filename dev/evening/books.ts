@@ -192,7 +192,8 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
     sum(rows.flatMap(cameOf), ({ methodId, amount }) => (methodId === way ? amount : 0))
   /** As much of it as went back in cash, at a payment page or by the refusal of one of the tills that were shown it. */
   function handedOut({ known, way }: Slip): number {
-    const isIts = (id: string) => known.includes(String(refusalOf(id)?.command.data.id ?? id))
+    // What is left of a share is called after it.
+    const isIts = (id: string) => known.includes(String(refusalOf(id)?.command.data.id ?? id).split(':')[0] ?? '')
     return byWay(
       server.shop().state.cashMovements.filter((row) => moneyPaidOut(row).some(isIts)),
       way,
