@@ -81,6 +81,8 @@ export function createTables(house: House, person: AtTill) {
         ? amountIn(words(card.querySelector('.ticket-total .amount')))
         : 0,
     )
+  /** The same, where the page has all of them: some see their own tables alone. */
+  const allCost = (...names: readonly string[]) => (names.every((name) => costs(name)) ? costs(...names) : Number.NaN)
   /** Small coins may differ, and one order asks its fee once. */
   function costSame(before: number, names: readonly string[], { orderTypeId }: Ticket): void {
     const now = costs(...names)
@@ -99,7 +101,7 @@ export function createTables(house: House, person: AtTill) {
     // A colleague may have sat down to one of them meanwhile.
     if (two.some(({ id }) => isTaken(id))) return leave()
     const [one = '', other = ''] = two.map(({ name }) => name)
-    const before = costs(one, other)
+    const before = allCost(one, other)
     await tap(SUBMIT)
     if (!see(SUBMIT)) {
       costSame(before, [one, other], two[0]!)
@@ -124,7 +126,7 @@ export function createTables(house: House, person: AtTill) {
     await type('#modal-form [name="name"]', other)
     says(`parts ${other} from ${table}`)
     house.guests.join(other, table)
-    const before = costs(table)
+    const before = allCost(table)
     await tap(SUBMIT)
     if (!see(SUBMIT)) {
       costSame(before, [table, other], ticket)
