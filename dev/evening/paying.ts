@@ -266,6 +266,10 @@ export function createPaying(house: House, cashier: Cashier) {
     }
   }
 
+  async function leavesNoTip(row: string): Promise<void> {
+    await tap(`[data-action="pay-row"][data-id="${row}"]`)
+    await tap('[data-action="pay-tip"][data-id="0"]')
+  }
   /** Guests send a dish back after they have paid for it. */
   async function changesOrder(draw: Dice): Promise<void> {
     await cashier.leave()
@@ -293,6 +297,9 @@ export function createPaying(house: House, cashier: Cashier) {
       if (await tap('[data-action="pay-use-here"]')) house.met.add('used elsewhere')
       await comparesSlips(table)
       await givesBack(table)
+      // No provider asks for a tip: it is left out there.
+      if (read('#modal-root .modal').includes('takes no tip'))
+        for (const { id, way } of rowsOf(cashier)) if (way === 'terminal') await leavesNoTip(id)
       // Others have paid all of it: whoever wanted to leave a tip does so later.
       if (read('#modal-error').includes('add its tip')) await tap('[data-action="pay-tip"][data-id="0"]')
       // A server that somebody else wrote takes no bill below its shares.
