@@ -105,13 +105,14 @@ export async function createAtTill(house: House, name: string) {
       throw new Error(`${name} has no shift: ${read('body')}`)
     void listen()
   }
-  /** Slips that lie on a payment page have yet to pay their table: they do so in the shift of whoever is here then. */
+  /** Money that lies on a payment page has yet to pay its table: it does so in the shift of whoever is here then. */
   function takesOver(): void {
-    const open = page.kept()
-    const isThere = (id: string) => page.payments.has(id) && open.includes(id)
-    const waiting = house.guests.slips.filter((slip) => !house.bookedAs(slip, page.client.state))
-    const slips = waiting.flatMap(({ known }) => known.filter(isThere))
-    house.guests.finishes(slips, page.client.currentShift()?.id)
+    const { payments, client, kept } = page
+    const open = kept()
+    const waiting = [...payments.keys()].filter(
+      (id) => open.includes(id) && !house.bookedAs({ known: [id] }, client.state),
+    )
+    house.guests.finishes(waiting, client.currentShift()?.id)
   }
   /** In place of the goods, where nobody sells without one. */
   async function opensShift(): Promise<void> {

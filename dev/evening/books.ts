@@ -149,12 +149,12 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
 
   // ---------- slips that cashiers typed ----------
 
-  const foundIn = ({ known }: Slip, kept: unknown): string | undefined => {
+  const foundIn = ({ known }: Pick<Slip, 'known'>, kept: unknown): string | undefined => {
     const text = JSON.stringify(kept)
     return known.find((id) => text.includes(id))
   }
   /** The payment or the sale that counts it there. */
-  const bookedAs = (slip: Slip, { sales, ticketPayments }: Pick<State, 'sales' | 'ticketPayments'>) =>
+  const bookedAs = (slip: Pick<Slip, 'known'>, { sales, ticketPayments }: Pick<State, 'sales' | 'ticketPayments'>) =>
     foundIn(slip, [sales, ticketPayments])
   /** Booked, refused or still on its payment page, as far as that till has heard. */
   function knows({ isAlive, client, kept }: TillPage, slip: Slip): boolean {

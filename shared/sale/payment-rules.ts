@@ -52,6 +52,10 @@ export function surchargeFor(method: Charged | null | undefined, amount: number)
   return rate > 0 && amount > 0 ? percentOf(amount, rate) : 0
 }
 
+/** What of the total a method settled, where so much came with what it adds. */
+export const withoutSurcharge = (method: Charged | null | undefined, paid: number): number =>
+  Math.round((paid * 100) / (100 + (method ? surchargeRate(method) : 0)))
+
 export type PayTrigger = 'amount' | 'exact' | 'method'
 
 /** Whether a single tap takes the money, for tills that ask for speed. */

@@ -13,6 +13,7 @@ import { createMoneyInHand } from './money-in-hand.ts'
 const methods = [
   { id: 'qris', name: 'QRIS', type: 'qris' as const },
   { id: 'terminal', name: 'Terminal', type: 'card' as const, provider: 'acme' },
+  { id: 'edc', name: 'EDC', type: 'card' as const, surchargePercent: 2 },
 ]
 const LINES = [{ id: 'l1', itemId: 'coffee', quantity: 2, modifierIds: [] }]
 const LATER_ON = new Date(Date.parse(NOON) + 60_000).toISOString()
@@ -231,6 +232,16 @@ test('a table gets what it owes, and what came above its bill stands in the list
   expect(listed()).toEqual([['TICKET_OVERPAID', 'money-1:over', 15_000]])
   money.afterSync()
   expect(money.open()).toEqual([])
+})
+
+test('of a payment that was too much, its fee went back as well', async () => {
+  const { money, open, pays, does } = till()
+  money.seen(pays('edc'), open)
+  does(
+    command('shift.open', { id: 'shift-1', staffId: 'ana', startingCash: 50_000 }),
+    command('cash.move', { shiftId: 'shift-1', type: 'out', amount: 10_200, reason: 'Too much', moneyId: 'money-1' }),
+  )
+  expect(money.open().map(({ attempt }) => attempt.amount)).toEqual([15_000])
 })
 
 test('what another till may have taken already is listed whole, and pays no part of its table', async () => {

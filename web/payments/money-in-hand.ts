@@ -5,6 +5,7 @@ import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
 import { bookedIn } from '../../shared/payments/came.ts'
 import type { LikeSlip } from '../../shared/payments/rows.ts'
 import { billOf } from '../../shared/sale/held-parts.ts'
+import { surchargeFor, withoutSurcharge } from '../../shared/sale/payment-rules.ts'
 import type { BasketLine, PaymentInput } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { aboveBill, aboveBillId, ticketDue } from '../../shared/tickets/payments.ts'
@@ -79,7 +80,10 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     if (isOver(entry) || backOf(id)?.state === 'succeeded') return 0
     const listed = refused().filter(({ command }) => String(command.data.id).startsWith(aboveBillId(id)))
     const back = sum(paidOutFor(client.state, id), (row) => row.amount)
-    return amount - back - sum(listed, ({ command }) => Number(command.data.amount))
+    // The fee on it went back too.
+    const method = findById(client.state.paymentMethods, entry.attempt.methodId)
+    const left = back ? withoutSurcharge(method, amount + surchargeFor(method, amount) - back) : amount
+    return left - sum(listed, ({ command }) => Number(command.data.amount))
   }
 
   /**

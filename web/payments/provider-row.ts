@@ -199,7 +199,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
    * much. A cashier may hand that out once a manager agrees.
    */
   function moreThanDue(row: PayRow, session: PaySession): Markup {
-    const amount = client.money(rowAttempt(row) ? row.amount : overOf(row, session))
+    const amount = client.money(rowAttempt(row) ? row.amount : overBack(row, session))
     const way = rowAttempt(row)
       ? givesBack(client) && sendButton(row)
       : client.can('cash.move') && ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id: row.id })
@@ -235,28 +235,29 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const feeOf = ({ methodId }: PayRow, amount: number) =>
     surchargeFor(findById(client.state.paymentMethods, methodId), amount)
 
-  /** How much of a payment is above the bill. Where that is the whole payment, its tip and its fee go back too. */
-  function overOf(row: PayRow, session: PaySession): number {
-    const over = Math.min(row.amount, payFigures(session).over)
-    return over < row.amount ? over : over + onTopOf(session, row) + feeOf(row, over)
+  /** How much of a payment is above the bill. */
+  const overOf = (row: PayRow, session: PaySession) => Math.min(row.amount, payFigures(session).over)
+
+  /** What goes back of it, with its fee; with its tip too, where nothing of the payment is left. */
+  function overBack(row: PayRow, session: PaySession): number {
+    const left = row.amount - overOf(row, session)
+    return row.amount - left + feeOf(row, row.amount) - feeOf(row, left) + (left ? 0 : onTopOf(session, row))
   }
 
   /** Gives back out of the drawer what came too much by the shop's own code or a bank's terminal. The rest pays the bill. */
   function payBack(row: PayRow, session: PaySession): void {
     const { methodId, came } = row
-    const amount = overOf(row, session)
-    if (!came || !amount) return
+    const [over, amount] = [overOf(row, session), overBack(row, session)]
+    if (!came || !over) return
     const name = findById(client.state.paymentMethods, methodId)?.name
     const what = [name, row.edcReference].filter(Boolean).join(' ')
     const word = t('payBack.word', { name: staffName(client.state, client.actor()), what })
     const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
-    // The bank's slip also holds the fee on what goes back.
-    const onSlip = amount < row.amount ? amount + feeOf(row, amount) : amount
-    const money = { moneyId: came.id, came: [{ methodId, amount: onSlip }], word }
+    const money = { moneyId: came.id, came: [{ methodId, amount }], word }
     // Once others have closed the table, this money is given back from the list of refusals.
     const isOwed = () => inHand.open().some(({ attempt }) => attempt.id === came.id)
     function noted(): void {
-      const left = row.amount - amount
+      const left = row.amount - over
       if (left > 0) inHand.seen(Object.assign(row, { amount: left, came: { ...came, amount: left } }), session)
       else inHand.wentBack(row)
     }
