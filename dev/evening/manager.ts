@@ -30,7 +30,8 @@ async function sendsOneBack({ fault }: House, { page, type, read, amount }: Cash
     (amountIn(cost) * Number(quantity)) / Number(count.replace(',', '.')),
     amount('[data-refund-total]'),
   ]
-  if (read('[data-refund-back]') && Math.abs(due - told) > 1)
+  // Service and taxes are rounded each.
+  if (read('[data-refund-back]') && Math.abs(due - told) > 2)
     fault('the wrong money back', `${quantity} of ${text}: ${told}, and not ${due}`)
 }
 

@@ -95,7 +95,10 @@ export function createPaying(house: House, cashier: Cashier) {
   /** What the sheet says goes back, goes back as its buttons offer. */
   async function givesBack(table: string): Promise<void> {
     await tap('[data-action="pay-send-back"]')
-    await paysOut(table, '[data-action="pay-back-cash"]')
+    // Whoever has read at another till that their slip paid there wants nothing back here.
+    const own = [...cashier.page().payments].flat()
+    const hasPaidThere = guests.slipsOf(table).some(({ takenAs }) => takenAs.some((id) => !own.includes(id)))
+    if (!hasPaidThere) await paysOut(table, '[data-action="pay-back-cash"]')
   }
   async function paysOut(table: string, button: string): Promise<boolean> {
     // Its guest stands at one till alone. Whoever waited for them looks again.

@@ -1,4 +1,5 @@
 import type { Dice } from '../../shared/testing/random-day.ts'
+import { isSlipNumber } from '../../shared/tickets/same-slip.ts'
 import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
 import { words } from './hand.ts'
@@ -82,7 +83,9 @@ export function createSlips(house: House, cashier: Cashier) {
 
   /** Guests who have paid say so, and what this till knows nothing of is typed once more. */
   async function shows(table: string, due: number, draw: Dice): Promise<Slip | undefined> {
-    const slip = unseen(table).find((one) => !house.isKnown(one) || draw.chance(0.5))
+    // Where a word such as "BCA" fits a bill, nobody could tell that two tills have the same slip.
+    const isPlainlyIt = ({ word, amount }: Slip) => isSlipNumber(word) || amount > due
+    const slip = unseen(table).find((one) => !house.isKnown(one) || (isPlainlyIt(one) && draw.chance(0.5)))
     if (!slip) return undefined
     says(`${table} shows ${slip.word}, ${slip.amount} by ${slip.way}`)
     house.met.add('shown again')
