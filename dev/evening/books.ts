@@ -16,7 +16,7 @@ import { cameBy } from '../../shared/wire/money-facts.ts'
 import { moneyPaidOut } from '../../shared/wire/own-words.ts'
 import { isDecided, type RejectedRow } from '../../web/device/envelope.ts'
 import type { Guests, Slip } from './guests.ts'
-import type { Shop } from './shop.ts'
+import { feeCoins, type Shop } from './shop.ts'
 import type { TillPage } from './till.ts'
 
 /** What the books say of the money of an evening, beside what its guests have paid. */
@@ -52,7 +52,8 @@ function asked({ total, valueTotal = 0, surcharge = 0, rounding = 0, tip = 0, pa
   return total + valueTotal + surcharge + rounding + tip - sum(others, ({ amount }) => amount)
 }
 
-export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, tills, ask }: Kept) {
+export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept) {
+  const { menu, isCalm } = shop
   // ---------- whose money it is ----------
 
   /** By the id of an order, and of its dishes: they may outlive it. */
@@ -294,7 +295,9 @@ export function createBooks({ isPlain, shop: { menu, isCalm }, server, guests, t
   /** Where the books, the drawers and the guests disagree, or something is still open. */
   async function differences(): Promise<Fault[]> {
     hearProvider()
-    const sums = [...ofShifts(server.shop().state), ...ofGuests()].filter(([, came, expected]) => came !== expected)
+    const sums = [...ofShifts(server.shop().state), ...ofGuests()].filter(
+      ([, came, expected]) => Math.abs(came - expected) > feeCoins(shop),
+    )
     const { exceptions } = await ask('GET /api/payments/exceptions')
     return [
       ...sums.map(([kind, came, expected, whose]) => ({ kind, detail: `${whose}: ${came}, and not ${expected}` })),

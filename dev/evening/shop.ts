@@ -54,6 +54,8 @@ export interface Shop {
 
 /** Nobody hands over less. */
 export const coinOf = ({ state }: Shop): number => state.stores[0]?.cashRounding || 1
+/** A bank rounds its fee. Where a payment is divided, it does so for each part. */
+export const feeCoins = ({ state }: Shop): number => (state.paymentMethods.some((row) => row.surchargePercent) ? 2 : 0)
 /** What was left for an order that is handed over now. Where nobody orders ahead, a deposit pays like a balance. */
 export const aheadIn = ({ state }: Shop) => (state.settings.orders?.enabled ? 'value:deposit' : undefined)
 

@@ -64,9 +64,7 @@ export const points: Feature = {
       const said = amountIn(/Loyalty points ?([\d.,]+)/.exec(read('#modal-root .modal'))?.[1] ?? '')
       if (Math.abs(said - BEFORE - moved) > 2 * parts)
         yield { kind: 'points are off', detail: `${name}: ${said}, and not ${BEFORE + moved}` }
-      const spent = sum(own, (row) =>
-        row.lines.some(isKeptDeposit) ? 0 : row.type === 'SALE' ? row.total : -row.total,
-      )
+      const spent = sum(own, (row) => (row.type === 'SALE' ? row.total : -row.total))
       const told = amountIn(/Total spent ?(Rp [\d.]+)/.exec(read('#modal-root .modal'))?.[1] ?? '')
       if (told !== spent) yield { kind: 'total spent is off', detail: `${name}: ${told}, and not ${spent}` }
     }

@@ -9,6 +9,7 @@ import type { Feature } from '../feature.ts'
 import { amountIn } from '../hand.ts'
 import type { House } from '../house.ts'
 import { atMarket } from '../market.ts'
+import { feeCoins } from '../shop.ts'
 import { wentBackInCash } from './files.ts'
 import { papers } from './mornings.ts'
 
@@ -158,7 +159,7 @@ export const shifts: Feature = {
     }
     for (const { id, staffId, difference = 0, methodCounts = [] } of shop.isCalm ? state().shifts : []) {
       // A server that somebody else wrote isn't told which slip went back in cash.
-      const slips = isPlain ? [] : methodCounts.filter((row) => row.difference)
+      const slips = isPlain ? [] : methodCounts.filter((row) => Math.abs(row.difference) > feeCoins(shop))
       if (difference + (counted.get(id)?.missing ?? 0) || slips.length)
         yield { kind: 'a count is off', detail: `${staffId}: ${difference} in cash, ${JSON.stringify(slips)}` }
     }
