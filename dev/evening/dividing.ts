@@ -23,7 +23,7 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
   /** Equal but for small coins. */
   const isEven = (shares: readonly number[]): boolean =>
     [shares, ...shares.map((share, at) => shares.with(at, share - tip()))].some(
-      (some) => Math.max(...some) - Math.min(...some) < coin + FRIENDS,
+      (some) => Math.max(...some) - Math.min(...some) < 2 * coin + FRIENDS,
     )
 
   /** Equal shares, or what one of them had. Those who have their card or cash at hand say so at once. */

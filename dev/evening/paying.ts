@@ -59,7 +59,10 @@ export function createPaying(house: House, cashier: Cashier) {
       ready.delete(saleId)
       const shares = new Set(state.ticketPayments?.map(({ id }) => id.split(':')[0]))
       const others = [...payments].flatMap(([id, sale]) => (sale === saleId && !shares.has(id) ? id : []))
-      guests.finishes(others, client.currentShift()?.id)
+      // A terminal's payment may have come at another till.
+      const sale = state.sales.find(({ id }) => id === saleId)
+      const used = sale?.payments.flatMap((row) => (row.ticketPaymentId ? [] : (row.attemptId ?? []))) ?? []
+      guests.finishes([...others, ...used], client.currentShift()?.id)
       cashier.takesCash(table, cash)
       for (const { whose, amount } of beside) guests.keeps(whose, -amount)
     }
