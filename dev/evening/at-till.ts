@@ -109,8 +109,8 @@ export async function createAtTill(house: House, name: string) {
   function takesOver(): void {
     const { payments, client, kept } = page
     const open = kept()
-    const waiting = [...payments.keys()].filter(
-      (id) => open.includes(id) && !house.bookedAs({ known: [id] }, client.state),
+    const waiting = [...payments].flatMap(([id, sale]) =>
+      open.includes(id) && !house.bookedAs({ known: [id, sale] }, client.state) ? id : [],
     )
     house.guests.finishes(waiting, client.currentShift()?.id)
   }

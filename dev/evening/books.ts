@@ -195,10 +195,12 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
   function handedOut({ known, way }: Slip): number {
     // What is left of a share is called after it.
     const isIts = (id: string) => known.includes(String(refusalOf(id)?.command.data.id ?? id).split(':')[0] ?? '')
-    return byWay(
-      server.shop().state.cashMovements.filter((row) => moneyPaidOut(row).some(isIts)),
-      way,
-    )
+    const { state } = server.shop()
+    const out = state.cashMovements.filter((row) => moneyPaidOut(row).some(isIts))
+    // Without a shift no drawer was told of it.
+    const untold = refusals().filter(({ id, resolution }) => resolution?.how === 'returned' && isIts(id) && !out.length)
+    const came = untold.flatMap(({ command }) => cameBy(state, command))
+    return byWay(out, way) + sum(came, ({ methodId, amount }) => (methodId === way ? amount : 0))
   }
   /** Its guest had its money back, or some of it. */
   function isBack(slip: Slip): boolean {

@@ -33,6 +33,7 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
     if (by === 'items') await tap('#split-sheet [data-action="split-step"][data-step="1"]')
     // What three can't divide is the last one's.
     else await tap('#split-sheet [data-action="split-count"][data-step="1"]')
+    const bill = read('.pay-headline')
     // A till may die in their hands.
     if (!(await tap('[data-action="split-apply"]'))) return
     await tap('[data-action="split-back"]')
@@ -49,7 +50,9 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
     await says(guests.find(({ isActive }) => isActive)?.id)
     addsUp(table)
     const shares = rowsOf(cashier).flatMap(({ id, amount }) => (guests.some((row) => row.id === id) ? amount : []))
-    if (by === 'equal' && shares.length === FRIENDS && !isEven(shares))
+    // Others may have paid some of it meanwhile.
+    const isSame = read('.pay-headline') === bill
+    if (by === 'equal' && isSame && shares.length === FRIENDS && !isEven(shares))
       house.fault('equal shares differ', `${table}: ${shares}`)
   }
 

@@ -28,6 +28,8 @@ export interface Slip {
   lines: readonly unknown[]
   /** The payments that tills have kept for it, and their sales. */
   known: string[]
+  /** When they paid. */
+  at: number
   /** So often its guest showed it. */
   times: number
   /** The most that any till was told of it. */
@@ -79,7 +81,7 @@ export function createGuests({ note, surprised, met, before }: Told) {
     note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
   }
   function paysBy(
-    shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'fee' | 'word' | 'lines'>,
+    shown: Pick<Slip, 'table' | 'way' | 'amount' | 'tip' | 'fee' | 'word' | 'lines' | 'at'>,
     shiftId?: string,
   ): Slip {
     const slip: Slip = { ...shown, known: [], takenAs: [], times: 1, told: 0, isAtHand: true }

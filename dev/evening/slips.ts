@@ -9,6 +9,7 @@ import { feeAt, tippedAt } from './payment-rows.ts'
 /** Cards and phones at one till: their guests show what they have paid to whoever asks them for money once more. */
 
 const SECOND = 1_000
+const WALK_MS = 10 * SECOND
 const ACTIVE = '.payment-row.active'
 
 export function createSlips(house: House, cashier: Cashier) {
@@ -20,7 +21,7 @@ export function createSlips(house: House, cashier: Cashier) {
     const word = draw.chance(0.5) ? 'BCA' : `${100_000 + draw.below(1e9)}`
     const lines = cashier.basket().map(({ id }) => id)
     return guests.paysBy(
-      { table, way, amount, tip: tippedAt(cashier), fee: feeAt(cashier), word, lines },
+      { table, way, amount, tip: tippedAt(cashier), fee: feeAt(cashier), word, lines, at: clock.now() },
       cashier.page().client.currentShift()?.id,
     )
   }
@@ -48,7 +49,11 @@ export function createSlips(house: House, cashier: Cashier) {
     const isOther = ({ lines }: Slip) =>
       house.shop.state.customers.some(({ name }) => name === table) &&
       !cashier.basket().some(({ id }) => lines.includes(id))
-    return slips.filter((slip) => !slip.isAtHand && !slip.takenAs.length && !isOther(slip) && !house.knows(page, slip))
+    // Nobody is at the next till at once.
+    const isHere = ({ at }: Slip) => clock.now() > at + WALK_MS
+    return slips.filter(
+      (slip) => isHere(slip) && !slip.isAtHand && !slip.takenAs.length && !isOther(slip) && !house.knows(page, slip),
+    )
   }
 
   /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */

@@ -44,7 +44,7 @@ const moneyIn = ({ sales, cashMovements, ticketPayments, valueReceipts, accountP
 
 /** Counts what lies in the drawer at hand, and the slips beside it. */
 async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void> {
-  const { guests, float, met, shop, isPlain, tills, counted, fault } = house
+  const { guests, float, met, shop, tills, counted, fault } = house
   const { clear, goTo, see, tap, type, confirm, leave, page, read, says, basket, who } = cashier
   await clear()
   // Guests who are paying stay until they have paid.
@@ -58,17 +58,23 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
       const isPaying = isAlive && document.querySelector(MONEY) !== null
       return isPaying && client.currentShift()?.id === id
     })
-  // At a server that somebody else wrote, they hear of it half a minute later.
-  const isLate = shop.isCalm && isPlain && draw && findById(house.state().shifts, id)?.staffId !== who()
-  if (isLate || isInUse()) return
+  // On calm evenings nobody counts the drawer of a colleague, who may take money meanwhile.
+  const isTheirs = shop.isCalm && draw && findById(house.state().shifts, id)?.staffId !== who()
+  if (isTheirs || isInUse()) return
   if (!(await tap('[data-action="close-shift"]'))) return
   if (see('[name="ticketsChecked"]')) await tap('[name="ticketsChecked"]')
   const cash = float + guests.cameBy('cash', id)
+  // Nobody counts less than nothing.
+  if (cash < 0) return leave()
   const isShown = house.state().settings.showExpectedAtClose === true
-  const told = /Expected cash ?(Rp [\d.]+)/.exec(read('#modal-root .modal'))?.[1]
+  const told = /Expected cash ?([-−]?Rp [\d.]+)/.exec(read('#modal-root .modal'))?.[1]
   // What a colleague did a moment ago may be on its way here.
   const isHeard = JSON.stringify(moneyIn(page().client.state)) === JSON.stringify(moneyIn(house.state()))
-  if (shop.isCalm && isHeard && (told && amountIn(told)) !== (isShown ? cash : undefined))
+  if (
+    shop.isCalm &&
+    isHeard &&
+    (told && amountIn(told) * (told.startsWith('Rp') ? 1 : -1)) !== (isShown ? cash : undefined)
+  )
     fault('a drawer should hold', `${told}, and ${isShown ? cash : 'nobody is told'}`)
   let missing = draw?.chance(0.3) && cash > NOTE ? NOTE : 0
   await countsCash(cashier, cash - missing)
@@ -117,7 +123,9 @@ async function* onPaper(house: House, manager: Cashier): AsyncGenerator<Fault> {
     if (cash !== count.cash || difference !== count.missing || (again === 1) !== (count.isRefused && !house.isPlain))
       yield { kind: 'a count is off, on its paper', detail: `${staffId}: ${is}, and not ${JSON.stringify(count)}` }
   }
-  if (wentBackInCash(house)) return
+  // A tip that came with a share stands in the shift of its receipt.
+  const hasTip = house.state().ticketPayments?.some((row) => row.kind === 'payment' && row.tip)
+  if (hasTip || wentBackInCash(house)) return
   for (const way of ['QRIS', 'EDC']) {
     const total = (what: string) =>
       sum(all, (line) => {

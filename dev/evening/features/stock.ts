@@ -4,6 +4,7 @@ import type { RefundRow } from '../../../shared/sale/receipt-rows.ts'
 import type { SaleLine } from '../../../shared/sale/rows.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { takenOffBefore } from '../../../shared/tickets/paid-anyway.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature } from '../feature.ts'
@@ -72,6 +73,8 @@ export const stock: Omit<Feature, 'odds'> = {
     })
   },
   async *reads(house: House, manager: Cashier): AsyncGenerator<Fault> {
+    // What a colleague took off a moment before its guests paid, they may have had.
+    if (house.state().sales.some(({ id }) => takenOffBefore(house.state(), id))) return
     await manager.goTo('inventory')
     const [had, told] = [eaten(house), new Map(onPage(manager))]
     for (const [what, before] of shelves(house.shop.state.items)) {
