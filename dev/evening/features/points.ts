@@ -54,7 +54,7 @@ export const points: Feature = {
         if (row.lines.some(isKeptDeposit)) return 0
         if (row.type === 'SALE') return Math.floor((row.total * RATE) / 100) - usedFor(row)
         const sale = own.find(({ id }) => id === row.originalSaleId)
-        return (row.total / (sale?.total || 1)) * usedFor(sale) - (row.total * RATE) / 100
+        return (row.subtotal / (sale?.subtotal || 1)) * usedFor(sale) - (row.total * RATE) / 100
       })
       // Of what goes back, each part may be rounded.
       const parts = own.filter(({ type }) => type === 'REFUND').length
