@@ -96,11 +96,14 @@ export function createSlips(house: House, cashier: Cashier) {
     house.met.add('shown again')
     slip.times += 1
     slip.isAtHand = true
+    // What it leaves of the bill may be the next guest's at once.
+    const { row } = see(ACTIVE)?.dataset ?? {}
     await type(`${ACTIVE} [name="amount"]`, slip.amount - slip.tip - slip.fee)
     const isOffered = await tap(`[data-action="pay-tip"][data-id="${slip.tip}"]`)
     if (!isOffered && (await tap('[data-action="pay-tip-custom"]'))) await type('[data-tip-input]', slip.tip)
     await tap(`.method[data-id="${slip.way}"]`)
-    if (slip.way === 'card') await told(slip, Math.min(slip.amount, due), () => type(`${ACTIVE} [data-edc]`, slip.word))
+    if (slip.way === 'card')
+      await told(slip, Math.min(slip.amount, due), () => type(`[data-row="${row}"] [data-edc]`, slip.word))
     return slip
   }
   return { paysBy, told, scans, comparesSlips, shows }
