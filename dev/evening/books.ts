@@ -106,9 +106,19 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     })
     return sumsBy(rows, (row) => row)
   }
+  /** What a bank keeps of shares that went back in cash. */
+  function feesKept(): Array<[party: string, amount: number]> {
+    const { ticketPayments = [] } = server.shop().state
+    return ticketPayments.flatMap((row) => {
+      const share = row.kind === 'refund' && findById(ticketPayments, row.refundOf)
+      const isWhole = share && share.amount === row.amount
+      const kept = isWhole ? (share.surcharge ?? 0) - (row.surcharge ?? 0) : 0
+      return kept ? [[guests.partyOf(tableOf(row)), kept]] : []
+    })
+  }
   /** Of each party, the money that the books say it paid. */
   function receipts(): Map<string, number> {
-    return sumsBy([...ofParties(asked), ...paidBeside()], (row) => row)
+    return sumsBy([...ofParties(asked), ...paidBeside(), ...feesKept()], (row) => row)
   }
 
   const returned = new Set<string>()
