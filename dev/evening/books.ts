@@ -70,6 +70,7 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
       ...ofLines,
       accountId,
       customerId ?? ahead?.customerId,
+      id,
     ]
     return ids.flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
   }

@@ -115,7 +115,8 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
     house.note('The guests leave')
     weather.isFair = true
     const manager = tills[PEOPLE.indexOf(MANAGER)]!
-    for (let round = 0; round < ROUNDS && (await house.differences()).length; round++) {
+    const isAtHand = () => tills.some(({ cashier }) => cashier.basket().length > 0)
+    for (let round = 0; round < ROUNDS && (isAtHand() || (await house.differences()).length); round++) {
       for (const { cashier, paying } of tills) {
         await cashier.unlock()
         // Whoever stood in has gone home.

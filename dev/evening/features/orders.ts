@@ -61,6 +61,7 @@ const withOrder =
     const isAtHand = () =>
       house.shop.isCalm &&
       house.tills.some((till) => till() !== page() && JSON.stringify(till().client.page.basket).includes(order.id))
+    house.tables.set(order.id, order.customerName)
     await clear()
     if (basket().length || isAtHand()) return undefined
     await goTo('orders')
