@@ -80,8 +80,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     if (isOver(entry) || backOf(id)?.state === 'succeeded') return 0
     const listed = refused().filter(({ command }) => String(command.data.id).startsWith(aboveBillId(id)))
     const back = sum(paidOutFor(client.state, id), (row) => row.amount)
-    // The fee on it went back too.
-    const method = findById(client.state.paymentMethods, entry.attempt.methodId)
+    // A cashier sees money come with its fee, and gives some of that back too. What a provider took is told as it came.
+    const method = isSeenAttempt(entry) ? findById(client.state.paymentMethods, entry.attempt.methodId) : undefined
     const left = back ? withoutSurcharge(method, amount + surchargeFor(method, amount) - back) : amount
     return left - sum(listed, ({ command }) => Number(command.data.amount))
   }
