@@ -60,7 +60,11 @@ export async function refund(house: House, cashier: Cashier, draw: Dice, isTheir
     await confirm()
     house.guests.mayGetBack(house.partyOf(sale.id))
     if (refunds() > before) {
-      getsBack(house.partyOf(sale.id), ways, sale.customerId, isUndone ? sale.shiftId : null)
+      // Another till may just have left it to others: the receipt knows whose bill it came off.
+      const [bills = ''] =
+        /It comes off .*/.exec(words([...page().document.querySelectorAll('.given-back')].at(-1) ?? null)) ?? []
+      const told = ways.replace(/It comes off .*/, '') + bills
+      getsBack(house.partyOf(sale.id), told, sale.customerId, isUndone ? sale.shiftId : null)
       house.met.add(isUndone ? 'undone' : 'refunded')
     }
   }

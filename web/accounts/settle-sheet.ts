@@ -8,8 +8,8 @@ import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { isSlipNumber } from '../../shared/tickets/same-slip.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { moneyShift } from '../client/money-shift.ts'
+import type { HearingClient } from '../client/hear-others.ts'
+import { heardShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field, textField } from '../ui/fields.ts'
@@ -162,10 +162,10 @@ export function createSettleSheet(client: SettleClient, document: Document) {
   // ---------- the sheet ----------
 
   /** A debt that was paid at another till a minute ago would be refused once this money has been taken too. */
-  async function followOthers(settling: Settling & Typed): Promise<void> {
-    await hearOthers(client)
+  async function shiftFor(settling: Settling & Typed): Promise<string | null> {
+    const shiftId = await heardShift(client, 'account.needsShift')
     const due = Math.max(0, receivableBalance(client.state, settling.accountId))
-    if (settling.amount <= due) return
+    if (settling.amount <= due) return shiftId
     settling.due = due
     const left = payable(due, methodOf(settling))
     setAmount(left)
@@ -184,13 +184,13 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     }
     if (!Number.isInteger(received) || received < amount) throw new Error(t('checkout.insufficient'))
     const reference = formText(form, 'reference')
-    await followOthers(settling)
+    const shiftId = await shiftFor(settling)
     await settling.send({
       id: client.uid(),
       amount,
       payments: [{ methodId, amount: received, ...(reference && { reference }) }],
       storeId: client.page.activeStore,
-      shiftId: moneyShift(client, 'account.needsShift'),
+      shiftId,
       reference,
       note: formText(form, 'note'),
     })

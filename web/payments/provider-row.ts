@@ -238,7 +238,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   /** How much of a payment is above the bill. */
   const overOf = (row: PayRow, session: PaySession) => Math.min(row.amount, payFigures(session).over)
 
-  /** What goes back of it, with its fee; with its tip too, where nothing of the payment is left. */
+  /**
+   * What goes back of it, with its fee: it never paid for anything, as a share of a table had, whose fee stays with the bank. Its tip
+   * goes too, where nothing of the payment is left.
+   */
   function overBack(row: PayRow, session: PaySession): number {
     const left = row.amount - overOf(row, session)
     return row.amount - left + feeOf(row, row.amount) - feeOf(row, left) + (left ? 0 : onTopOf(session, row))

@@ -69,7 +69,7 @@ const atRoom =
   }
 
 /** Friends in another room pay for it, or an agency. */
-async function leavesItToOthers({ house, cashier }: Person, { id, label }: OpenedAccount, draw: Dice): Promise<void> {
+async function leavesItToOthers({ house, cashier }: Person, { label }: OpenedAccount, draw: Dice): Promise<void> {
   const { amount, tap, type, see, confirm, says } = cashier
   const due = amount('#modal-root .owed .amount')
   if (!(await tap('[data-action="tf-carry"]'))) return
@@ -80,7 +80,8 @@ async function leavesItToOthers({ house, cashier }: Person, { id, label }: Opene
   await type('#modal-form [name="reason"]', 'Invited')
   await confirm()
   says(`leaves ${due} of ${label} to ${text}`)
-  if (stays(cashier).some((row) => row.id === id)) return
+  // Others may have checked them out meanwhile: the sheet stays, and says so.
+  if (see('#modal-form [name="toAccountId"]')) return
   house.guests.keeps(label, due)
   house.guests.keeps(roomIn(text) ?? '', -due)
   house.met.add('left to others')

@@ -12,8 +12,8 @@ import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
 import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand } from '../../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
-import { type HearingClient, hearOthers } from '../../client/hear-others.ts'
-import { moneyShift } from '../../client/money-shift.ts'
+import type { HearingClient } from '../../client/hear-others.ts'
+import { heardShift } from '../../client/money-shift.ts'
 import { dayOf } from '../../client/page-memory.ts'
 import type { Screen } from '../../client/screen.ts'
 import { t } from '../../i18n.ts'
@@ -165,8 +165,8 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       if (!isRecorded()) {
         const data = settlement(form)
         // A nota that was paid at another till a minute ago would be refused once this money has been taken too.
-        await hearOthers(client)
-        await client.command('account.settle', { ...data, shiftId: moneyShift(client, 'plugin.trade.needsShift') })
+        const shiftId = await heardShift(client, 'plugin.trade.needsShift')
+        await client.command('account.settle', { ...data, shiftId })
         // A photo may still be refused; the money is taken, and stays what it was.
         for (const input of form.querySelectorAll('input')) input.disabled = true
       }
