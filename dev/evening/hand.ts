@@ -9,6 +9,8 @@ const AT_WORK = '#modal-form button[type=submit]:disabled, form[data-busy]'
 
 export const words = (element: Element | null) => (element?.textContent ?? '').replace(/\s+/g, ' ').trim()
 export const amountIn = (text: string) => Number(text.replace(/\D/g, ''))
+/** The same where less than nothing may be owed. */
+export const signedIn = (text: string) => amountIn(text) * (/[-−]\s?Rp/.test(text) ? -1 : 1)
 
 export function createHand(clock: Clock, page: () => TillPage) {
   /** What is covered or switched off can't be tapped. */

@@ -1,5 +1,6 @@
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Done } from './doings.ts'
+import { amountIn } from './hand.ts'
 import { PEOPLE } from './shop.ts'
 
 /** What people read afterwards of who took what off a bill or out of a drawer. */
@@ -12,7 +13,7 @@ const SECTIONS: Readonly<Record<string, string>> = {
 const NAMES = [...PEOPLE, 'owner'].join('|')
 const PERSON = `\\b(${NAMES})\\b`
 const NAMED = new RegExp(`${PERSON}(?: \\(authorised by (\\w+)\\))?(?: · (\\w+)’s shift)?`)
-const amountOf = (text: string) => Number(/Rp\s([\d.]+)/.exec(text)?.[1]?.replaceAll('.', ''))
+const amountOf = (text: string) => amountIn(/Rp\s[\d.]+/.exec(text)?.[0] ?? '')
 
 /** The daily summary, line by line. */
 export function* inSummary(text: string): Generator<Done> {

@@ -6,7 +6,7 @@ import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Deed, Feature, Person } from '../feature.ts'
-import { amountIn, type Hand } from '../hand.ts'
+import { type Hand, signedIn } from '../hand.ts'
 import type { House } from '../house.ts'
 import { bringsBack } from '../manager.ts'
 import { moves } from '../money-sheet.ts'
@@ -159,7 +159,7 @@ export const lodging: Feature = {
         await goTo('folios')
         await tap(`[data-action="tf-open"][data-id="${id}"]`)
         const due = read('#modal-root .owed .amount')
-        said.push({ due: amountIn(due) * (/[-−]/.test(due) ? -1 : 1), ...(await statement(manager, id)) })
+        said.push({ due: signedIn(due), ...(await statement(manager, id)) })
       }
       const [due, closing] = [sum(said, (one) => one.due), sum(said, (one) => one.closing)]
       const lines = said.length === 1 ? said.flatMap((one) => one.lines) : []

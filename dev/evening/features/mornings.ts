@@ -5,7 +5,7 @@ import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import { allDone, type Done } from '../doings.ts'
 import type { Feature } from '../feature.ts'
-import { amountIn, words } from '../hand.ts'
+import { amountIn, signedIn, words } from '../hand.ts'
 import type { House } from '../house.ts'
 import { approverOn, inOffice, inSummary, inWeek, ON_PAPER, onPaper } from '../papers.ts'
 import { byWay } from './files.ts'
@@ -89,9 +89,10 @@ function* ofMoney(house: House, text: string): Generator<Fault> {
     return effectivePayments(state, sale).map((row) => ({ ...row, isUndone, sign: sale.type === 'SALE' ? 1 : -1 }))
   })
   const [, list = ''] = /\*Payments\*\n((?:- .*\n)*)/.exec(text) ?? []
-  const told = [...list.matchAll(/- (.*): (\D*)([\d.]+)/g)].map(([, name = '', sign = '', amount = '']) => {
-    return [name, amountIn(amount) * (/[-−]/.test(sign) ? -1 : 1)] as [string, number]
-  })
+  const told = [...list.matchAll(/- (.*): (.*)/g)].map(([, name = '', sum = '']): [string, number] => [
+    name,
+    signedIn(sum),
+  ])
   // Of what was undone it tells nothing, a card that was sold is no revenue, and fees are told with their payment.
   const others = rows.map(({ name, sign, isUndone, amount, value = 0, surcharge = 0 }): [string, number] => [
     name,

@@ -6,7 +6,7 @@ import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature } from '../feature.ts'
-import { amountIn } from '../hand.ts'
+import { amountIn, signedIn } from '../hand.ts'
 import type { House } from '../house.ts'
 import { atMarket } from '../market.ts'
 import { feeCoins } from '../shop.ts'
@@ -129,8 +129,8 @@ async function* onPaper(house: House, manager: Cashier): AsyncGenerator<Fault> {
   for (const way of ['QRIS', 'EDC']) {
     const total = (what: string) =>
       sum(all, (line) => {
-        const [, sign, amount = ''] = new RegExp(`^(?:· )?${way}${what} ([+−]?)Rp ([\\d.]+)$`).exec(line) ?? []
-        return amountIn(amount) * (sign === '−' ? -1 : 1)
+        const [, amount = ''] = new RegExp(`^(?:· )?${way}${what} ([+−]?Rp [\\d.]+)$`).exec(line) ?? []
+        return signedIn(amount)
       })
     const [came, expected] = [total('(?: · payment fee)?'), total(' · expected')]
     if (came !== expected) yield { kind: 'shifts don’t add up', detail: `${way}: ${came}, and not ${expected}` }

@@ -4,6 +4,7 @@ import { sum } from '../../../shared/core/money.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature } from '../feature.ts'
+import { signedIn } from '../hand.ts'
 import type { House } from '../house.ts'
 
 /** Regulars get a statement of what they owe, and the bookkeeper the same as a file: both say what they know themselves. */
@@ -11,16 +12,15 @@ import type { House } from '../house.ts'
 const MONTH = '2026-03'
 const LAST_MONTH = '2026-02-20T09:00:00.000Z'
 const [OPENING, CLOSING] = ['Opening balance', 'Balance due']
-const AMOUNT = /([-−]?)\s?Rp\s([\d.]+)$/
+const AMOUNT = /[-−]?\s?Rp\s[\d.]+$/
 
 /** The amounts in the last column of the paper, and the words before them. */
 function amountsIn(text: string): Array<{ words: string; amount: number }> {
   const lines = text.split('\n')
   const width = lines.find((line) => /^-+$/.test(line))?.length
   return lines.flatMap((line) => {
-    const [, sign, digits] = (line.length === width && AMOUNT.exec(line)) || []
-    const amount = Number(digits?.replaceAll('.', '')) * (sign ? -1 : 1)
-    return digits ? { words: line.replace(AMOUNT, '').trim(), amount } : []
+    const [amount] = (line.length === width && AMOUNT.exec(line)) || []
+    return amount ? { words: line.replace(AMOUNT, '').trim(), amount: signedIn(amount) } : []
   })
 }
 

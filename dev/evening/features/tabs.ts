@@ -1,7 +1,7 @@
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
 import type { Feature, Person } from '../feature.ts'
-import { amountIn } from '../hand.ts'
+import { signedIn } from '../hand.ts'
 import { bringsBack } from '../manager.ts'
 import { moves } from '../money-sheet.ts'
 
@@ -70,7 +70,7 @@ export const tabs: Feature = {
       await leave()
       await goTo('customers')
       await tap(`[data-action="customer-detail"][data-id="${id}"]`)
-      const said = -amountIn(read('#modal-root .balance .amount'))
+      const said = -signedIn(read('#modal-root .balance .amount'))
       if (said !== amount) yield { kind: 'a tab is off', detail: `${id}: ${said}, and not ${amount}` }
     }
   },
