@@ -76,11 +76,6 @@ export function createClock(time: { now: number }, failed: (error: unknown) => v
     requestAnimationFrame: (run: () => void) => timer(run, 16, [], false),
     cancelAnimationFrame: clear,
   }
-  /** A page takes a breath with one. */
-  class Channel {
-    port1 = { onmessage: () => undefined, close: () => undefined }
-    port2 = { postMessage: () => void plan(() => this.port1.onmessage()) }
-  }
 
   /** For whatever runs in this thread from now on. */
   function install(): void {
@@ -96,7 +91,7 @@ export function createClock(time: { now: number }, failed: (error: unknown) => v
           during<unknown>(Reflect.apply(Reflect.get(real, name), real, given)),
     })
     process.removeAllListeners('unhandledRejection').on('unhandledRejection', failed)
-    Object.assign(globalThis, timers, { Date: date, MessageChannel: Channel })
+    Object.assign(globalThis, timers, { Date: date })
     Object.defineProperty(crypto, 'subtle', { value: answering, configurable: true })
     Object.defineProperty(performance, 'now', { value: now, configurable: true })
   }

@@ -28,12 +28,12 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
 
   /** Equal shares, or what one of them had. Those who have their card or cash at hand say so at once. */
   async function divides(table: string, by: 'equal' | 'items', draw: Dice): Promise<void> {
+    const bill = read('.pay-headline')
     if (!(await tap('[data-action="split-open"]'))) return
     await tap(`#split-sheet [data-action="split-mode"][data-id="${by}"]`)
     if (by === 'items') await tap('#split-sheet [data-action="split-step"][data-step="1"]')
     // What three can't divide is the last one's.
     else await tap('#split-sheet [data-action="split-count"][data-step="1"]')
-    const bill = read('.pay-headline')
     // A till may die in their hands.
     if (!(await tap('[data-action="split-apply"]'))) return
     await tap('[data-action="split-back"]')

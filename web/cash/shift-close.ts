@@ -17,6 +17,7 @@ import { focusNextField } from '../ui/next-field.ts'
 import { notice } from '../ui/states.ts'
 import {
   type CountSheet,
+  type CountValues,
   countField,
   gridValues,
   openTickets,
@@ -219,10 +220,14 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     return html`<div class="close-tickets">${notice(list, 'warn', { title })}${switchRow({ name: 'ticketsChecked', label: t('shift.openTicketsConfirm') })}</div>`
   }
 
-  function slipFields(sheet: CountSheet, expected: ReviewContext['expected']): Markup | false {
-    if (!sheet.slips.length) return false
-    const rows = sheet.slips.map(({ id, name }) =>
-      field(slipField(id), t('shift.slipLabel', { name }), '', 'number', {
+  function slipFields(
+    { slips }: CountSheet,
+    expected: ReviewContext['expected'],
+    typed: CountValues = {},
+  ): Markup | false {
+    if (!slips.length) return false
+    const rows = slips.map(({ id, name }) =>
+      field(slipField(id), t('shift.slipLabel', { name }), typed[slipField(id)] ?? '', 'number', {
         min: 0,
         step: 1,
         money: true,
@@ -249,7 +254,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
         help: expected && t('shift.expectedNow', { amount: money(expected.cash) }),
         attrs: NEXT,
       })}
-      ${slipFields(sheet, expected)}
+      <div data-close="slips" ${attributes({ hidden: !sheet.slips.length })}>${slipFields(sheet, expected)}</div>
       ${field('differenceReason', t('shift.differenceReason'), '', 'text', {
         full: true,
         help: threshold ? t('shift.differenceReasonHelp', { amount: money(threshold) }) : undefined,
@@ -292,9 +297,23 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
           }
         : undefined
 
+    /** Guests may have paid another till in a way that nobody was asked to count. */
+    function askLateSlips(form: HTMLFormElement): void {
+      const methods = slipMethods(client.state, sheet.shift)
+      const [late, ...more] = methods.filter(({ id }) => !sheet.slips.some((method) => method.id === id))
+      const place = late && part(form, 'slips')
+      if (!place) return
+      sheet.slips = [...sheet.slips, late, ...more]
+      closeEdit(form)
+      place.hidden = false
+      fill(place, html`${slipFields(sheet, expectedNow(), formValues(form))}`)
+      throw new FieldRefused(slipField(late.id), t('shift.slipsHelp'))
+    }
+
     const submit: SubmitHandler = async (form) => {
       // Another till may have sold or refunded into this shift a moment ago, or taken the money of an open table.
       await hearOthers(client)
+      askLateSlips(form)
       const data = readCount(sheet, formValues(form))
       await deps.readShift(shiftId)
       // Whoever left the sheet on a slow network closes no shift.

@@ -179,6 +179,25 @@ test('the count is judged by what another till just gave back out of this drawer
   expect(sent).toHaveLength(1)
 })
 
+test('slips of a way that guests used at another till meanwhile are asked for before the count goes on', async () => {
+  const before = run({ ...base(), items: [item('tea', 20_000)] }, openFor('ana'))
+  const { client, shifts, sheets, sent } = clientOf(before, 'ana')
+  const payments = [{ methodId: 'qris', amount: 20_000, verified: true }]
+  const later = run(before, command('sale.complete', { lines: [{ itemId: 'tea', quantity: 1 }], payments }))
+  Object.assign(client, { sync: async () => void Object.assign(client, { state: later }) })
+  shifts.closeShift('s-ana')
+  const place = { innerHTML: '', hidden: true }
+  const form = Object.assign(formOf({ actualCash: '100000', 'slip-edc': '5000' }), {
+    dataset: { closeStep: 'review' },
+    querySelector: (what: string) => (what === '[data-close="slips"]' ? place : null),
+    closest: () => null,
+  })
+  await expect(sheets[0]?.submit?.(form)).rejects.toMatchObject({ field: 'slip-qris' })
+  expect(sent).toEqual([])
+  expect(form.dataset).toEqual({})
+  expect(place.innerHTML).toContain('name="slip-qris"')
+})
+
 test('the count of a shift that nobody closed for weeks knows its first sales, which the till no longer keeps', async () => {
   const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
   const opened = run({ ...base(), stores, items: [item('coffee', 25_000)] }, openFor('ana'))

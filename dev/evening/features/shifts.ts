@@ -3,6 +3,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { DEFAULT_DENOMINATIONS } from '../../../shared/schemas/settings.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
+import { isDecided } from '../../../web/device/envelope.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature } from '../feature.ts'
@@ -51,8 +52,9 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
   if (basket().length) return
   await goTo('shifts')
   const { id = '' } = see('[data-action="close-shift"]')?.dataset ?? {}
-  /** A colleague is taking money for the same drawer. */
+  /** A colleague is taking money for the same drawer, or some of it has to go back first. */
   const isInUse = () =>
+    (shop.isCalm && page().client.envelope?.rejected?.some((row) => !isDecided(row))) ||
     tills.some((till) => {
       const { isAlive, client, document } = till()
       const isPaying = isAlive && document.querySelector(MONEY) !== null
