@@ -225,7 +225,9 @@ export function createPaying(house: House, cashier: Cashier) {
           : row.amount + row.fee + (row.isActive && row.way !== 'terminal' && isMoney(row) ? tippedAt(cashier) : 0),
       ),
     ]
-    const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0))
+    // Of notes that aren't one guest's own share, the change is told for all of them together.
+    const change = Math.max(0, amount('.pay-change') - sum(rows, (row) => row.change))
+    const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0)) - change
     // A code or a terminal has the button's place already: the cash of the others goes with it.
     const cash =
       see('#qris-screen, .pay-screen') || rows.filter(isDue).length > 1

@@ -16,6 +16,7 @@ export const rowsOf = ({ page }: Cashier) =>
       way,
       // What a guest of several gets back of their note is told beside it.
       amount: Number(amount?.value) - change,
+      change,
       /** Beside it, for the bank. */
       fee: amountIn(/Fee .*?: (Rp [\d.]+)/.exec(words(row))?.[1] ?? ''),
       /** The card or the account that it names. */

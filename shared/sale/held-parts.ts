@@ -50,6 +50,14 @@ export function partsOfSale(state: State, data: SalePayload): TicketPart[] {
   return parts.filter(({ ticketId }) => known.includes(ticketId))
 }
 
+/** Shares of these guests that went back to them, or had never come. */
+export function returnedParts(state: State, ticketId: unknown): TicketPart[] {
+  if (typeof ticketId !== 'string') return []
+  const all = sharesOn(state, billOf(state, ticketId) ?? { id: ticketId })
+  const returned = new Set(all.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
+  return all.filter((row): row is TicketPart => row.kind === 'payment' && returned.has(row.id))
+}
+
 export function ticketPaid(state: State, ticketId: unknown): number {
   return sum(ticketParts(state, ticketId), (part) => part.amount)
 }

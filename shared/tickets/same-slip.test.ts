@@ -37,3 +37,13 @@ test('of several slips of a table, the one with the same number is compared, wit
   const booked = { methodId: 'edc-bca', amount: 4_000 }
   expect(slipLike(state, command('ticket.pay', { ...slip, ticketId: 't1' }))).toMatchObject({ there: '481516', booked })
 })
+
+test('a slip that counted at another till, and whose money went back there, is compared too', () => {
+  const pay = command('ticket.pay', { ...slip, id: 'p', ticketId: 't1' }, { deviceId: 'till-2' })
+  const back = command('ticket.refundPayment', { paymentId: 'p', reason: 'Changed their mind' }, { deviceId: 'till-2' })
+  const start = shop({ paymentMethods: PAYMENT_PRESETS as State['paymentMethods'] })
+  const state = run(start, command('ticket.save', { id: 't1', lines: [{ ...coffee, id: 'a' }] }), pay, back)
+  const again = { ...slip, ticketId: 't1', reference: 'BCA' }
+  expect(slipLike(state, command('ticket.pay', again))).toMatchObject({ there: '481516' })
+  expect(slipLike(state, command('ticket.pay', again, { deviceId: 'till-2' }))).toBeNull()
+})

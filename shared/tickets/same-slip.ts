@@ -1,7 +1,7 @@
 import { present } from '../core/json.ts'
 import { rowById } from '../core/row-index.ts'
 import type { LikeSlip } from '../payments/rows.ts'
-import { billOf, ticketParts } from '../sale/held-parts.ts'
+import { billOf, returnedParts, ticketParts } from '../sale/held-parts.ts'
 import { moved } from '../sale/records.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
@@ -55,10 +55,12 @@ export const paymentSlips = ({ type, data }: Pick<ClientCommand, 'type' | 'data'
 
 /**
  * Another payment of that table by the same way to pay: it may be the slip of this command, typed otherwise. Only people can tell,
- * and read both numbers.
+ * and read both numbers. Its guest may even have had its money back at that till.
  */
 export function slipLike(state: State, command: Paying): (LikeSlip & { at: string }) | null {
-  const booked = paidBeside(state, command).filter(({ type }) => type !== 'cash')
+  const { data, deviceId } = command
+  const returned: BookedSlip[] = returnedParts(state, data.ticketId).filter((part) => part.deviceId !== deviceId)
+  const booked = [...paidBeside(state, command), ...returned].filter(({ type }) => type !== 'cash')
   const pairs = paymentSlips(command).flatMap(({ methodId, reference: here }) =>
     booked.filter((row) => row.methodId === methodId).map((row) => ({ here, row })),
   )
