@@ -220,6 +220,7 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     // A till without its network has told nobody yet.
     const out = tills.flatMap((till) => till().client.envelope?.state.cashMovements ?? [])
     return (
+      slip.isBack ||
       out.some((row) => moneyPaidOut(row).some(isIts)) ||
       handedOut(slip) > 0 ||
       ticketPayments.some((row) => row.kind === 'refund' && isIts(row.refundOf))

@@ -38,6 +38,8 @@ export interface Slip {
   isAtHand: boolean
   /** The payments or sales of which its guest has read that it paid. */
   takenAs: string[]
+  /** Its guest had its money back, as a share. */
+  isBack?: true
 }
 
 /** Less than nothing where a party sent it away again. */

@@ -157,6 +157,7 @@ export function createPaying(house: House, cashier: Cashier) {
     says(`gives a share back: ${back} ${read('#toasts')}`)
     if (given() <= before) return
     cashier.getsBack(table, back)
+    for (const slip of guests.slips) if (slip.known.includes(share)) slip.isBack = true
     house.met.add('share back')
   }
 

@@ -58,4 +58,7 @@ test('at another shop’s server, what was done late at a table bills no dish tw
   expect(again(grown, divided, 'TICKET_REVISION_CONFLICT').data.expectedRevision).toBe(2)
   expect(again(grown, paid, 'UNKNOWN_TICKET')).toBe(paid)
   expect(again(shop(), noted, 'TICKET_CLOSED')).toBe(noted)
+  // Nothing there tells which dishes were paid before two tables were joined: the money pays for the table.
+  const share = command('ticket.pay', { ticketId: 't1', amount: 5, lineShares: [{ lineId: 'tea', quantity: 1 }] })
+  expect(again(open, share, 'SPLIT_PART_INVALID').data).toEqual({ ticketId: 't1', amount: 5 })
 })

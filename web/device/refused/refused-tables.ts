@@ -143,9 +143,12 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
  * A share of a bill whose split was refused counts on the bill where its dishes still stand, unless others have paid shares there:
  * the sale of these guests would take those too.
  */
-function shareAsItFits(envelope: Envelope, command: ClientCommand): ClientCommand {
+function shareAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { state, outbox, sentAgain = [] } = envelope
-  const { ticketId, lineShares: _lines, ...data } = command.data
+  const { lineShares: _lines, ...paid } = command.data
+  // Which dishes were paid before two tables were joined, only our own server tells. Their guests' money pays for the table.
+  if (code === 'SPLIT_PART_INVALID') return { ...command, data: paid }
+  const { ticketId, ...data } = paid
   const split = isGone(envelope, ticketId, state.tickets) ? splitMaking(envelope, ticketId) : undefined
   const [holder] = split ? ticketsHolding(state, split.data.id, movedBy(split.data)) : []
   const sameBill = sentAgain.filter(({ part }) => part?.ticketId === ticketId)
@@ -209,7 +212,7 @@ export function asItFits(envelope: Envelope, given: ClientCommand, { code }: Pic
   const command = withKnownCustomer(envelope, given)
   const { type } = command
   if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
-  if (type === 'ticket.pay') return shareAsItFits(envelope, command)
+  if (type === 'ticket.pay') return shareAsItFits(envelope, command, code)
   if (ORDERS.includes(type)) return orderAsItFits(envelope.state, command, code)
   if (SENDS.includes(type)) return sendAsItFits(envelope.state, command)
   // Only our own server judges a split by what its till knew of the table.

@@ -186,6 +186,7 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   const { code, command } = row
   const isFit =
     FOLLOWS.includes(code) ||
+    (code === 'SPLIT_PART_INVALID' && command.type === 'ticket.pay') ||
     isOfNextShift(envelope, row) ||
     withKnownCatalogue(envelope, command, row, command.at) !== command ||
     Boolean(LACKED[code]?.(state, command.data)) ||
