@@ -131,7 +131,7 @@ async function* onPaper(house: House, manager: Cashier): AsyncGenerator<Fault> {
   for (const way of ['QRIS', 'EDC']) {
     const total = (what: string) =>
       sum(all, (line) => {
-        const [, amount = ''] = new RegExp(`^(?:· )?${way}${what} ([+−]?Rp [\\d.]+)$`).exec(line) ?? []
+        const [, amount = ''] = new RegExp(`^(?:· )?${way}${what} ([-+−]?Rp [\\d.]+)$`).exec(line) ?? []
         return signedIn(amount)
       })
     const [came, expected] = [total('(?: · payment fee)?'), total(' · expected')]
