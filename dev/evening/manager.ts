@@ -150,7 +150,9 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
       gives(amountAfter('Money taken:'))
       // What went back, and is on a receipt all the same, its guests hand over once more, the way it went.
       const way = box.includes('EDC') ? 'card' : 'cash'
-      house.guests.pay(table, way, amountAfter('Money given back:'), drawer)
+      const inCash = amountIn(/cash [-−](Rp [\d.]+)/.exec(box)?.[1] ?? '')
+      gives(-inCash)
+      house.guests.pay(table, way, amountAfter('Money given back:') - inCash, drawer)
     } else {
       // What is refused again after that is kept.
       const ways = isNew ? ['sync-retry', 'sync-approve', 'sync-resign', 'sync-keep'] : ['sync-keep']

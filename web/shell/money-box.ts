@@ -86,7 +86,9 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   }
   if (taken.amount < 0) {
     const given = t('money.given', { amount: money(-taken.amount), method: methodsOf(row, tools) })
-    return drawerBox(row, time, given, GIVEN)
+    // Of shares that were too much, more cash may have gone out than came otherwise with the sale.
+    const moved = taken.cash < taken.amount && t('money.moved', { cash: signedMoney(taken.cash, money) })
+    return drawerBox(row, time, [given, moved].filter(Boolean).join('. '), GIVEN)
   }
   if (row.resolution) {
     const { how, at } = row.resolution

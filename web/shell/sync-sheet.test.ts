@@ -218,6 +218,11 @@ test('nobody is told to give back the money of a refused sale that its till had 
   expect(rejectedRow(refund).text).toContain('The sale that this refunds was refused too')
 })
 
+test('a refused sale that gave back more cash than came by card tells both', () => {
+  const row = refusal('TICKET_REVISION_CONFLICT', { sale: { ...sale, taken: -13_000, cash: -27_000 } })
+  expect(sheetOver({ rejected: [row] }).rejectedRow(row).text).toMatch(/given back: Rp 13000 .*: cash [-−]Rp 27000/)
+})
+
 test('a dish taken off that guests paid all the same leads to its receipt; shares go back before their table is closed', () => {
   const [coffee, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const paid = command('sale.complete', {
