@@ -1,19 +1,22 @@
 import { opened } from '../../server/testing.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { dice } from '../../shared/testing/random-day.ts'
+import { command } from '../../shared/testing/shop.ts'
 import { plainly } from '../plain-shop.ts'
 import { createBooks, type Fault } from './books.ts'
 import { createClock } from './clock.ts'
 import type { Doing, Lost } from './doings.ts'
 import { createGuests } from './guests.ts'
 import { createNetwork } from './network.ts'
-import type { Shop } from './shop.ts'
+import type { Had, Shop } from './shop.ts'
 import type { TillPage } from './till.ts'
 
 /** The shop of an evening: its server, its guests, and what its books say of them. */
 
 const FLOAT = 100_000
 const FINE = 1_000_000
+const MORE = 6
+const HEARD_MS = 35_000
 
 export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
   const log: string[] = []
@@ -50,6 +53,17 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
   const tills: Array<() => TillPage> = []
   const doings: Doing[] = []
   const lost: Lost[] = []
+  /** What came to the kitchen since it opened. */
+  const brought: Had[] = []
+  /** Somebody fetches more of it, and every till hears of that. */
+  async function brings(itemId: string): Promise<void> {
+    brought.push({ itemId, quantity: MORE })
+    const data = { itemId, quantity: MORE, reason: 'Fetched' }
+    const at = new Date(clock.now()).toISOString()
+    await ask('POST /api/commands', { commands: [command('stock.adjust', data, { deviceId: 'office', at })] })
+    await clock.pause(HEARD_MS)
+  }
+
   let parties = 0
   return {
     tills,
@@ -59,6 +73,8 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
     /** How each table wants its dishes, where somebody has asked. */
     served: new Map<string, string>(),
     lost,
+    brought,
+    brings,
     /** Parties that are being given money back. */
     atCounter: new Set<string>(),
     /** What somebody counted in a drawer, by its shift. */

@@ -165,7 +165,10 @@ export function createPaying(house: House, cashier: Cashier) {
   async function paysWith(way: string, table: string, draw: Dice, share = ''): Promise<void> {
     const active = () => rowsOf(cashier).find((row) => row.isActive && !row.isThere)
     await tap(`.method[data-id="${way}"]`)
+    const bill = read('.checkout-total')
     await house.shop.ways.find(({ id }) => id === way)?.choose?.(cashier, draw)
+    // Whom the shop knows may have a card for one of the dishes.
+    if (read('.checkout-total') !== bill) guests.mayGetBack(table)
     // Some have a larger note.
     if (way === 'cash' && !share && rowsOf(cashier).filter(isDue).length === 1 && draw.chance(0.4))
       await tap('.quick-amounts [data-amount]')
@@ -285,15 +288,18 @@ export function createPaying(house: House, cashier: Cashier) {
     await cashier.strikeLine(draw)
     if (draw.chance(0.5)) await checksOut(draw)
   }
-  /** What can't be made any more, nobody pays. */
-  async function goesWithout(draw: Dice): Promise<void> {
+  /** What can't be made any more, guests go without, or wait for. */
+  async function runsOut(draw: Dice, isLast: boolean): Promise<void> {
     const [, gone] = /Not enough stock for “(.+?)”/.exec(read('#pay-refusal')) ?? []
     if (!gone) return
+    house.met.add('ran out')
     await cashier.leave()
-    await cashier.strikeLine(draw, (line) => {
-      const takes = house.shop.menu.find(({ id }) => id === line.itemId)?.takes?.(line) ?? []
-      return line.itemId === gone || takes.some(([what]) => what === gone)
-    })
+    if (isLast || draw.chance(0.5)) await house.brings(gone)
+    else
+      await cashier.strikeLine(draw, (line) => {
+        const takes = house.shop.menu.find(({ id }) => id === line.itemId)?.takes?.(line) ?? []
+        return takes.some(([what]) => what === gone)
+      })
     await checksOut(draw)
   }
 
@@ -316,7 +322,7 @@ export function createPaying(house: House, cashier: Cashier) {
       if (isBelow || (!isLast && draw.chance(0.5))) await returnsShare(table)
       for (const answer of house.shop.answers) await answer(cashier, table, draw)
       if (isOpen()) await pays(table, draw, isLast, said)
-      await goesWithout(draw)
+      await runsOut(draw, isLast)
       if (!isLast && rowsOf(cashier).some(({ isThere }) => isThere) && draw.chance(0.3)) await changesOrder(draw)
       await clock.pause(draw.below(10) * SECOND)
     }

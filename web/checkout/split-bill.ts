@@ -150,13 +150,14 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
   function applySplit(): void {
     if (!open) return
     const { session, lines, draft, changed } = open
-    if (draft.mode === 'equal') splitEvenly(session, draft.n)
-    else if (draftShares(draft).length) addPart(session, lines, draft)
-    else {
-      draft.error = t('split.pickLine')
+    const isEven = draft.mode === 'equal'
+    if (isEven ? !unassigned(session) : !draftShares(draft).length) {
+      draft.error = t(isEven ? 'split.nothingLeft' : 'split.pickLine')
       renderSplit()
       return
     }
+    if (isEven) splitEvenly(session, draft.n)
+    else addPart(session, lines, draft)
     closeSplit()
     changed()
   }

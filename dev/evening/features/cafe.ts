@@ -44,7 +44,8 @@ export const cafe: Feature = {
     for (const row of sales) {
       const sale = row.type === 'SALE' && correctedSale(state(), row)
       const back = sales.flatMap((one) => (one.type === 'REFUND' && one.originalSaleId === row.id ? one : []))
-      if (!sale || !back.length || roundQuantity(sum(back, quantity) - quantity(sale))) continue
+      // Of a card that was sold, what its guest has used is kept.
+      if (!sale || sale.valueTotal || !back.length || roundQuantity(sum(back, quantity) - quantity(sale))) continue
       const isSameWay = back.every((one) => ways(one) === ways(sale))
       const cost = ({ total, surcharge = 0 }: ReceiptRow) => total + (isSameWay ? surcharge : 0)
       const [was, is] = [cost(sale), sum(back, cost)]

@@ -12,7 +12,7 @@ const EXTRAS = { egg: 5_000, chili: 1_500 }
 const RICE = 14_900
 const BURGER = 38_000
 const BREAKFAST = 47_500
-const BUNS = 9
+const BUNS = 2
 /** Of a kilogram, in each burger. */
 const BEEF = 0.125
 const ENOUGH = 400

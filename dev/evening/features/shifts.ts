@@ -45,7 +45,7 @@ const moneyIn = ({ sales, cashMovements, ticketPayments, valueReceipts, accountP
 
 /** Counts what lies in the drawer at hand, and the slips beside it. */
 async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void> {
-  const { guests, float, met, shop, tills, counted, fault } = house
+  const { guests, float, met, shop, tills, counted, fault, bookedAs } = house
   const { clear, goTo, see, tap, type, confirm, leave, page, read, says, basket, who } = cashier
   await clear()
   // Guests who are paying stay until they have paid.
@@ -56,8 +56,9 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
   const isInUse = () =>
     (shop.isCalm && page().client.envelope?.rejected?.some((row) => !isDecided(row))) ||
     tills.some((till) => {
-      const { isAlive, client, document } = till()
-      const isPaying = isAlive && document.querySelector(MONEY) !== null
+      const { isAlive, client, document, payments, kept } = till()
+      const isOpen = (known: string) => kept().includes(known) && !bookedAs({ known: [known] }, client.state)
+      const isPaying = isAlive && (document.querySelector(MONEY) !== null || [...payments.keys()].some(isOpen))
       return isPaying && client.currentShift()?.id === id
     })
   // On calm evenings nobody counts the drawer of a colleague, who may take money meanwhile.

@@ -36,7 +36,7 @@ function back({ sales }: State, { originalSaleId, lines }: RefundRow): Had[] {
 }
 
 /** What guests had of it, as they say where all went well; else as their receipts do. Some of it came back. */
-function eaten({ shop, state, guests }: House): Map<string, number> {
+function eaten({ shop, state, guests, brought }: House): Map<string, number> {
   const now = state()
   const had = now.sales.flatMap((row): Had[] => {
     if (row.type === 'REFUND') return back(now, row)
@@ -46,7 +46,7 @@ function eaten({ shop, state, guests }: House): Map<string, number> {
     const dish = shop.menu.find(({ id }) => id === line.itemId)
     return dish?.takes?.(line) ?? [[line.itemId, line.quantity] as const]
   })
-  return sumsBy(taken, (row) => row)
+  return sumsBy([...taken, ...brought.map(({ itemId, quantity }) => [itemId, -quantity] as const)], (row) => row)
 }
 
 /** What the page of the stock says, line by line. */
