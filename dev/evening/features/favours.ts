@@ -28,7 +28,8 @@ async function deletes({ house, cashier }: Person, ticket: Ticket | undefined): 
   if (!ticket || isTaken(ticket.id) || house.guests.spent(ticket.name ?? '')) return
   says(`deletes ${ticket.name}`)
   await confirm(`[data-action="delete-ticket"][data-id="${ticket.id}"]`)
-  if (!page().client.state.tickets.some(({ id }) => id === ticket.id)) {
+  // A colleague who had just taken that table finds its guests there, and goes on.
+  if (!isTaken(ticket.id) && !page().client.state.tickets.some(({ id }) => id === ticket.id)) {
     house.guests.orders(ticket.name ?? '', ticket.lines, -1)
     house.met.add('table deleted')
   }

@@ -70,8 +70,7 @@ const atRoom =
 
 /** Friends in another room pay for it, or an agency. */
 async function leavesItToOthers({ house, cashier }: Person, { label }: OpenedAccount, draw: Dice): Promise<void> {
-  const { amount, tap, type, see, confirm, says } = cashier
-  const due = amount('#modal-root .owed .amount')
+  const { tap, type, see, confirm, says } = cashier
   if (!(await tap('[data-action="tf-carry"]'))) return
   const others = [...(see<HTMLSelectElement>('#modal-form [name="toAccountId"]')?.options ?? [])]
   const { value = '', text = '' } = draw.pick(others.filter((one) => roomIn(one.text))) ?? {}
@@ -79,9 +78,10 @@ async function leavesItToOthers({ house, cashier }: Person, { label }: OpenedAcc
   await type('#modal-form [name="toAccountId"]', value)
   await type('#modal-form [name="reason"]', 'Invited')
   await confirm()
-  says(`leaves ${due} of ${label} to ${text}`)
   // Others may have checked them out meanwhile: the sheet stays, and says so.
   if (see('#modal-form [name="toAccountId"]')) return
+  const due = -(house.guests.kept.get(label) ?? 0)
+  says(`leaves ${due} of ${label} to ${text}`)
   house.guests.keeps(label, due)
   house.guests.keeps(roomIn(text) ?? '', -due)
   house.met.add('left to others')

@@ -67,8 +67,9 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
   if (!(await tap('[data-action="close-shift"]'))) return
   if (see('[name="ticketsChecked"]')) await tap('[name="ticketsChecked"]')
   const cash = float + guests.cameBy('cash', id)
+  const slips = ['card', 'qris', 'terminal'].map((way) => ({ way, total: guests.cameBy(way, id) }))
   // Nobody counts less than nothing.
-  if (cash < 0) return leave()
+  if (cash < 0 || slips.some(({ total }) => total < 0)) return leave()
   const isShown = house.state().settings.showExpectedAtClose === true
   const told = /Expected cash ?([-−]?Rp [\d.]+)/.exec(read('#modal-root .modal'))?.[1]
   // What a colleague did a moment ago may be on its way here.
@@ -81,7 +82,7 @@ async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void
     fault('a drawer should hold', `${told}, and ${isShown ? cash : 'nobody is told'}`)
   let missing = draw?.chance(0.3) && cash > NOTE ? NOTE : 0
   await countsCash(cashier, cash - missing)
-  for (const way of ['card', 'qris', 'terminal']) await type(`[name="slip-${way}"]`, guests.cameBy(way, id))
+  for (const { way, total } of slips) await type(`[name="slip-${way}"]`, total)
   // What was paid on a colleague's word may be missing here.
   if (!shop.isCalm) await type('[name="differenceReason"]', 'Busy')
   await confirm(CONFIRM)
