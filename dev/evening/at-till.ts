@@ -89,8 +89,7 @@ export async function createAtTill(house: House, name: string) {
     if (!see('[data-pin-confirm]')) return
     says(`makes room for ${person}`)
     who = person
-    await unlock()
-    takesOver()
+    await takesOver(unlock)
   }
   async function begin(): Promise<void> {
     await unlock()
@@ -106,12 +105,13 @@ export async function createAtTill(house: House, name: string) {
     void listen()
   }
   /** Money that lies on a payment page has yet to pay its table: it does so in the shift of whoever is here then. */
-  function takesOver(): void {
+  async function takesOver(begins: () => Promise<unknown>): Promise<void> {
     const { payments, client, kept } = page
     const open = kept()
     const waiting = [...payments].flatMap(([id, sale]) =>
       open.includes(id) && !house.bookedAs({ known: [id, sale] }, client.state) ? id : [],
     )
+    await begins()
     house.guests.finishes(waiting, client.currentShift()?.id)
   }
   /** In place of the goods, where nobody sells without one. */
@@ -119,8 +119,7 @@ export async function createAtTill(house: House, name: string) {
     await goTo('shifts')
     await tap('[data-action="open-shift"]')
     await type('#modal-form [name="startingCash"]', house.float)
-    await tap(SUBMIT)
-    takesOver()
+    await takesOver(() => tap(SUBMIT))
     await leave()
     await goTo('pos')
   }
