@@ -25,11 +25,12 @@ async function deletes({ house, cashier }: Person, ticket: Ticket | undefined): 
   const { clear, goTo, isTaken, confirm, page, says, leave } = cashier
   await clear()
   await goTo('tickets')
-  if (!ticket || isTaken(ticket.id) || house.guests.spent(ticket.name ?? '')) return
+  const hasPaid = () => house.guests.spent(ticket?.name ?? '') !== 0
+  if (!ticket || isTaken(ticket.id) || hasPaid()) return
   says(`deletes ${ticket.name}`)
   await confirm(`[data-action="delete-ticket"][data-id="${ticket.id}"]`)
-  // A colleague who had just taken that table finds its guests there, and goes on.
-  if (!isTaken(ticket.id) && !page().client.state.tickets.some(({ id }) => id === ticket.id)) {
+  // Those who have just paid a colleague stay.
+  if (!hasPaid() && !page().client.state.tickets.some(({ id }) => id === ticket.id)) {
     house.guests.orders(ticket.name ?? '', ticket.lines, -1)
     house.met.add('table deleted')
   }
