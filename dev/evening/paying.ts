@@ -258,8 +258,8 @@ export function createPaying(house: House, cashier: Cashier) {
     takesReady()
     const [note, ...more] = rows
     const isDone = see('#modal-root [data-action="new-sale"]') && !more.length
-    if (isDone && note?.way === 'cash' && amount('.change-due') !== note.amount - cash)
-      house.fault('wrong change', `${table}: ${amount('.change-due')} of ${note.amount} for ${cash}`)
+    if (isDone && note?.way === 'cash' && amount('.change-due') !== note.amount + note.change - cash)
+      house.fault('wrong change', `${table}: ${amount('.change-due')} of ${note.amount + note.change} for ${cash}`)
     for (const slip of guests.slipsOf(table)) {
       const taken = house.bookedAs(slip, cashier.page().client.state)
       if (taken) slip.takenAs.push(taken)
