@@ -107,10 +107,11 @@ export async function createAtTill(house: House, name: string) {
   /** Money that lies on a payment page has yet to pay its table: it does so in the shift of whoever is here then. */
   async function takesOver(begins: () => Promise<unknown>): Promise<void> {
     const { payments, client, kept } = page
-    const open = kept()
-    const waiting = [...payments].flatMap(([id, sale]) =>
-      open.includes(id) && !house.bookedAs({ known: [id, sale] }, client.state) ? id : [],
-    )
+    const [open, refused] = [kept(), JSON.stringify(client.envelope?.rejected ?? [])]
+    const waiting = [...payments].flatMap(([id, sale]) => {
+      const isDone = house.bookedAs({ known: [id, sale] }, client.state) || refused.includes(id)
+      return open.includes(id) && !isDone ? id : []
+    })
     await begins()
     house.guests.finishes(waiting, client.currentShift()?.id)
   }

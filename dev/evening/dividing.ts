@@ -60,8 +60,13 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
   function addsUp(table: string): void {
     const left = /· Rp ([\d.]+) left/.exec(read('.pay-headline'))?.[1] ?? read('.checkout-total')
     const rows = rowsOf(cashier)
+    // More of it may be there than it is by now.
+    const there = sum(rows, (row) => (row.isThere ? row.amount : 0))
     const together = sum(rows, (row) => (row.way === ahead ? 0 : row.amount)) + amount('.pay-left')
-    if (left && [0, tip()].every((more) => Math.abs(together - more - amountIn(left)) >= coin * rows.length))
+    if (
+      left &&
+      [0, tip()].every((more) => Math.abs(together - more - Math.max(there, amountIn(left))) >= coin * rows.length)
+    )
       house.fault('divided into something else', `${table}: ${left}, and not ${JSON.stringify(rows)}`)
   }
   return divides

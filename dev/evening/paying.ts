@@ -155,7 +155,8 @@ export function createPaying(house: House, cashier: Cashier) {
     const before = given()
     await cashier.confirm()
     says(`gives a share back: ${back} ${read('#toasts')}`)
-    if (given() <= before) return
+    // The shop may refuse it at once: the money is out all the same.
+    if (given() <= before && !read('#toasts').includes('Share given back')) return
     cashier.getsBack(table, back)
     for (const slip of guests.slips) if (slip.known.includes(share)) slip.isBack = true
     house.met.add('share back')
