@@ -128,7 +128,9 @@ async function* unasked({ shop, state, doings, ask }: House): AsyncGenerator<Fau
     const role = findById(staff, by)?.role
     const most = Math.min(stores[0]?.maxDiscountPercent ?? 100, findById(roles, role)?.limits?.discountPercent ?? 100)
     const percent =
-      given.type === 'percent' ? given.value : (100 * given.amount) / (sum(sale.lines, (line) => line.subtotal) || 1)
+      given.type === 'percent'
+        ? given.value
+        : (100 * given.amount) / (sum(sale.lines, ({ subtotal, promotion = 0 }) => subtotal - promotion) || 1)
     const mayGive = role === 'manager' || role === 'owner' || (percent <= most && !(given.id && isGuarded(shop)))
     const asked = report.approvals.rows.filter((row) => row.at === at).flatMap(({ actions }) => actions)
     if (mayGive === asked.some(({ action }) => action === 'discount' || action === 'restricted'))
