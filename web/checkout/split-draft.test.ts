@@ -44,8 +44,10 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   expect(amounts(three)).toEqual([33_300, 33_400, 33_300])
 
   const paid = bill(100_000, { held: 40_000 })
+  // That guest has paid less than their share of an earlier split.
   Object.assign(paid.rows[0] ?? {}, {
     methodId: 'qris',
+    share: 30_000,
     amount: 20_000,
     came: { id: 'a', amount: 20_000, seen: true },
   })

@@ -56,8 +56,8 @@ export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<nu
     takenShares(session),
   )
 
-/** What a payment takes off the bill: its guest's share, whatever note they hand over for it. */
-const covered = ({ share, amount }: PayRow): number => share ?? amount
+/** What a payment takes off the bill: what came, or else its guest's share, whatever note they hand over for it. */
+const covered = (row: PayRow): number => (isThere(row) ? row.amount : (row.share ?? row.amount))
 
 /** Whether guests divide only what this payment leaves: an order's deposit, or a card that holds less than the bill. */
 function paysFirst(session: PaySession, row: PayRow): boolean {
