@@ -118,7 +118,7 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
   const rejected = () => page().client.envelope?.rejected ?? []
   // What waits for the next shift, nobody gives back.
   await opensNextShift(house, cashier)
-  for (const { id, command, part } of rejected()) {
+  for (const { id, code, command, part } of rejected()) {
     await leave()
     await tap('[data-action="sync-status"]')
     if (rejected().some((row) => row.id === id && isDecided(row))) continue
@@ -126,6 +126,13 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     if (isNew && read('#modal-root .modal').includes('Reopen the account')) await reopensRoom(house, command)
     house.readBefore.add(id)
     says(`reads of refusals: ${read('#modal-root .modal')}`)
+    const [, gone] = /Not enough stock for “(.+?)”/.exec(read('#modal-root .modal')) ?? []
+    if (isNew && code === 'INSUFFICIENT_STOCK' && gone) {
+      // A colleague had sold the last one: there is more, and the sale goes again.
+      await house.brings(gone)
+      await tap(`[data-action="sync-retry"][data-id="${id}"]`)
+      continue
+    }
     // What goes back of a share names no table.
     const table = house.tableOf({ ticketId: part?.ticketId, ...command.data } as unknown as SalePayload)
     const button = (name: string) => `[data-action="${name}"][data-id="${id}"]`
