@@ -98,7 +98,7 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
 
 export const goods: Feature = {
   odds: 60,
-  opens({ state, menu }, draw) {
+  opens({ state, menu, isCalm }, draw) {
     state.modifierGroups.push({
       id: 'extras',
       name: 'Extras',
@@ -110,7 +110,8 @@ export const goods: Feature = {
       })),
     })
     for (const id of ['bun', 'beef', ...Object.keys(EXTRAS)]) {
-      const main = id === 'bun' ? BUNS : ENOUGH
+      // On calm evenings nobody sells the last one twice.
+      const main = id === 'bun' && !isCalm ? BUNS : ENOUGH
       state.items.push(item(id, 0, { trackStock: true, stockByStore: { main } }))
     }
     for (const { row, ...dish } of MENU.filter(() => draw.chance(0.5))) {
