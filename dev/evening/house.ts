@@ -64,6 +64,15 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
     await clock.pause(HEARD_MS)
   }
 
+  const atCounter = new Set<string>()
+  /** On calm evenings whoever settles what they owe stands at one till alone. */
+  async function alone(whose: string, work: () => Promise<unknown>): Promise<void> {
+    if (shop.isCalm && atCounter.has(whose)) return
+    atCounter.add(whose)
+    await work()
+    atCounter.delete(whose)
+  }
+
   let parties = 0
   return {
     tills,
@@ -76,7 +85,8 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
     brought,
     brings,
     /** Parties that are being given money back. */
-    atCounter: new Set<string>(),
+    atCounter,
+    alone,
     /** What somebody counted in a drawer, by its shift. */
     counted: new Map<string, { cash: number; missing: number; isRefused: boolean }>(),
     ...createBooks({ isPlain, shop, server, guests, tills, ask }),

@@ -62,10 +62,12 @@ const atRoom =
     await cashier.clear()
     if (cashier.basket().length) return undefined
     house.tables.set(room.id, room.label)
-    await cashier.goTo('folios')
-    await cashier.tap(`[data-action="tf-open"][data-id="${room.id}"]`)
-    await work(person, room, draw)
-    return cashier.leave()
+    return house.alone(`the door of ${room.label}`, async () => {
+      await cashier.goTo('folios')
+      await cashier.tap(`[data-action="tf-open"][data-id="${room.id}"]`)
+      await work(person, room, draw)
+      await cashier.leave()
+    })
   }
 
 /** Friends in another room pay for it, or an agency. */

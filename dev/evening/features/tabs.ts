@@ -33,10 +33,12 @@ async function settles(person: Person, draw: Dice): Promise<void> {
   await clear()
   if (!name || basket().length) return
   house.tables.set(id, name)
-  await goTo('customers')
-  await tap(`[data-action="customer-detail"][data-id="${id}"]`)
-  if (!(await tap('[data-action="settle-account"]'))) return cashier.leave()
-  if (await paysDebt(person, name, `tab ${id}`, draw)) house.met.add('tab paid')
+  await house.alone(`tab ${id}`, async () => {
+    await goTo('customers')
+    await tap(`[data-action="customer-detail"][data-id="${id}"]`)
+    if (!(await tap('[data-action="settle-account"]'))) return cashier.leave()
+    if (await paysDebt(person, name, `tab ${id}`, draw)) house.met.add('tab paid')
+  })
 }
 
 export const tabs: Feature = {
