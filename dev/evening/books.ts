@@ -11,6 +11,7 @@ import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { correctedSale, isCredit, moved } from '../../shared/sale/records.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { isLeftOver } from '../../shared/tickets/same-slip.ts'
 import { PIECE_TYPES } from '../../shared/value/pieces.ts'
 import { cameBy } from '../../shared/wire/money-facts.ts'
 import { moneyPaidOut } from '../../shared/wire/own-words.ts'
@@ -181,8 +182,12 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
 
   /** As much of it as shares and receipts count. */
   function counted({ known, way, word, amount }: Slip): number {
-    const { sales, ticketPayments = [] } = server.shop().state
-    const shares = ticketPayments.filter(({ id, kind }) => kind === 'payment' && known.includes(id.split(':')[0] ?? ''))
+    const { state } = server.shop()
+    const { sales, ticketPayments = [] } = state
+    // Where a till closed the table without it, a share counts nowhere.
+    const shares = ticketPayments.filter(
+      (row) => row.kind === 'payment' && known.includes(row.id.split(':')[0] ?? '') && !isLeftOver(state, row),
+    )
     const paid = sales.flatMap((sale) =>
       sale.type === 'SALE' && known.includes(sale.id)
         ? sale.payments.filter((row) => !row.ticketPaymentId && row.methodId === way && row.reference === word)
