@@ -63,6 +63,8 @@ export function createPaying(house: House, cashier: Cashier) {
       const sale = state.sales.find(({ id }) => id === saleId)
       const used = sale?.payments.flatMap((row) => (row.ticketPaymentId ? [] : (row.attemptId ?? []))) ?? []
       guests.finishes([...others, ...used], client.currentShift()?.id)
+      // Others had paid so much meanwhile that some of it went back: nobody hands over more.
+      if (state.ticketPayments?.some(({ id }) => id.startsWith(`${saleId}:back`))) continue
       cashier.takesCash(table, cash)
       for (const { whose, amount } of beside) guests.keeps(whose, -amount)
     }
