@@ -47,6 +47,9 @@ export function madeOf(rows: readonly Row[], total: number, coin: number): Row[]
   // The one at hand, then those who have said how they pay.
   const rank = ({ isActive, way }: Row) => (isActive ? 0 : way === 'cash' ? 2 : 1)
   const open = rows.filter(isDue).sort((one, other) => rank(one) - rank(other))
+  // Others have paid since the note was on the table.
+  const [only, another] = open
+  if (only && !another && only.amount > total) return [[{ ...only, amount: total }]]
   const sets = Array.from({ length: 2 ** open.length - 1 }, (_, some) =>
     open.filter((_row, at) => Math.floor((some + 1) / 2 ** at) % 2),
   )
