@@ -67,14 +67,16 @@ async function changes(person: Person, ticket: Ticket | undefined, draw: Dice): 
 }
 
 /** What a payment asks of such an order, somebody asks its guests. */
-async function answers({ see, tap, type }: Hand, table: string, draw: Dice): Promise<void> {
+async function answers({ see, tap, type, read }: Hand, table: string, draw: Dice): Promise<void> {
   const number = `0812${draw.below(1e8)}`
   if (await tap('[data-action="pay-customer"]')) {
     await tap('#modal-root [name="customerId"][value="wayan"]')
     await tap(SUBMIT)
   }
   await type('[data-needed-phone]', number)
-  if (see('[name="externalRef"]')?.value === '') await type('[name="externalRef"]', `${table} ${number}`)
+  // Of a bill that was divided, the other half has that number.
+  const isTaken = read('#modal-error').includes('already on a sale')
+  if (isTaken || see('[name="externalRef"]')?.value === '') await type('[name="externalRef"]', `${table} ${number}`)
   if (await tap('[data-action="pay-name-order"]')) {
     await type('#modal-root [name="name"]', table)
     await tap(SUBMIT)
