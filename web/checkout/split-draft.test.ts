@@ -43,17 +43,15 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   splitEvenly(three, 3)
   expect(amounts(three)).toEqual([33_300, 33_400, 33_300])
 
-  const paid = bill(100_000, { held: 40_000 })
-  // That guest has paid less than their share of an earlier split.
-  Object.assign(paid.rows[0] ?? {}, {
-    methodId: 'qris',
-    share: 30_000,
-    amount: 20_000,
-    came: { id: 'a', amount: 20_000, seen: true },
-  })
-  addRow(paid, 'cash', 40_000)
-  splitEvenly(paid, 2)
-  expect(amounts(paid)).toEqual([20_000, 20_000, 20_000])
+  // What came counts, and not what a guest's share of an earlier split was.
+  for (const share of [10_000, 30_000]) {
+    const paid = bill(100_000, { held: 40_000 })
+    const came = { id: 'a', amount: 20_000, seen: true }
+    Object.assign(paid.rows[0] ?? {}, { methodId: 'qris', amount: 20_000, share, came })
+    addRow(paid, 'cash', 40_000)
+    splitEvenly(paid, 2)
+    expect(amounts(paid)).toEqual([20_000, 20_000, 20_000])
+  }
 })
 
 test('a guest who pays by code and not in coins takes nothing off the share of another', () => {

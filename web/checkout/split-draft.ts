@@ -103,6 +103,8 @@ export function splitEvenly(session: PaySession, n: number): void {
   const methodId = othersMethod(session)
   const amounts = splitEqual(unassigned(session), n)
   const kept = session.rows.filter(isKept(session))
+  // Whoever has paid more or less than their share leaves the others that much less or more to divide.
+  for (const row of kept) if (isThere(row) && row.share !== null) row.share = row.amount
   const before = session.rows.filter((row) => !kept.includes(row))
   session.rows = kept
   const shares = amounts.map((share, at) => {
