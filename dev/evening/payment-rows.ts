@@ -49,7 +49,7 @@ export function madeOf(rows: readonly Row[], total: number, coin: number): Row[]
   const open = rows.filter(isDue).sort((one, other) => rank(one) - rank(other))
   // Others have paid since the note was on the table.
   const [only, another] = open
-  if (only && !another && only.amount > total) return [[{ ...only, amount: total }]]
+  if (only && !another && only.amount >= total + coin) return [[{ ...only, amount: total }]]
   const sets = Array.from({ length: 2 ** open.length - 1 }, (_, some) =>
     open.filter((_row, at) => Math.floor((some + 1) / 2 ** at) % 2),
   )
