@@ -13,7 +13,7 @@ test('money that is on a receipt by now is not offered to the next guests of its
     money: String,
     request: async () => ({ tables: [heard] }),
   }
-  const session = { rows: [{ amount: 25_000, came: null }] } as unknown as PaySession
+  const session = { rows: [{ id: 1, amount: 25_000, came: null }], extras: [], methods: [] } as unknown as PaySession
   const { extra, follow } = createTableMoney(client as never, {
     session: () => session,
     paint: () => undefined,
@@ -22,6 +22,14 @@ test('money that is on a receipt by now is not offered to the next guests of its
   })
   await follow()
   expect(String(extra.news?.(session))).toContain('pay-use-here')
+
+  // What a guest has paid here meanwhile stays beside it.
+  const own = { id: 'slip', amount: 25_000 }
+  Object.assign(session.rows[0] ?? {}, { came: own })
+  await extra.actions?.['pay-use-here']?.({ dataset: { id: 'pay-1' } } as never)
+  expect(session.rows.map(({ came }) => came)).toEqual([own, { id: 'pay-1', amount: 31_000 }])
+  session.rows.push({ amount: 5_000, came: null } as never)
+
   client.state = { ...client.state, sales: [{ id: 's1', payments: [{ attemptId: 'pay-1' }] }] }
   expect(String(extra.news?.(session))).not.toContain('pay-use-here')
 })

@@ -4,7 +4,15 @@ import { bookedIn } from '../../shared/payments/came.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { TableMoney, TableNews } from '../../shared/wire/table-money.ts'
 import { payDue } from '../checkout/pay-amounts.ts'
-import { activeRow, isThere, type PayExtra, type PayRow, type PaySession } from '../checkout/pay-session.ts'
+import {
+  activeRow,
+  addRow,
+  isThere,
+  type PayExtra,
+  type PayRow,
+  type PaySession,
+  paidAheadFor,
+} from '../checkout/pay-session.ts'
 import { orderAtHand } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
@@ -93,9 +101,12 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   async function useHere(id: string | undefined): Promise<void> {
     const session = deps.session()
     const come = findById(elsewhere(), id)
-    const row = session && activeRow(session)
-    if (!come || !row) return
+    if (!come || !session) return
     const { methodId, amount, reference = '' } = come
+    const asked = activeRow(session)
+    // What came here, or was left ahead, stays.
+    const isFree = asked && !isThere(asked) && paidAheadFor(session, asked) !== 'order'
+    const row = isFree ? asked : addRow(session, methodId)
     Object.assign(row, { methodId, amount, reference, notes: {}, came: { id: come.id, amount } })
     await deps.keepShare(row)
     await hear()
