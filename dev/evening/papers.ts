@@ -67,7 +67,8 @@ export function* onPaper(lines: readonly string[], keeper: string): Generator<Do
   for (const [at, line] of lines.entries()) {
     const amount = amountOf(line)
     // What was undone stands among the sales as well.
-    const [, sum] = (lines.lastIndexOf(line) === at && VOIDS.exec(line)) || []
+    const [, sum] = VOIDS.exec(line) ?? []
+    if (sum && lines.slice(at + 1).some((other) => VOIDS.exec(other)?.[1] === sum)) continue
     if (sum) yield { what: sum === 'Comp' ? sum : 'Void', amount, by: keeper }
     const [, what, by = ''] = /^· (Void|Comp) by (\w+)/.exec(line) ?? []
     // It is part of the sum above.
