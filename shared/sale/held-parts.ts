@@ -21,6 +21,9 @@ function sharesOn({ ticketPayments }: State, { id, joined }: Pick<Ticket, 'id' |
   return (ticketPayments ?? []).filter((row) => row.ticketId === id || joined.includes(row.ticketId))
 }
 
+const returnedIn = (rows: readonly TicketPayment[]) =>
+  new Set(rows.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
+
 /** The shares of a ticket that are on no receipt yet, and didn't go back. */
 export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
@@ -30,7 +33,7 @@ export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   const isSettled = (row: TicketPayment, at: number) =>
     all.some((last, place) => place >= at && last.ticketId === row.ticketId && settled.includes(last.id))
   const rows = all.filter((row, at) => !isSettled(row, at))
-  const returned = new Set(rows.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
+  const returned = returnedIn(rows)
   return rows.filter((row): row is TicketPart => row.kind === 'payment' && !returned.has(row.id))
 }
 
@@ -54,7 +57,7 @@ export function partsOfSale(state: State, data: SalePayload): TicketPart[] {
 export function returnedParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
   const all = sharesOn(state, billOf(state, ticketId) ?? { id: ticketId })
-  const returned = new Set(all.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
+  const returned = returnedIn(all)
   return all.filter((row): row is TicketPart => row.kind === 'payment' && returned.has(row.id))
 }
 

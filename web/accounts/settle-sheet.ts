@@ -162,10 +162,9 @@ export function createSettleSheet(client: SettleClient, document: Document) {
   // ---------- the sheet ----------
 
   /** A debt that was paid at another till a minute ago would be refused once this money has been taken too. */
-  async function shiftFor(settling: Settling & Typed): Promise<string | null> {
-    const shiftId = await heardShift(client, 'account.needsShift')
+  function followOthers(settling: Settling & Typed): void {
     const due = Math.max(0, receivableBalance(client.state, settling.accountId))
-    if (settling.amount <= due) return shiftId
+    if (settling.amount <= due) return
     settling.due = due
     const left = payable(due, methodOf(settling))
     setAmount(left)
@@ -184,7 +183,8 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     }
     if (!Number.isInteger(received) || received < amount) throw new Error(t('checkout.insufficient'))
     const reference = formText(form, 'reference')
-    const shiftId = await shiftFor(settling)
+    const shiftId = await heardShift(client, 'account.needsShift')
+    followOthers(settling)
     await settling.send({
       id: client.uid(),
       amount,

@@ -262,10 +262,14 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
   return row
 }
 
+/** Its guest has yet to say how they pay: what came, or was left ahead for the order, stays as it is. */
+export const isUndecided = (session: PaySession, row: PayRow): boolean =>
+  !isThere(row) && paidAheadFor(session, row) !== 'order'
+
 /** The payment that a tap is about. Where the money of the chosen row has come, the next guest's row takes its place. */
 export function activeRow(session: PaySession): PayRow | undefined {
   const { rows, activeId } = session
-  const open = rows.filter((row) => !isThere(row) && paidAheadFor(session, row) !== 'order')
+  const open = rows.filter((row) => isUndecided(session, row))
   return open.find(({ id }) => id >= activeId) ?? open.at(-1) ?? rows.at(-1)
 }
 

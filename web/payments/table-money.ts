@@ -8,10 +8,10 @@ import {
   activeRow,
   addRow,
   isThere,
+  isUndecided,
   type PayExtra,
   type PayRow,
   type PaySession,
-  paidAheadFor,
 } from '../checkout/pay-session.ts'
 import { orderAtHand } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
@@ -104,9 +104,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     if (!come || !session) return
     const { methodId, amount, reference = '' } = come
     const asked = activeRow(session)
-    // What came here, or was left ahead, stays.
-    const isFree = asked && !isThere(asked) && paidAheadFor(session, asked) !== 'order'
-    const row = isFree ? asked : addRow(session, methodId)
+    const row = asked && isUndecided(session, asked) ? asked : addRow(session, methodId)
     Object.assign(row, { methodId, amount, reference, notes: {}, came: { id: come.id, amount } })
     await deps.keepShare(row)
     await hear()
