@@ -3,7 +3,7 @@ import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Cashier } from './cashier.ts'
 import { amountIn } from './hand.ts'
 import type { House } from './house.ts'
-import { isDue, rowsOf } from './payment-rows.ts'
+import { changeOfAll, isDue, rowsOf } from './payment-rows.ts'
 import { aheadIn, coinOf } from './shop.ts'
 
 /** Friends divide a bill, evenly or by what each of them had. */
@@ -64,7 +64,8 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
     const rows = rowsOf(cashier)
     // More of it may be there than it is by now.
     const there = sum(rows, (row) => (row.isThere ? row.amount : 0))
-    const together = sum(rows, (row) => (row.way === ahead ? 0 : row.amount)) + amount('.pay-left')
+    const handed = sum(rows, (row) => (row.way === ahead ? 0 : row.amount))
+    const together = handed - changeOfAll(cashier, rows) + amount('.pay-left')
     if (
       left &&
       [0, tip()].every((more) => Math.abs(together - more - Math.max(there, amountIn(left))) >= coin * rows.length)

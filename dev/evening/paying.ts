@@ -6,7 +6,18 @@ import type { Cashier } from './cashier.ts'
 import { createDividing } from './dividing.ts'
 import type { Slip } from './guests.ts'
 import type { House } from './house.ts'
-import { feeAt, isDue, isMoney, madeOf, type Row, rowsOf, sharesInCash, tippedAt, wasPaid } from './payment-rows.ts'
+import {
+  changeOfAll,
+  feeAt,
+  isDue,
+  isMoney,
+  madeOf,
+  type Row,
+  rowsOf,
+  sharesInCash,
+  tippedAt,
+  wasPaid,
+} from './payment-rows.ts'
 import { aheadIn, coinOf, roomIn } from './shop.ts'
 import { createSlips } from './slips.ts'
 import type { TillPage } from './till.ts'
@@ -232,8 +243,7 @@ export function createPaying(house: House, cashier: Cashier) {
           : row.amount + row.fee + (row.isActive && row.way !== 'terminal' && isMoney(row) ? tippedAt(cashier) : 0),
       ),
     ]
-    // Of notes that aren't one guest's own share, the change is told for all of them together.
-    const change = Math.max(0, amount('.pay-change') - sum(rows, (row) => row.change))
+    const change = changeOfAll(cashier, rows)
     const cashOf = (some: readonly Row[]) => sum(some, (row) => (row.way === 'cash' ? row.amount : 0)) - change
     // A code or a terminal has the button's place already: the cash of the others goes with it.
     const cash =

@@ -33,6 +33,10 @@ export const wasPaid = ({ way }: Row) => way.startsWith('value:')
 /** Its guest has yet to hand it over. */
 export const isDue = (row: Row) => !row.isThere && isMoney(row)
 
+/** Of notes that aren't one guest's own share, the change is told for all of them together. */
+export const changeOfAll = ({ amount }: Cashier, rows: readonly Row[]): number =>
+  Math.max(0, amount('.pay-change') - sum(rows, (row) => row.change))
+
 /** What the payment at hand brings for the staff, also while a code lies over it. */
 export function tippedAt({ page }: Cashier): number {
   const chosen = page().document.querySelector<HTMLElement>('[data-action="pay-tip"][aria-pressed="true"]')

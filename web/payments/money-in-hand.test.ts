@@ -109,12 +109,12 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
 
 test.each([
   ['to whom it was given', 'cafe', [{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }]],
-  ['and pays for the table where no share has a tip', undefined, [{ amount: 30_000 }]],
+  ['and pays for the table and its fee where no share has a tip', undefined, [{ amount: 29_902, surcharge: 598 }]],
 ])('the tip of an order that is put aside goes along with its money, %s', async (_name, shop, shares) => {
   const { money, page, open, pays, does, state, envelope } = till()
   Object.assign(envelope, { shop })
   const tip: PayExtra = { name: 'tip', onTop: () => 5_000, sale: () => ({ tipStaff: [{ staffId: 'ana' }] }) }
-  const row = Object.assign(pays('qris'), { reference: '4711' })
+  const row = Object.assign(pays('edc'), { edcReference: '4711' })
   money.seen(row, { ...open, extras: [tip] })
   does(SAVED)
   page.basket = []

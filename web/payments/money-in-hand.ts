@@ -7,6 +7,7 @@ import type { LikeSlip } from '../../shared/payments/rows.ts'
 import { billOf } from '../../shared/sale/held-parts.ts'
 import { surchargeFor, withoutSurcharge } from '../../shared/sale/payment-rules.ts'
 import type { BasketLine, PaymentInput } from '../../shared/sale/rows.ts'
+import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { aboveBill, aboveBillId, ticketDue } from '../../shared/tickets/payments.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
@@ -48,6 +49,9 @@ export const hasCome = ({ attempt }: StoredAttempt): boolean => attempt.state ==
 /** The attempt ended without money: the provider took, or returned, nothing. */
 const isOver = (entry: StoredAttempt): boolean => isTerminal(entry.attempt.state) && !hasCome(entry)
 
+/** What comes of a payment: its method may add a fee. */
+const withFee = (method: PaymentMethod | undefined, amount: number) => amount + surchargeFor(method, amount)
+
 /** The money came on a cashier's word. */
 export const isSeenAttempt = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
 
@@ -82,7 +86,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const back = sum(paidOutFor(client.state, id), (row) => row.amount)
     // A cashier sees money come with its fee, and gives some of that back too. What a provider took is told as it came.
     const method = isSeenAttempt(entry) ? findById(client.state.paymentMethods, entry.attempt.methodId) : undefined
-    const left = back ? withoutSurcharge(method, amount + surchargeFor(method, amount) - back) : amount
+    const left = back ? withoutSurcharge(method, withFee(method, amount) - back) : amount
     return left - sum(listed, ({ command }) => Number(command.data.amount))
   }
 
@@ -185,14 +189,15 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     if (!row || !method) return null
     const { onTop: heldTip = 0, tipStaff } = sheet
     const takesTip = isOwnServer(client.envelope)
+    // Where a share can't hold a tip, the tip pays for the table too, and for its fee.
+    const amount = takesTip ? row.amount : withoutSurcharge(method, withFee(method, row.amount) + heldTip)
     return {
       id,
       ticketId,
       storeId: body.storeId ?? client.page.activeStore,
       shiftId: client.currentShift()?.id ?? null,
       methodId,
-      // Where a share can't hold a tip, the tip pays for the table too.
-      amount: row.amount + (takesTip ? 0 : heldTip),
+      amount,
       ...proofOf(method, row),
       ...(row.part?.label && { payer: row.part.label }),
       ...(takesTip && heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
@@ -224,7 +229,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const { due = 0 } = ticketDue(client.state, share.ticketId, at) ?? {}
     const isTwice = share.amount > due && shownAgain(client.state, paying(share)) !== undefined
     const owed = isSeenAttempt(entry) ? (isTwice ? 0 : Math.min(share.amount, due)) : share.amount
-    const over = share.amount - owed
+    const method = findById(client.state.paymentMethods, share.methodId)
+    const over = withoutSurcharge(method, withFee(method, share.amount) - withFee(method, owed))
     const part = { ...share, amount: owed }
     if (over > 0) {
       // Nothing goes back while the rest can't be taken yet, such as without a shift: the table may owe more by then.
@@ -237,8 +243,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     }
     if (owed <= 0) return
     await client.command('ticket.pay', part, { background: true })
-    const method = findById(client.state.paymentMethods, share.methodId)?.name
-    const payment = [client.money(owed), method].filter(Boolean).join(' · ')
+    const payment = [client.money(owed), method?.name].filter(Boolean).join(' · ')
     client.toast(t('payStatus.paysTable', { payment, table }))
   }
 

@@ -3,6 +3,7 @@ import type { Dice } from '../../../shared/testing/random-day.ts'
 import { item } from '../../../shared/testing/shop.ts'
 import type { Fault } from '../books.ts'
 import type { Feature, Person } from '../feature.ts'
+import { amountIn } from '../hand.ts'
 
 /** Regulars pay for ten coffees at once, and take one each time. */
 
@@ -76,9 +77,10 @@ export const punches: Feature = {
       await leave()
       await goTo('customers')
       await tap(`[data-action="customer-detail"][data-id="${id}"]`)
-      const said = sum([...read('[data-value-section]').matchAll(/Punch card · (\d+) left/g)], ([, count]) =>
-        Number(count),
-      )
+      const page = read('[data-value-section]')
+      const counted = (text: RegExp) => sum([...page.matchAll(text)], ([, count = '']) => amountIn(count))
+      // A card may be given back while its owner drinks elsewhere: they owe those coffees.
+      const said = counted(/Punch card · (\d+) left/g) - counted(/Due [^R]+Rp ([\d.]+)/g) / (PRICE / USES)
       if (own.some((row) => row.type === 'SALE' && row.lines.some((line) => line.redeem))) met.add('punch card used')
       if (said !== left) yield { kind: 'a punch card is off', detail: `${id}: ${said} left, and not ${left}` }
     }

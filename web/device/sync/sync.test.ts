@@ -5,6 +5,7 @@ import { applyCommand } from '../../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, item, openShift, shop } from '../../../shared/testing/shop.ts'
+import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import { refundFacts } from '../../../shared/wire/money-facts.ts'
 import type { CartSnapshot, Envelope, RejectedRow } from '../envelope.ts'
 import { markExported, settled } from '../refused/quarantine.ts'
@@ -50,7 +51,9 @@ test('two windows keep each other’s sales, and never draw the same number', as
 test('a server that somebody else wrote hears no word that only ours knows, also of what was queued before', async () => {
   const { shop: _ours, ...plain } = workspace()
   const queued = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 1_000, clears: true })
-  const till = await openWindow(createMemoryStorage({ ...plain, outbox: [queued] }))
+  const till = await openWindow(createMemoryStorage({ ...plain, outbox: [queued] }), {
+    '/api/commands': (body) => ({ accepted: (body as PushRequest).commands.map(({ id }) => id) }),
+  })
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
   await till.enqueue(command('ticket.save', { id: 't1', lines }))
   await till.enqueue(command('ticket.save', { id: 't1', lines, expectedRevision: 1 }))
@@ -58,10 +61,9 @@ test('a server that somebody else wrote hears no word that only ours knows, also
   await till.enqueue(coffee('s1', { ...paid, payments: [{ methodId: 'cash', amount: 25_000, tendered: 30_000 }] }))
   await till.sync(false)
 
-  const { body } = till.asked.find(({ path }) => path === '/api/commands') ?? {}
-  const { commands, ...more } = body as { commands: ClientCommand[] }
-  expect(more).toEqual({ deviceId: 'till-1' })
-  expect(commands.map(({ data }) => data)).toEqual([
+  const pushed = till.asked.filter(({ path }) => path === '/api/commands').map(({ body }) => body as PushRequest)
+  for (const { commands: _commands, ...more } of pushed) expect(more).toEqual({ deviceId: 'till-1' })
+  expect(pushed.flatMap(({ commands }) => commands.map(({ data }) => data))).toEqual([
     { ticketId: 't1', methodId: 'cash', amount: 1_000 },
     { id: 't1', lines },
     { id: 't1', lines, expectedRevision: 1 },
@@ -83,6 +85,30 @@ test('what waits for our own server is told in plain words to another that took 
   })
   await till.sync(false)
   expect([till.screen.envelope?.outbox, till.status().lastError]).toEqual([[], ''])
+})
+
+test('such a server takes no sale whose till had counted on a share that it refuses', async () => {
+  const { shop: _ours, ...plain } = workspace()
+  const [lines, ticketId] = [[{ id: 'l1', itemId: 'coffee', quantity: 1 }], 't1']
+  const share = command('ticket.pay', { ticketId, methodId: 'cash', amount: 15_000 })
+  // It would keep 15,000 for its guests' last 10,000 and the 5,000 that they got back.
+  const sale = coffee('s1', { ticketId, lines, payments: [{ methodId: 'cash', amount: 15_000 }] })
+  const sent: string[] = []
+  const till = await openWindow(createMemoryStorage({ ...plain, outbox: [share, sale, coffee('s2')] }), {
+    '/api/commands': (body) => {
+      const { commands } = body as { commands: ClientCommand[] }
+      sent.push(...commands.map(({ id }) => id))
+      const isRefused = ({ id }: ClientCommand) => id === share.id
+      const rejected = commands.filter(isRefused).map(({ id }) => ({ id, code: 'TICKET_OVERPAID' }))
+      return { accepted: commands.filter((each) => !isRefused(each)).map(({ id }) => id), rejected }
+    },
+  })
+  await till.sync(false)
+  expect(sent).toHaveLength(2)
+  expect(till.screen.envelope?.rejected?.map(({ id, code }) => [id, code])).toEqual([
+    [share.id, 'TICKET_OVERPAID'],
+    [sale.id, 'TICKET_REVISION_CONFLICT'],
+  ])
 })
 
 test('an order changed on the floor leaves the basket at the till to be sold', async () => {

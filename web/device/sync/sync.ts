@@ -28,7 +28,7 @@ import type { ServerError, ServerRequest } from '../transport.ts'
 import { createWhyWaits, isEarly } from '../why-waits.ts'
 import { renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, rebuilt } from './pull.ts'
-import { prefixToAdopt, withJudged } from './push.ts'
+import { lackingShares, prefixToAdopt, upToShares, withJudged } from './push.ts'
 import {
   beganBy,
   broughtBack,
@@ -210,12 +210,14 @@ export function createSync(deps: SyncDeps) {
       const held = relay.waiting(envelope)
       const ready = envelope.outbox.filter(({ id }) => !held.has(id))
       if (!ready.length) return
-      const asked = withCarried(envelope, syncBatch(ready, envelope.deviceId), new Set([...brought, ...held]))
+      const isOurs = isOwnServer(envelope)
+      const head = syncBatch(ready, envelope.deviceId)
+      const asked = withCarried(envelope, isOurs ? head : upToShares(head), new Set([...brought, ...held]))
       const batch = asked.commands
       // Where the server has just told all it has, nothing waits for what this device believed to be there.
       const after = isFresh ? [] : lastTaken(envelope)
       const { carried } = asked
-      const told = isOwnServer(envelope)
+      const told = isOurs
         ? { sentAt: now(), ...(envelope.shop && { shop: envelope.shop, after }) }
         : { commands: batch.map(inPlainWords), ...(carried && { carried: carried.map(({ after: _, ...row }) => row) }) }
       const answer = await send({ ...asked, ...told })
@@ -232,7 +234,10 @@ export function createSync(deps: SyncDeps) {
       const at = now()
       const taken = await toRemember(batch, accepted)
       const isReordered = carried !== undefined || held.size > 0
-      await persist((latest) => withJudged(latest, answer, { batch, taken, isReordered }, at))
+      await persist((latest) => {
+        const lacking = isOurs ? [] : lackingShares(latest.outbox, batch, answer)
+        return quarantine(withJudged(latest, answer, { batch, taken, isReordered }, at), lacking, at)
+      })
       const prefix = prefixToAdopt(answer, batch)
       if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
       if (errors.length) throw new Error(failures(answer))
