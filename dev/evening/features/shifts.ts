@@ -161,10 +161,12 @@ export const shifts: Feature = {
     { weight: 12, run: (person, draw) => atMarket(person, draw, ({ paying }) => paying.sell(draw)) },
   ],
   ends: ({ house, cashier }) => counts(house, cashier),
-  /** Where no network failed, each count agrees with what was booked. What was sold after a count is in no need of that shift. */
+  /** Where no network failed, each count agrees with what was booked. What was sold after a count may be in no need of a shift. */
   async *reads(house, manager): AsyncGenerator<Fault> {
     const { shop, state, isPlain, tills, counted } = house
-    for (const { code, command } of tills.flatMap((till) => till().client.envelope?.rejected ?? [])) {
+    const refused = tills.flatMap((till) => till().client.envelope?.rejected ?? [])
+    // Where everyone needs one, what a colleague sold here waits until they have another, or for a manager.
+    for (const { code, command } of state().settings.requireShift ? [] : refused) {
       const { closedAt } = findById(state().shifts, command.data.shiftId) ?? {}
       if (command.type === 'sale.complete' && code.startsWith('SHIFT_') && closedAt && closedAt < command.at)
         yield { kind: 'a sale went with its shift', detail: `${code}: ${command.data.id}` }
