@@ -11,13 +11,14 @@ import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { correctedSale, isCredit, moved } from '../../shared/sale/records.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { isLeftOver } from '../../shared/tickets/same-slip.ts'
 import { PIECE_TYPES } from '../../shared/value/pieces.ts'
 import { cameBy } from '../../shared/wire/money-facts.ts'
 import { moneyPaidOut } from '../../shared/wire/own-words.ts'
 import { isDecided, type RejectedRow } from '../../web/device/envelope.ts'
 import type { Guests, Slip } from './guests.ts'
-import { feeCoins, type Shop } from './shop.ts'
+import { coinOf, feeCoins, type Shop } from './shop.ts'
 import type { TillPage } from './till.ts'
 
 /** What the books say of the money of an evening, beside what its guests have paid. */
@@ -118,9 +119,18 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
       return kept ? [[guests.partyOf(tableOf(row)), kept]] : []
     })
   }
+  /** Change that no coin could give: a server that somebody else wrote can't be told which share had cleared its table. */
+  function coinsKept(): Array<[share: TicketPart, amount: number]> {
+    const { ticketPayments = [] } = server.shop().state
+    return ticketPayments.flatMap((row) => {
+      const kept = row.kind === 'payment' ? (row.change ?? 0) % coinOf(shop) : 0
+      return row.kind === 'payment' && kept ? [[row, kept]] : []
+    })
+  }
   /** Of each party, the money that the books say it paid. */
   function receipts(): Map<string, number> {
-    return sumsBy([...ofParties(asked), ...paidBeside(), ...feesKept()], (row) => row)
+    const coins = coinsKept().map(([share, amount]) => [guests.partyOf(tableOf(share)), amount] as const)
+    return sumsBy([...ofParties(asked), ...paidBeside(), ...feesKept(), ...coins], (row) => row)
   }
 
   const returned = new Set<string>()
@@ -180,24 +190,6 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
   const isKnown = (slip: Slip): boolean =>
     bookedAs(slip, server.shop().state) !== undefined || tills.some((till) => knows(till(), slip))
 
-  /** As much of it as shares and receipts count. */
-  function counted({ known, way, word, amount }: Slip): number {
-    const { state } = server.shop()
-    const { sales, ticketPayments = [] } = state
-    // Where a till closed the table without it, a share counts nowhere.
-    const shares = ticketPayments.filter(
-      (row) => row.kind === 'payment' && known.includes(row.id.split(':')[0] ?? '') && !isLeftOver(state, row),
-    )
-    const paid = sales.flatMap((sale) =>
-      sale.type === 'SALE' && known.includes(sale.id)
-        ? sale.payments.filter((row) => !row.ticketPaymentId && row.methodId === way && row.reference === word)
-        : [],
-    )
-    const whole = (row: { amount: number; tip?: number; surcharge?: number }) =>
-      row.amount + (row.tip ?? 0) + (row.surcharge ?? 0)
-    // Another guest of that sale may have had the same word.
-    return sum(shares, whole) + Math.min(amount, sum(paid, whole))
-  }
   /** How the money had come that went back with this cash. A server that somebody else wrote isn't told. */
   function cameOf(row: CashMovement): readonly Came[] {
     const [id = ''] = moneyPaidOut(row)
@@ -205,32 +197,42 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     const slip = guests.slips.find(({ known }) => known.includes(id))
     return row.came ?? (refused ? cameBy(server.shop().state, refused) : slip ? [{ ...row, methodId: slip.way }] : [])
   }
-  const byWay = (rows: readonly CashMovement[], way: string) =>
-    sum(rows.flatMap(cameOf), ({ methodId, amount }) => (methodId === way ? amount : 0))
-  /** As much of it as went back in cash, at a payment page or by the refusal of one of the tills that were shown it. */
-  function handedOut({ known, way }: Slip): number {
-    // What is left of a share is called after it.
-    const isIts = (id: string) => known.includes(String(refusalOf(id)?.command.data.id ?? id).split(':')[0] ?? '')
+  const byWay = (came: readonly Came[], way: string) => sum(came, (row) => (row.methodId === way ? row.amount : 0))
+  /** What is left of a share is called after it, and what a shop refused has a name of its own. */
+  const isOf = ({ known }: Slip, id: unknown): boolean =>
+    known.includes(String(refusalOf(id)?.command.data.id ?? id).split(':')[0] ?? '')
+
+  /** Where its money is: shares and receipts count so much of it, and so much went back to its guest. */
+  function whereIs(slip: Slip): { counted: number; back: number } {
+    const { known, way, word, amount } = slip
     const { state } = server.shop()
-    const out = state.cashMovements.filter((row) => moneyPaidOut(row).some(isIts))
-    // Without a shift no drawer was told of it.
-    const untold = refusals().filter(({ id, resolution }) => resolution?.how === 'returned' && isIts(id) && !out.length)
-    const came = untold.flatMap(({ command }) => cameBy(state, command))
-    return byWay(out, way) + sum(came, ({ methodId, amount }) => (methodId === way ? amount : 0))
-  }
-  /** Its guest had its money back, or some of it. */
-  function isBack(slip: Slip): boolean {
-    const { ticketPayments = [] } = server.shop().state
-    const isIts = (id: string) => slip.known.includes(id.split(':')[0] ?? '')
-    // A till without its network has told nobody yet.
-    const out = tills.flatMap((till) => till().client.envelope?.state.cashMovements ?? [])
-    return (
-      slip.isBack ||
-      out.some((row) => moneyPaidOut(row).some(isIts)) ||
-      handedOut(slip) > 0 ||
-      ticketPayments.some((row) => row.kind === 'refund' && isIts(row.refundOf))
+    const { sales, ticketPayments = [] } = state
+    const whole = (row: { amount: number; tip?: number; surcharge?: number }) =>
+      row.amount + (row.tip ?? 0) + (row.surcharge ?? 0)
+    const shares = ticketPayments.flatMap((row) => (row.kind === 'payment' && isOf(slip, row.id) ? row : []))
+    const isReturned = ({ id }: TicketPart) =>
+      ticketPayments.some((row) => row.kind === 'refund' && row.refundOf === id)
+    // Where a till closed the table without it, a share counts nowhere.
+    const there = shares.filter((row) => !isReturned(row) && !isLeftOver(state, row))
+    const paid = sales.flatMap((sale) =>
+      sale.type === 'SALE' && known.includes(sale.id)
+        ? sale.payments.filter((row) => !row.ticketPaymentId && row.methodId === way && row.reference === word)
+        : [],
     )
+    // A till without its network has told nobody yet.
+    const all = [state, ...tills.flatMap((till) => till().client.envelope?.state ?? [])]
+    const movements = new Map(all.flatMap(({ cashMovements }) => cashMovements.map((row) => [row.id, row])))
+    const out = [...movements.values()].filter((row) => moneyPaidOut(row).some((id) => isOf(slip, id)))
+    // Without a shift no drawer was told of it.
+    const untold = refusals().filter((row) => row.resolution?.how === 'returned' && isOf(slip, row.id))
+    const came = out.length ? out.flatMap(cameOf) : untold.flatMap(({ command }) => cameBy(state, command))
+    return {
+      // Another guest of that sale may have had the same word.
+      counted: sum(there, whole) + Math.min(amount, sum(paid, whole)),
+      back: sum(shares.filter(isReturned), whole) + byWay(came, way),
+    }
   }
+  const isBack = (slip: Slip): boolean => slip.isBack === true || whereIs(slip).back > 0
   /** People compare the slip of a refused change with the receipts, and with what went back, before they hand out anything. */
   function isOnReceipt(refusalId: string, amount: number): boolean {
     const refused = refusalOf(refusalId)?.command
@@ -238,7 +240,10 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     const slips = guests.slips.filter(({ known }) => known.includes(named))
     // What a guest showed at one till alone is no other slip.
     if (!slips.some(({ times }) => times > 1)) return false
-    const open = sum(slips, (slip) => slip.amount - counted(slip) - handedOut(slip))
+    const open = sum(slips, (slip) => {
+      const { counted, back } = whereIs(slip)
+      return slip.amount - counted - back
+    })
     // Another till was refused more of it: that goes back, and this is in it.
     const isLarger = (row: RejectedRow) => {
       const other = sum(cameBy(server.shop().state, row.command), (came) => came.amount)
@@ -263,13 +268,14 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     const isLate = ({ closedAt }: Shift) => closedAt && state.sales.some(({ at }) => closedAt < at)
     if (!isCalm && state.shifts.some(isLate)) return
     for (const shift of state.shifts) {
-      const cash = shiftExpected(state, shift) - shift.startingCash
+      const coins = sum(coinsKept(), ([share, amount]) => (share.shiftId === shift.id ? amount : 0))
+      const cash = shiftExpected(state, shift) - shift.startingCash + coins
       yield ['drawer', guests.cameBy('cash', shift.id), cash, shift.staffId]
     }
     for (const way of ['card', 'qris', 'terminal']) {
       const expected = (shift: Shift) => shiftMethodExpected(state, shift, way)
       const back = state.cashMovements.filter(({ came }) => isPlain && !came)
-      const untold = guests.untold(way) + byWay(back, way)
+      const untold = guests.untold(way) + byWay(back.flatMap(cameOf), way)
       const outside = guests.cameBy(way, '')
       yield [`slips of ${way}`, guests.cameBy(way) - untold - outside, sum(state.shifts, expected), 'all']
       // What was shown again, or used at another till, is in that one's shift.

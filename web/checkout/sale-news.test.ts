@@ -12,10 +12,8 @@ test('a till says what is left of a table that it closed, and what it took for n
       payments: [{ methodId: 'cash', amount }],
       shiftId: 'shift-1',
     })
-  // Sold before its page was loaded anew, and not sent yet.
-  const outbox = [coffee('s3', 25_000)]
   const open = shop({ shifts: [openShift('shift-1')] })
-  let state = run(open, ...outbox)
+  let state = open
   const rejected: RejectedRow[] = []
   const told: string[] = []
   /** What the open receipts say, by the place where they say it. */
@@ -27,7 +25,7 @@ test('a till says what is left of a table that it closed, and what it took for n
         return state
       },
       get envelope() {
-        return { state, rejected, outbox } as unknown as Envelope
+        return { state, rejected } as unknown as Envelope
       },
       currentShift: () => undefined,
       money: String,
@@ -41,20 +39,21 @@ test('a till says what is left of a table that it closed, and what it took for n
       showRefused: () => ({}),
     },
   )
-  news.followQueued()
-  news.follow({ id: 's1', number: 'A1-1', change: 0 }, { id: 't1', name: 'Table 2' })
-  news.follow({ id: 's2', number: 'A1-2', change: 0 }, { id: 't2', name: 'Table 3' })
+  news.follow({ id: 's3', number: 'A1-3' }, { id: null, name: '' })
+  news.follow({ id: 's1', number: 'A1-1' }, { id: 't1', name: 'Table 2' })
+  news.follow({ id: 's2', number: 'A1-2' }, { id: 't2', name: 'Table 3' })
   expect(told).toEqual([])
 
-  // Guests had paid a share of it elsewhere: the server counts that much as change.
-  state = run(open, coffee('s3', 30_000), coffee('s1', 25_000))
+  state = run(open, coffee('s3', 25_000), coffee('s1', 25_000))
+  // Guests had paid a share of it elsewhere.
+  state = { ...state, sales: state.sales.map((sale) => (sale.id === 's3' ? { ...sale, sharesBack: 5_000 } : sale)) }
   // A colleague had added a dish.
   state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
   rejected.push({ command: command('sale.complete', { id: 's2' }) } as unknown as RejectedRow)
   news.check()
   news.check()
   expect(told).toEqual([
-    '#s3: its guests have paid 5000 too much. Give 5000 back in cash. The cash comes out of the drawer of Ana.',
+    '#A1-3: its guests have paid 5000 too much. Give 5000 back in cash. The cash comes out of the drawer of Ana.',
     'Table 2: 30000 still to pay',
     'Table 3 was already paid.',
   ])

@@ -4,7 +4,7 @@ import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client, NoticeOptions } from '../client/client.ts'
-import { isOwnServer, type RejectedRow } from '../device/envelope.ts'
+import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { fill } from '../ui/html.ts'
 import { staffName } from '../ui/staff-name.ts'
@@ -26,8 +26,6 @@ interface NewsDeps {
 
 interface Followed {
   saleId: string
-  /** What this till gave back at once. */
-  change: number
   ticketId: string | null
   name: string
 }
@@ -40,7 +38,6 @@ export function createSaleNews(
   { document, ticketTotal, paidThoughRemoved, refusedText, showRefused }: NewsDeps,
 ) {
   let followed: Followed[] = []
-  const known = new Set<unknown>()
 
   function tell(saleId: string, text: string, refused: boolean): void {
     client.toast(text, { error: refused, ...(refused && showRefused()) })
@@ -63,11 +60,11 @@ export function createSaleNews(
     return due > 0 ? t('ticketPay.left', { name: ticket?.name || name, amount: client.money(due) }) : ''
   }
 
-  /** What goes back to a guest whose share was paid here once more. A server that somebody else wrote counts it as change. */
-  function back({ saleId, name, change }: Followed): string {
+  /** What goes back to a guest whose share was paid here once more. */
+  function back({ saleId, name }: Followed): string {
     const sale = rowById(client.state.sales, saleId)
-    const amount = sale?.type === 'SALE' && (sale.sharesBack ?? (sale.change ?? 0) - change)
-    if (!amount || amount <= 0) return ''
+    const amount = sale?.type === 'SALE' && sale.sharesBack
+    if (!amount) return ''
     // A colleague may have sold it here.
     const shift = sale.shiftId !== client.currentShift()?.id && findById(client.state.shifts, sale.shiftId)
     const drawer = shift ? ` ${t('refund.drawer', { name: staffName(client.state, shift.staffId) })}` : ''
@@ -85,26 +82,12 @@ export function createSaleNews(
     })
   }
 
-  function follow(
-    { id, number, change = 0 }: Pick<SaleRow, 'id' | 'number' | 'change'>,
-    table: { id: string | null; name: string },
-  ): void {
+  function follow({ id, number }: Pick<SaleRow, 'id' | 'number'>, table: { id: string | null; name: string }): void {
     const name = table.name || `#${number ?? id}`
-    known.add(id)
-    followed = [...followed, { saleId: id, change, ticketId: table.id, name }].slice(-KEEP)
+    followed = [...followed, { saleId: id, ticketId: table.id, name }].slice(-KEEP)
     // The sale's receipt is about to open.
     setTimeout(check)
   }
 
-  /** Follows sales from before a till died, which a server that somebody else wrote has yet to judge. */
-  function followQueued(): void {
-    const { envelope } = client
-    if (!envelope || isOwnServer(envelope)) return
-    for (const { type, data } of envelope.outbox) {
-      const sale = type === 'sale.complete' && !known.has(data.id) && rowById(envelope.state.sales, data.id)
-      if (sale && sale.type === 'SALE') follow(sale, { id: String(data.ticketId ?? ''), name: '' })
-    }
-  }
-
-  return { follow, followQueued, check }
+  return { follow, check }
 }

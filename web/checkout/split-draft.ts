@@ -104,7 +104,7 @@ export function splitEvenly(session: PaySession, n: number): void {
   const amounts = splitEqual(unassigned(session), n)
   const kept = session.rows.filter(isKept(session))
   // Whoever has paid more or less than their share leaves the others that much less or more to divide.
-  for (const row of kept) if (isThere(row) && row.share !== null) row.share = row.amount
+  for (const row of kept) if (row.share !== null) row.share = covered(row)
   const before = session.rows.filter((row) => !kept.includes(row))
   session.rows = kept
   const shares = amounts.map((share, at) => {

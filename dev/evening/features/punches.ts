@@ -79,8 +79,9 @@ export const punches: Feature = {
       await tap(`[data-action="customer-detail"][data-id="${id}"]`)
       const page = read('[data-value-section]')
       const counted = (text: RegExp) => sum([...page.matchAll(text)], ([, count = '']) => amountIn(count))
-      // A card may be given back while its owner drinks elsewhere: they owe those coffees.
-      const said = counted(/Punch card · (\d+) left/g) - counted(/Due [^R]+Rp ([\d.]+)/g) / (PRICE / USES)
+      // A card may be given back while its owner drinks elsewhere: they owe those coffees, beside what a balance lacked.
+      const owed = counted(/Due [^R]+Rp ([\d.]+)/g) / (PRICE / USES)
+      const said = counted(/Punch card · (\d+) left/g) - Math.min(owed, Math.max(0, -left))
       if (own.some((row) => row.type === 'SALE' && row.lines.some((line) => line.redeem))) met.add('punch card used')
       if (said !== left) yield { kind: 'a punch card is off', detail: `${id}: ${said} left, and not ${left}` }
     }

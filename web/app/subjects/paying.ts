@@ -37,7 +37,6 @@ export function followSales({ client, platform, adds, identity }: Core, { ticket
   })
   adds.add('receipt', ({ id }) => paidThoughRemoved(id) && notice(paidThoughRemoved(id), 'warn'))
   adds.add('session', {
-    shown: news.followQueued,
     afterSync() {
       refused.check()
       tellSettled(client).catch(console.error)

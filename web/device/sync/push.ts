@@ -44,30 +44,6 @@ export function withJudged(latest: Envelope, answer: PushAnswer, sent: Sent, at:
   return isReordered || !isShownFirst(latest, batch) ? { ...next, pullTag: null } : next
 }
 
-/** A till that took a share of a table before it sold that asked its guests for the rest. */
-const countsOn = (sale: ClientCommand, share: ClientCommand): boolean =>
-  sale.type === 'sale.complete' && share.type === 'ticket.pay' && share.data.ticketId === sale.data.ticketId
-
-/**
- * As much of a batch as a server may judge that somebody else wrote: it can't be told which shares of its table a sale counted on,
- * so it has to judge these first.
- */
-export function upToShares(batch: readonly ClientCommand[]): ClientCommand[] {
-  const end = batch.findIndex((sale, at) => batch.slice(0, at).some((share) => countsOn(sale, share)))
-  return batch.slice(0, end < 0 ? undefined : end)
-}
-
-/** The sales that counted on a share that such a server has refused now: it would keep their change for that share. */
-export function lackingShares(
-  outbox: readonly ClientCommand[],
-  batch: readonly ClientCommand[],
-  { rejected }: PushAnswer,
-): Refusal[] {
-  const shares = batch.filter(({ id }) => rejected.some((row) => row.id === id))
-  const lacking = outbox.filter((sale) => shares.some((share) => countsOn(sale, share)))
-  return lacking.map(({ id }) => ({ id, code: 'TICKET_REVISION_CONFLICT' }))
-}
-
 /** The prefix that the server gives this till, and the one that a refused sale was wrongly numbered with. */
 export function prefixToAdopt({ rejected }: PushAnswer, sent: readonly ClientCommand[]) {
   for (const { id, code, receiptPrefix = '' } of rejected) {

@@ -26,9 +26,10 @@ import { readAhead } from '../store/pieces.ts'
 import { createWrites, isElsewhere, type WritesDeps } from '../store/writes.ts'
 import type { ServerError, ServerRequest } from '../transport.ts'
 import { createWhyWaits, isEarly } from '../why-waits.ts'
+import { lackingShares, upToShares, withPaidTwice } from './counted-shares.ts'
 import { renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, rebuilt } from './pull.ts'
-import { lackingShares, prefixToAdopt, upToShares, withJudged } from './push.ts'
+import { prefixToAdopt, withJudged } from './push.ts'
 import {
   beganBy,
   broughtBack,
@@ -314,7 +315,8 @@ export function createSync(deps: SyncDeps) {
       if (unchanged || !state) return { ...prunePeers(latest, ofRoom), lastSync: now() }
       const whole = has ? broughtBack(latest, state, has, now()) : latest
       again ||= whole.outbox.length > latest.outbox.length
-      return rebuilt({ ...whole, ...withSent(whole, taken, now()) }, { ...answer, state }, now(), deps, ofRoom)
+      const next = rebuilt({ ...whole, ...withSent(whole, taken, now()) }, { ...answer, state }, now(), deps, ofRoom)
+      return isOwnServer(next) ? next : withPaidTwice(next, latest.state, lastPull?.state.tickets ?? [], now())
     })
     if (current && state) lastPull = { tag: answer.etag ?? '', state }
     if (current && isOther) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
