@@ -233,17 +233,22 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     }
   }
   const isBack = (slip: Slip): boolean => slip.isBack === true || whereIs(slip).back > 0
+  /** What of it is nowhere yet. */
+  function openOf(slip: Slip): number {
+    const { counted, back } = whereIs(slip)
+    return slip.amount - counted - back
+  }
+  function slipsOf(refusalId: string): Slip[] {
+    const [named = ''] = String(refusalOf(refusalId)?.command.data.id ?? refusalId).split(':')
+    return guests.slips.filter(({ known }) => known.includes(named))
+  }
   /** People compare the slip of a refused change with the receipts, and with what went back, before they hand out anything. */
   function isOnReceipt(refusalId: string, amount: number): boolean {
     const refused = refusalOf(refusalId)?.command
-    const [named = ''] = String(refused?.data.id ?? refusalId).split(':')
-    const slips = guests.slips.filter(({ known }) => known.includes(named))
+    const slips = slipsOf(refusalId)
     // What a guest showed at one till alone is no other slip.
     if (!slips.some(({ times }) => times > 1)) return false
-    const open = sum(slips, (slip) => {
-      const { counted, back } = whereIs(slip)
-      return slip.amount - counted - back
-    })
+    const open = sum(slips, openOf)
     // Another till was refused more of it: that goes back, and this is in it.
     const isLarger = (row: RejectedRow) => {
       const other = sum(cameBy(server.shop().state, row.command), (came) => came.amount)
@@ -256,6 +261,11 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
       )
     }
     return amount > open || refusals().some(isLarger)
+  }
+
+  /** Settled as paid again, though receipts count only some of it: of the rest its guest alone can tell. */
+  function paidAgain(refusalId: string): void {
+    for (const slip of slipsOf(refusalId)) slip.told = Math.min(slip.told, slip.amount - openOf(slip))
   }
 
   // ---------- the end of the evening ----------
@@ -335,5 +345,18 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     ]
   }
 
-  return { tables, tableOf, partyOf, owed, ownerOf, bookedAs, knows, isKnown, isBack, isOnReceipt, differences }
+  return {
+    tables,
+    tableOf,
+    partyOf,
+    owed,
+    ownerOf,
+    bookedAs,
+    knows,
+    isKnown,
+    isBack,
+    isOnReceipt,
+    paidAgain,
+    differences,
+  }
 }

@@ -148,6 +148,7 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     const backs = ['sync-money-cash', 'sync-money-rest'].map(button).filter((way) => see(way))
     const owed = backs.find((way) => !house.isOnReceipt(id, amountIn(read(way)) - notes))
     if (backs.length && !owed && (await tap(`${button('sync-money-resolve')}[data-how="repaid"]`))) {
+      house.paidAgain(id)
       // What came beside it in cash lies in this drawer, and no receipt counts it.
       gives(notes)
       continue
@@ -173,7 +174,8 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
 /** Guests whose slip no till knows of, or not all of it, get back what they haven't eaten. */
 export async function settleSlips({ guests, owed, met }: House, cashier: Cashier): Promise<void> {
   for (const party of guests.parties()) {
-    const lost = guests.slipsOf(party).find(({ times, told, amount }) => times > 1 || told < amount)
+    const slips = guests.slipsOf(party)
+    const lost = slips.find(({ told, amount }) => told < amount) ?? slips.find(({ times }) => times > 1)
     const back = owed(party)
     if (!lost || back <= 0) continue
     await cashier.pettyCash(party, back)
