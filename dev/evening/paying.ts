@@ -134,12 +134,17 @@ export function createPaying(house: House, cashier: Cashier) {
       read('#toasts').includes('Cash movement recorded') &&
       (see('#payment-rows') !== undefined || !see('#modal-form [name="amount"]'))
     if (!(await tap(button))) return false
-    const before = cashier.movements()
+    const { kept } = cashier.page()
+    const [before, money] = [cashier.movements(), kept()]
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
     const { back: agreed = 0 } = await cashier.confirm()
     const isTold = cashier.movements() > before
     const isOut = isTold || isDone()
-    if (isOut && !isTold) house.met.add('back out of no drawer')
+    if (isOut && !isTold) {
+      house.met.add('back out of no drawer')
+      const isGone = (id: string) => money.includes(id) && !kept().includes(id)
+      for (const slip of guests.slips) if (slip.known.some(isGone)) slip.isBack = true
+    }
     if (agreed && agreed !== back)
       house.fault('agreed to something else', `${table} gets ${back} back, and not ${agreed}`)
     if (isOut) cashier.takesCash(table, -back)
