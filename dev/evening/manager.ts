@@ -205,8 +205,7 @@ export async function settleList(house: House, cashier: Cashier, { paysOut }: Pa
     const button = (name: string) => `[data-pay-list="${name}"][data-id="${id}"]`
     const notes = sum(row?.came ?? [], (came) => (came.methodId === 'cash' ? came.amount : 0))
     const backs = ['pay-out', 'pay-rest'].map(button).filter((one) => see(one))
-    const slipId = row?.like?.shareId ?? row?.attemptId ?? id
-    const owed = backs.find((one) => !house.isOnReceipt(slipId, amountIn(read(one)) - notes))
+    const owed = backs.find((one) => !house.isOnReceipt(row?.attemptId ?? id, amountIn(read(one)) - notes))
     if (way === 'pay-out' && !owed) {
       // A cashier leaves it to the manager, and cash beside a slip to the till whose drawer has it.
       if (notes || !(await tap(button('resolve')))) return

@@ -286,7 +286,7 @@ test('each guest whose share a till without its network had not heard of is owed
   const [, { exceptions }] = await till('GET /api/payments/exceptions')
   expect(exceptions).toMatchObject([
     { attempt: { methodId: 'qris', amount: 5_000 } },
-    { attempt: { methodId: 'edc-bca', amount: 8_000 }, like: { here: 'BCA', there: '481516', shareId: 'p1' } },
+    { attempt: { methodId: 'edc-bca', amount: 8_000 }, like: { here: 'BCA', there: '481516' } },
   ])
   const back = { shiftId: 'day', type: 'out', amount: 5_000, moneyId: 'p2:owed' }
   const send = async (type: string, data: object) =>

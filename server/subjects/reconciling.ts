@@ -5,6 +5,7 @@ import { isOpen } from '../../shared/payments/attempts.ts'
 import { owedTickets } from '../../shared/payments/paid-order.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { owedId } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
@@ -51,10 +52,8 @@ export function createReconciling(shop: Shop) {
       const again = payments.find(
         (row) => !row.ticketPaymentId && row.type !== 'cash' && row.methodId === owed.methodId,
       )
-      const isWhole = share.amount + (share.tip ?? 0) === owed.amount
-      const slips = again && { here: share.reference, there: again.reference, number }
-      const like = slips && present({ ...slips, shareId: isWhole && shareId })
-      left.raise('SETTLED_OTHERWISE', { id: `${shareId}:owed`, storeId, shiftId, ...owed, like })
+      const like = again && present({ here: share.reference, there: again.reference, number })
+      left.raise('SETTLED_OTHERWISE', { id: owedId(shareId), storeId, shiftId, ...owed, like })
     }
   }
 

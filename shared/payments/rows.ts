@@ -79,8 +79,6 @@ export interface LikeSlip {
   number?: string
   /** How much of the other slip counts: the table may have owed less there. Nothing does where that was refused too. */
   booked?: Came
-  /** The share that was paid by this slip, where its table was closed without that share. */
-  shareId?: string
 }
 
 /** Money that came or went without a receipt, and that waits for somebody to say where it belongs. */

@@ -79,6 +79,10 @@ export function aboveBill<Share extends { id: string; clears?: unknown; heldTip?
   return { ...rest, id: aboveBillId(share.id), amount }
 }
 
+/** What guests are owed of a share, since their table was closed without it, has an id of its own too. */
+export const owedId = (shareId: string): string => `${shareId}:owed`
+export const shareOwed = (id = ''): string | undefined => /^(.+):owed$/.exec(id)?.[1]
+
 /** No share has the id of a receipt, nor of another share: the same money sent twice is refused. */
 function newPaymentId(state: State, command: Command): string {
   const id = assertId(command.data.id ?? command.id, 'data.id')

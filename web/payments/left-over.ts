@@ -1,6 +1,9 @@
 import { rowById } from '../../shared/core/row-index.ts'
+import { isOnWord } from '../../shared/payments/came.ts'
 import type { Came, KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import { isDrawerOpen } from '../../shared/sale/shift.ts'
+import { shareOwed } from '../../shared/tickets/payments.ts'
+import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { givesBack } from '../client/gives-back.ts'
 import type { PayingOut } from '../client/paying-out.ts'
@@ -162,6 +165,13 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     return html`${RESOLUTIONS.map(choice)}`
   }
 
+  /** The share of which nothing counts, since its table was closed without it. */
+  function wholeShare({ attemptId, attempt }: PaymentException): TicketPart | undefined {
+    const share = rowById(client.state.ticketPayments, shareOwed(attemptId))
+    const isWhole = share?.kind === 'payment' && share.amount + (share.tip ?? 0) === attempt?.amount
+    return isWhole ? share : undefined
+  }
+
   function openResolution(exception: PaymentException): void {
     let chosen = ''
     const layer = openFormLayer(document, {
@@ -177,9 +187,9 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
         if (!chosen) throw new Error(t('form.required', { field: t('payStatus.resolution') }))
         const note = neededText(form, 'note', 'plugin.psp.noteRequired')
         await status.resolve(exception.id, chosen, note)
-        const share = chosen === 'allocated' && rowById(client.state.ticketPayments, exception.like?.shareId)
+        const share = chosen === 'allocated' && wholeShare(exception)
         // One slip was typed at two tills: its shift expects it once.
-        if (share && isDrawerOpen(client.state, share, client.now())) {
+        if (share && isOnWord(share) && isDrawerOpen(client.state, share, client.now())) {
           await client.command('ticket.unseePayment', { paymentId: share.id, reason: note })
         }
         draw()
@@ -200,8 +210,8 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const method = nameOf(attempt?.methodId)
     const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')
     const slip = [method, detail?.reference].filter(Boolean).join(' ')
-    // So the server names shares above a bill that others had closed: their shift counts them already.
-    const isOwedShare = exception.attemptId?.endsWith(':owed')
+    // Its shift counts it already.
+    const isOwedShare = shareOwed(exception.attemptId) !== undefined
     list?.close()
     deps.payOut({
       amount: rest ? totalOf(rest) : amountOf(exception),
