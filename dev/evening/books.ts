@@ -264,9 +264,9 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
   }
 
   /** Settled as paid again, though receipts count only some of it: of the rest its guest alone can tell. */
-  function paidAgain(refusalId: string): void {
-    for (const slip of slipsOf(refusalId)) slip.told = Math.min(slip.told, slip.amount - openOf(slip))
-  }
+  const isLeftOut = (slip: Slip): boolean =>
+    refusals().some(({ id, resolution }) => resolution?.how === 'repaid' && slipsOf(id).includes(slip)) &&
+    openOf(slip) > 0
 
   // ---------- the end of the evening ----------
 
@@ -356,7 +356,7 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     isKnown,
     isBack,
     isOnReceipt,
-    paidAgain,
+    isLeftOut,
     differences,
   }
 }

@@ -8,6 +8,7 @@ import { command as newCommand } from '../../shared/testing/shop.ts'
 import { isDecided } from '../../web/device/envelope.ts'
 import type { Cashier } from './cashier.ts'
 import type { Deed } from './feature.ts'
+import type { Slip } from './guests.ts'
 import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
 import type { Paying } from './paying.ts'
@@ -148,7 +149,6 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     const backs = ['sync-money-cash', 'sync-money-rest'].map(button).filter((way) => see(way))
     const owed = backs.find((way) => !house.isOnReceipt(id, amountIn(read(way)) - notes))
     if (backs.length && !owed && (await tap(`${button('sync-money-resolve')}[data-how="repaid"]`))) {
-      house.paidAgain(id)
       // What came beside it in cash lies in this drawer, and no receipt counts it.
       gives(notes)
       continue
@@ -172,10 +172,11 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
 }
 
 /** Guests whose slip no till knows of, or not all of it, get back what they haven't eaten. */
-export async function settleSlips({ guests, owed, met }: House, cashier: Cashier): Promise<void> {
+export async function settleSlips({ guests, owed, isLeftOut, met }: House, cashier: Cashier): Promise<void> {
   for (const party of guests.parties()) {
     const slips = guests.slipsOf(party)
-    const lost = slips.find(({ told, amount }) => told < amount) ?? slips.find(({ times }) => times > 1)
+    const isLost = (slip: Slip) => slip.told < slip.amount || isLeftOut(slip)
+    const lost = slips.find(isLost) ?? slips.find(({ times }) => times > 1)
     const back = owed(party)
     if (!lost || back <= 0) continue
     await cashier.pettyCash(party, back)
