@@ -7,9 +7,8 @@ import { moved } from '../../../shared/sale/records.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { aboveBillId } from '../../../shared/tickets/payments.ts'
-import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { PushAnswer, Refusal } from '../../../shared/wire/exchange.ts'
-import type { Envelope } from '../envelope.ts'
+import { type CashTaken, type Envelope, isDecided, isOwnServer } from '../envelope.ts'
 import { marked, quarantine } from '../refused/quarantine.ts'
 
 /**
@@ -38,35 +37,48 @@ export function lackingShares(
   return lacking.map(({ id }) => ({ id, code: 'TICKET_REVISION_CONFLICT' }))
 }
 
-const cashOf = ({ payments }: SaleRow): number =>
-  sum(
-    payments.filter((row) => row.type === 'cash' && !heldPart(row)),
-    moved,
-  )
+const cashAmong = ({ payments }: SaleRow) => payments.filter((row) => row.type === 'cash' && !heldPart(row))
+const cashOf = (sale: SaleRow): number => sum(cashAmong(sale), moved)
 
-/**
- * Guests paid here what others had paid elsewhere: the list of refusals names the cash that no receipt counts. `tickets` are those
- * that were open when the till last heard of the others.
- */
-export function withPaidTwice(envelope: Envelope, before: State, tickets: readonly Ticket[], at: string): Envelope {
-  const { state, deviceId, outbox } = envelope
-  const paid = state.sales.flatMap((sale) => {
-    if (sale.type !== 'SALE' || sale.deviceId !== deviceId) return []
-    const here = rowById(before.sales, sale.id)
-    if (here?.type !== 'SALE' || here === sale) return []
-    const amount = cashOf(here) - cashOf(sale)
-    const cash = here.payments.find(({ type }) => type === 'cash')
-    const { ticketId } = rowById(state.ticketPayments, sale.payments.find(heldPart)?.ticketPaymentId) ?? {}
-    if (!ticketId || !cash || amount <= 0) return []
-    const { storeId, shiftId, actor, number } = sale
-    const id = aboveBillId(sale.id)
-    const data = { id, ticketId, storeId, shiftId, methodId: cash.methodId, amount }
-    const share: ClientCommand = { id, type: 'ticket.pay', data, actor, deviceId, at: here.at }
-    // Its table is closed: otherwise the receipt says whose money it is.
-    return { share, table: findById(tickets, ticketId)?.name || `#${number}` }
+function saleIn({ sales }: State, id: unknown): SaleRow | undefined {
+  const sale = rowById(sales, String(id))
+  return sale?.type === 'SALE' ? sale : undefined
+}
+
+/** The cash that guests hand over for a table, as this till knows it: nobody could tell later. */
+export function withCashTaken(envelope: Envelope, before: State, { id, type, data }: ClientCommand): Envelope {
+  if (type !== 'sale.complete' || isOwnServer(envelope)) return envelope
+  const [table, sale] = [findById(before.tickets, data.ticketId), saleIn(envelope.state, data.id ?? id)]
+  const [cash] = sale ? cashAmong(sale) : []
+  if (!table || !sale || !cash) return envelope
+  const named = { ticketId: table.id, table: table.name || `#${sale.number}` }
+  const taken = { saleId: sale.id, ...named, methodId: cash.methodId, amount: cashOf(sale) }
+  return { ...envelope, cashTaken: [...(envelope.cashTaken ?? []), taken] }
+}
+
+/** Guests paid here what others had paid elsewhere: the list of refusals names the cash that no receipt counts. */
+export function withPaidTwice(envelope: Envelope, at: string): Envelope {
+  const { state, deviceId, outbox, rejected = [], cashTaken = [] } = envelope
+  const open = [...outbox, ...rejected.filter((row) => !isDecided(row)).map(({ command }) => command)]
+  const waits = ({ saleId }: CashTaken) => open.some(({ id, data }) => (data.id ?? id) === saleId)
+  const judged = cashTaken.filter((row) => !waits(row))
+  if (!judged.length) return envelope
+  const paid = judged.flatMap(({ saleId, table, amount, ...more }) => {
+    const sale = saleIn(state, saleId)
+    const over = sale ? amount - cashOf(sale) : 0
+    if (!sale || over <= 0) return []
+    const { storeId, shiftId, actor } = sale
+    const id = aboveBillId(saleId)
+    const data = { ...more, id, storeId, shiftId, amount: over }
+    const share: ClientCommand = { id, type: 'ticket.pay', data, actor, deviceId, at: sale.at }
+    return { share, table }
   })
   const shares = paid.map(({ share }) => share)
   const refusals = shares.map(({ id }) => ({ id, code: 'OVERPAYMENT' }))
-  const listed = quarantine({ ...envelope, outbox: [...outbox, ...shares] }, refusals, at)
-  return paid.reduce((latest, { share, table }) => marked(latest, new Set([share.id]), { table }), listed)
+  const next = { ...envelope, cashTaken: cashTaken.filter(waits), outbox: [...outbox, ...shares] }
+  // Its table is closed, so nothing else says whose money it is.
+  return paid.reduce(
+    (latest, { share, table }) => marked(latest, new Set([share.id]), { table }),
+    quarantine(next, refusals, at),
+  )
 }

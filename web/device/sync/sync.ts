@@ -316,7 +316,7 @@ export function createSync(deps: SyncDeps) {
       const whole = has ? broughtBack(latest, state, has, now()) : latest
       again ||= whole.outbox.length > latest.outbox.length
       const next = rebuilt({ ...whole, ...withSent(whole, taken, now()) }, { ...answer, state }, now(), deps, ofRoom)
-      return isOwnServer(next) ? next : withPaidTwice(next, latest.state, lastPull?.state.tickets ?? [], now())
+      return isOwnServer(next) ? next : withPaidTwice(next, now())
     })
     if (current && state) lastPull = { tag: answer.etag ?? '', state }
     if (current && isOther) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
