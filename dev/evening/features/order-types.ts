@@ -46,6 +46,7 @@ async function sends(person: Person, draw: Dice): Promise<void> {
   if (cashier.basket().length) return
   const table = house.nextTable()
   await cashier.fill(table, draw)
+  if (!cashier.basket().length) return
   house.served.set(table, await servesAs(person, table, draw.pick(house.state().orderTypes ?? []).id))
   if (draw.chance(0.5)) await cashier.clear()
   else await paying.settles(table, draw, false)
