@@ -115,6 +115,9 @@ test('a tip needs a payment: where nothing is due there is none, and one that on
   expect([gaps(0), gaps(1)]).toEqual([[], [t('tip.afterwards')]])
   session.total = 0
   expect([drawn(), payFigures(session).onTop, gaps(1)]).toEqual(['', 0, []])
+  // What has come goes back with it.
+  Object.assign(session.rows[1] as object, { came: { id: 'm1', amount: 5_000, seen: true } })
+  expect(payFigures(session).onTop).toBe(5_000)
 })
 
 test('the field for another amount holds the tip of the payment at hand', () => {

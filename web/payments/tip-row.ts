@@ -42,10 +42,13 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     tipsEnabled(session.priced.state, page.activeStore)
   const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
-  /** The tip that comes with a payment: none with an order's deposit, nor once a provider has confirmed the bill it was asked for. */
+  /**
+   * The tip that comes with a payment: none with an order's deposit, nor once a provider has confirmed the bill it was asked for.
+   * One that has come stays with its money, and goes back with it, whatever is due by then.
+   */
   function given(session: PaySession, row: PayRow): number {
     const isFixed = paidAheadFor(session, row) === 'order' || rowAttempt(row) !== null
-    return isOn(session) && !isFixed ? tipOf(row).amount : 0
+    return (isOn(session) || isSeen(row)) && !isFixed ? tipOf(row).amount : 0
   }
 
   /** The payment that a tip is for: the one at hand, if it is money. Once all have come, it is the last card: its slip tells a tip. */
