@@ -175,6 +175,8 @@ export interface CashTaken {
   ticketId: string
   /** What people call it. */
   table: string
+  /** The shares on which that sale counted. */
+  parts: readonly string[]
   methodId: string
   amount: number
 }

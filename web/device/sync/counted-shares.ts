@@ -1,6 +1,7 @@
 import { sum } from '../../../shared/core/money.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import { storeCashRounding } from '../../../shared/sale/cash-rounding.ts'
 import { heldPart } from '../../../shared/sale/held-parts.ts'
 import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
 import { moved } from '../../../shared/sale/records.ts'
@@ -52,33 +53,56 @@ export function withCashTaken(envelope: Envelope, before: State, { id, type, dat
   const [cash] = sale ? cashAmong(sale) : []
   if (!table || !sale || !cash) return envelope
   const named = { ticketId: table.id, table: table.name || `#${sale.number}` }
-  const taken = { saleId: sale.id, ...named, methodId: cash.methodId, amount: cashOf(sale) }
+  const parts = sale.payments.flatMap(({ ticketPaymentId }) => ticketPaymentId ?? [])
+  const taken = { saleId: sale.id, ...named, parts, methodId: cash.methodId, amount: cashOf(sale) }
   return { ...envelope, cashTaken: [...(envelope.cashTaken ?? []), taken] }
 }
 
-/** Guests paid here what others had paid elsewhere: the list of refusals names the cash that no receipt counts. */
-export function withPaidTwice(envelope: Envelope, at: string): Envelope {
+/** What a sale leaves to be settled: a command that the shop would refuse tells of it. */
+interface Open {
+  type: 'ticket.pay' | 'ticket.refundPayment'
+  code: string
+  data: ClientCommand['data'] & { id: string }
+}
+
+/** Guests paid here what others had paid elsewhere, or owe a share on which this till had counted, and which went back to them. */
+function leftBy(sale: SaleRow, { state }: Envelope, { parts, ticketId, methodId, amount }: CashTaken): Open[] {
+  const { id, storeId, shiftId } = sale
+  const gone = parts.filter((part) => !sale.payments.some((row) => row.ticketPaymentId === part))
+  const back = gone.flatMap((paymentId): Open[] => {
+    const data = { id: `${paymentId}:gone`, paymentId, storeId, shiftId, methodId }
+    return [{ type: 'ticket.refundPayment', code: 'PAYMENT_ALREADY_REFUNDED', data }]
+  })
+  const over = amount - cashOf(sale) + sum(gone, (part) => rowById(state.ticketPayments, part)?.amount)
+  const data = { id: aboveBillId(id), ticketId, storeId, shiftId, methodId, amount: over }
+  const { step = 1 } = storeCashRounding(state, storeId) ?? {}
+  return over >= step ? [...back, { type: 'ticket.pay', code: 'OVERPAYMENT', data }] : back
+}
+
+/** The list of refusals names the cash that such a server has booked, and that isn't what the guests handed over. */
+export function withCashOff(envelope: Envelope, at: string): Envelope {
   const { state, deviceId, outbox, rejected = [], cashTaken = [] } = envelope
   const open = [...outbox, ...rejected.filter((row) => !isDecided(row)).map(({ command }) => command)]
   const waits = ({ saleId }: CashTaken) => open.some(({ id, data }) => (data.id ?? id) === saleId)
   const judged = cashTaken.filter((row) => !waits(row))
   if (!judged.length) return envelope
-  const paid = judged.flatMap(({ saleId, table, amount, ...more }) => {
-    const sale = saleIn(state, saleId)
-    const over = sale ? amount - cashOf(sale) : 0
-    if (!sale || over <= 0) return []
-    const { storeId, shiftId, actor } = sale
-    const id = aboveBillId(saleId)
-    const data = { ...more, id, storeId, shiftId, amount: over }
-    const share: ClientCommand = { id, type: 'ticket.pay', data, actor, deviceId, at: sale.at }
-    return { share, table }
+  const left = judged.flatMap((taken) => {
+    const sale = saleIn(state, taken.saleId)
+    if (!sale) return []
+    return leftBy(sale, envelope, taken).map(({ type, code, data }) => {
+      const command: ClientCommand = { id: data.id, type, data, actor: sale.actor, deviceId, at: sale.at }
+      return { command, code, table: taken.table }
+    })
   })
-  const shares = paid.map(({ share }) => share)
-  const refusals = shares.map(({ id }) => ({ id, code: 'OVERPAYMENT' }))
-  const next = { ...envelope, cashTaken: cashTaken.filter(waits), outbox: [...outbox, ...shares] }
+  const next = {
+    ...envelope,
+    cashTaken: cashTaken.filter(waits),
+    outbox: [...outbox, ...left.map((row) => row.command)],
+  }
+  const refusals = left.map(({ command, code }) => ({ id: command.id, code }))
   // Its table is closed, so nothing else says whose money it is.
-  return paid.reduce(
-    (latest, { share, table }) => marked(latest, new Set([share.id]), { table }),
+  return left.reduce(
+    (latest, { command, table }) => marked(latest, new Set([command.id]), { table }),
     quarantine(next, refusals, at),
   )
 }

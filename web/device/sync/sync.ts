@@ -26,7 +26,7 @@ import { readAhead } from '../store/pieces.ts'
 import { createWrites, isElsewhere, type WritesDeps } from '../store/writes.ts'
 import type { ServerError, ServerRequest } from '../transport.ts'
 import { createWhyWaits, isEarly } from '../why-waits.ts'
-import { lackingShares, upToShares, withPaidTwice } from './counted-shares.ts'
+import { lackingShares, upToShares, withCashOff } from './counted-shares.ts'
 import { renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, rebuilt } from './pull.ts'
 import { prefixToAdopt, withJudged } from './push.ts'
@@ -316,7 +316,7 @@ export function createSync(deps: SyncDeps) {
       const whole = has ? broughtBack(latest, state, has, now()) : latest
       again ||= whole.outbox.length > latest.outbox.length
       const next = rebuilt({ ...whole, ...withSent(whole, taken, now()) }, { ...answer, state }, now(), deps, ofRoom)
-      return isOwnServer(next) ? next : withPaidTwice(next, now())
+      return isOwnServer(next) ? next : withCashOff(next, now())
     })
     if (current && state) lastPull = { tag: answer.etag ?? '', state }
     if (current && isOther) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
