@@ -98,8 +98,8 @@ export function shownAgain(state: State, command: Paying): 'surely' | 'maybe' | 
 /** Whether all slips of a refused payment count for its table already, by another till: then nobody is owed anything. */
 export function isBookedElsewhere(state: State, command: Paying): boolean {
   const slips = paymentSlips(command)
-  if (!slips.some(({ reference }) => reference) || (command.type !== 'ticket.pay' && !paidElsewhere(state, command)))
-    return false
+  const isNumbered = slips.length > 0 && slips.every(({ reference }) => isSlipNumber(reference))
+  if (!isNumbered || (command.type !== 'ticket.pay' && !paidElsewhere(state, command))) return false
   const booked = bookedElsewhere(state, command)
   return slips.every((slip) => {
     const place = booked.findIndex((row) => isSameSlip(row, slip) && row.amount === slip.amount)

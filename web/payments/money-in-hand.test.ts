@@ -254,6 +254,17 @@ test('what another till may have taken already is listed whole, and pays no part
   expect([shares().length, listed()]).toEqual([1, [['TICKET_OVERPAID', 'money-1', 25_000]]])
 })
 
+test('a slip that its guest showed at another till too counts there, and no longer on the payment page here', () => {
+  const { money, page, open, pays, does } = till()
+  Object.assign(page, { currentTicket: 't1' })
+  money.seen(Object.assign(pays('edc'), { edcReference: '590183599' }), open)
+  const slip = { ticketId: 't1', methodId: 'edc', amount: 25_000, reference: '590183599' }
+  does(SAVED)
+  expect(money.open()).toHaveLength(1)
+  does(command('ticket.pay', slip, { deviceId: 'till-2' }))
+  expect([money.open(), money.rowsOf(open)]).toEqual([[], []])
+})
+
 test('what came for a table that others closed pays nothing of its guests’ next order', async () => {
   const { money, page, open, pays, does, shares, listed } = till()
   Object.assign(page, { currentTicket: 't1' })

@@ -90,6 +90,22 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     return left - sum(listed, ({ command }) => Number(command.data.amount))
   }
 
+  const takesTip = () => isOwnServer(client.envelope)
+
+  /** What a share has of a payment. Where it can't hold a tip, the tip pays for the table too, and for its fee. */
+  function shareOfAmount(method: PaymentMethod, amount: number, onTop = 0): number {
+    return takesTip() ? amount : withoutSurcharge(method, withFee(method, amount) + onTop)
+  }
+
+  /** Its guest showed the slip at another till too, which has booked it for this table: it counts there. */
+  function isCountedThere({ attempt: { id, methodId, amount }, body: { ticketId }, sheet }: InHand): boolean {
+    const row = sheet.rows.find((each) => each.id === sheet.rowId && each.methodId === methodId)
+    const method = findById(client.state.paymentMethods, methodId)
+    if (!row || !method || !ticketId) return false
+    const data = { id, ticketId, methodId, amount: shareOfAmount(method, amount, sheet.onTop), ...proofOf(method, row) }
+    return isBookedElsewhere(client.state, paying(data))
+  }
+
   /**
    * Where the money of a payment is, as in the first table of `shared/payments/money-that-came.md`: a row of its payment `page`,
    * `counted` by a share or a receipt, or `refused`. Once nothing is left of it, it is `back` with its guest.
@@ -102,6 +118,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const isRefused = refused().some(({ command }) => isNamed(command))
     if (isSeenAttempt(entry)) {
       if (rowById(state.ticketPayments, id) ?? rowById(state.sales, saleId)) return 'counted'
+      if (isCountedThere(entry)) return 'counted'
       // Money that is sent again counts as refused until the shop has answered.
       return isRefused || envelope?.outbox.some(isNamed) ? 'refused' : 'page'
     }
@@ -188,24 +205,21 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     const method = findById(client.state.paymentMethods, methodId)
     if (!row || !method) return null
     const { onTop: heldTip = 0, tipStaff } = sheet
-    const takesTip = isOwnServer(client.envelope)
-    // Where a share can't hold a tip, the tip pays for the table too, and for its fee.
-    const amount = takesTip ? row.amount : withoutSurcharge(method, withFee(method, row.amount) + heldTip)
     return {
       id,
       ticketId,
       storeId: body.storeId ?? client.page.activeStore,
       shiftId: client.currentShift()?.id ?? null,
       methodId,
-      amount,
+      amount: shareOfAmount(method, row.amount, heldTip),
       ...proofOf(method, row),
       ...(row.part?.label && { payer: row.part.label }),
-      ...(takesTip && heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
+      ...(takesTip() && heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
     }
   }
 
   type Share = NonNullable<ReturnType<typeof shareOf>>
-  const paying = (share: Share) => {
+  const paying = (share: Pick<Share, 'id' | 'ticketId' | 'methodId' | 'amount'>) => {
     const { deviceId = '' } = client.envelope ?? {}
     return { id: share.id, type: 'ticket.pay', data: share, at: client.now(), deviceId }
   }
