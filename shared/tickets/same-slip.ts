@@ -95,6 +95,12 @@ export function shownAgain(state: State, command: Paying): 'surely' | 'maybe' | 
   return others.some((row) => slips.some(isLike(row))) ? 'maybe' : undefined
 }
 
+/** Whether another till has taken the same slip as a share of a table that is still open. */
+export function isShareElsewhere(state: State, { data, deviceId }: Pick<Paying, 'data' | 'deviceId'>): boolean {
+  const shares = ticketParts(state, billOf(state, data.ticketId)?.id)
+  return shares.some((row) => row.deviceId !== deviceId && isSameSlip(row, data) && row.amount === data.amount)
+}
+
 /** Whether all slips of a refused payment count for its table already, by another till: then nobody is owed anything. */
 export function isBookedElsewhere(state: State, command: Paying): boolean {
   const slips = paymentSlips(command)

@@ -11,7 +11,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { aboveBill, aboveBillId, ticketDue } from '../../shared/tickets/payments.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { isBookedElsewhere, shownAgain, slipLike } from '../../shared/tickets/same-slip.ts'
+import { isBookedElsewhere, isShareElsewhere, shownAgain, slipLike } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../shared/wire/own-words.ts'
@@ -97,13 +97,13 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
     return takesTip() ? amount : withoutSurcharge(method, withFee(method, amount) + onTop)
   }
 
-  /** Its guest showed the slip at another till too, which has booked it for this table: it counts there. */
+  /** Its guest showed the slip at another till too, which has taken it as a share of this table. */
   function isCountedThere({ attempt: { id, methodId, amount }, body: { ticketId }, sheet }: InHand): boolean {
     const row = sheet.rows.find((each) => each.id === sheet.rowId && each.methodId === methodId)
     const method = findById(client.state.paymentMethods, methodId)
     if (!row || !method || !ticketId) return false
     const data = { id, ticketId, methodId, amount: shareOfAmount(method, amount, sheet.onTop), ...proofOf(method, row) }
-    return isBookedElsewhere(client.state, paying(data))
+    return isShareElsewhere(client.state, paying(data))
   }
 
   /**

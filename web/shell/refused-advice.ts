@@ -59,11 +59,13 @@ export function takenOffText({ state, money }: Pick<Client, 'state' | 'money'>, 
     : ''
 }
 
-/** The receipt that was closed with a share which had gone back at another till. */
-const receiptWith = ({ sales }: State, shareId: unknown) =>
+const BACK_CODES: readonly string[] = ['TICKET_CLOSED', 'PAYMENT_ALREADY_REFUNDED']
+/** The receipt that was closed with a share which had gone back at another till, or at which its till counted on that share. */
+const receiptWith = ({ sales }: State, { paymentId, saleId }: RejectedRow['command']['data']) =>
   sales.find(
     (row): row is SaleRow =>
-      row.type === 'SALE' && row.payments.some(({ ticketPaymentId }) => ticketPaymentId === shareId),
+      row.type === 'SALE' &&
+      (row.id === saleId || row.payments.some(({ ticketPaymentId }) => ticketPaymentId === paymentId)),
   )
 
 interface Advice {
@@ -149,8 +151,8 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
       return { text: t('syncStatus.paidAnyway', facts), receipt: sale.id }
     }
     const counted =
-      type === 'ticket.refundPayment' && code === 'TICKET_CLOSED'
-        ? receiptWith(state, data.paymentId)
+      type === 'ticket.refundPayment' && BACK_CODES.includes(code)
+        ? receiptWith(state, data)
         : // A sale that only gave back what was too much of the shares.
           Number(moneyTaken(row)?.amount) < 0 && paidElsewhere(state, command)
     if (counted) {

@@ -58,19 +58,19 @@ export function withCashTaken(envelope: Envelope, before: State, { id, type, dat
   return { ...envelope, cashTaken: [...(envelope.cashTaken ?? []), taken] }
 }
 
-/** What a sale leaves to be settled: a command that the shop would refuse tells of it. */
-interface Open {
+/** Cash that a sale leaves to be settled: a command that the shop would refuse tells of it. */
+interface Unsettled {
   type: 'ticket.pay' | 'ticket.refundPayment'
   code: string
   data: ClientCommand['data'] & { id: string }
 }
 
 /** Guests paid here what others had paid elsewhere, or owe a share on which this till had counted, and which went back to them. */
-function leftBy(sale: SaleRow, { state }: Envelope, { parts, ticketId, methodId, amount }: CashTaken): Open[] {
+function leftBy(sale: SaleRow, { state }: Envelope, { parts, ticketId, methodId, amount }: CashTaken): Unsettled[] {
   const { id, storeId, shiftId } = sale
   const gone = parts.filter((part) => !sale.payments.some((row) => row.ticketPaymentId === part))
-  const back = gone.flatMap((paymentId): Open[] => {
-    const data = { id: `${paymentId}:gone`, paymentId, storeId, shiftId, methodId }
+  const back = gone.flatMap((paymentId): Unsettled[] => {
+    const data = { id: `${paymentId}:gone`, paymentId, saleId: id, storeId, shiftId, methodId }
     return [{ type: 'ticket.refundPayment', code: 'PAYMENT_ALREADY_REFUNDED', data }]
   })
   const over = amount - cashOf(sale) + sum(gone, (part) => rowById(state.ticketPayments, part)?.amount)
