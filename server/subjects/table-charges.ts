@@ -1,8 +1,8 @@
 import { sum } from '../../shared/core/money.ts'
-import { rowById } from '../../shared/core/row-index.ts'
 import { isOrderClosed, type PaidOrder } from '../../shared/payments/paid-order.ts'
 import type { AttemptStart } from '../../shared/payments/rows.ts'
-import { billOf } from '../../shared/sale/held-parts.ts'
+import { billOf, partsOfSale } from '../../shared/sale/held-parts.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
@@ -17,11 +17,9 @@ export const tableNow = (state: State, ticketId: string): string => billOf(state
 export const isBillClosed = (state: State, { ticketId, apart }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
   ticketId !== undefined && isOrderClosed(state, ticketId, apart)
 
-/** Whether a sale closes the table of this share: it counts the share once. */
-export function isOwnShare(state: State, shareId: string | undefined, { type, data }: Command): boolean {
-  const share = type === 'sale.complete' ? rowById(state.ticketPayments, shareId) : undefined
-  return share !== undefined && tableNow(state, share.ticketId) === tableNow(state, String(data.ticketId))
-}
+/** Whether a sale settles this share of its table, and so counts it once. */
+export const isOwnShare = (state: State, shareId: string, { type, data }: Command): boolean =>
+  type === 'sale.complete' && partsOfSale(state, data as unknown as SalePayload).some(({ id }) => id === shareId)
 
 /** Guests may hold their cards to two terminals at once, as long as both pay shares that are owed. */
 export function assertTableFree<Charge extends AttemptStart>(

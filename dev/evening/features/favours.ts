@@ -60,7 +60,9 @@ async function treats({ house, cashier }: Person, ticket: Ticket | undefined, dr
 async function buys({ house, cashier }: Person, amount: number): Promise<void> {
   const { clear, basket, goTo, tap, type, movements, confirm, page, leave, says } = cashier
   await clear()
-  if (basket().length) return
+  // On calm evenings nobody takes cash out of a drawer that a colleague has just counted.
+  const drawer = findById(house.state().shifts, page().client.currentShift()?.id)
+  if (basket().length || (house.shop.isCalm && drawer?.status === 'closed')) return
   await goTo('shifts')
   await tap('[data-action="cash-move"]')
   await type('#modal-form [name="amount"]', amount)
