@@ -115,7 +115,7 @@ async function reopensRoom({ ask, note, clock }: House, { data }: Command): Prom
 
 /** What a till offers for a change that the shop refused. */
 export async function settleRefusals(house: House, cashier: Cashier, { paysOut }: Paying): Promise<void> {
-  const { leave, tap, read, see, says, page } = cashier
+  const { leave, tap, read, see, says, page, getsBack } = cashier
   const rejected = () => page().client.envelope?.rejected ?? []
   // What waits for the next shift, nobody gives back.
   await opensNextShift(house, cashier)
@@ -137,7 +137,11 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     // What goes back of a share names no table.
     const table = house.tableOf({ ticketId: part?.ticketId, ...command.data } as unknown as SalePayload)
     const button = (name: string) => `[data-action="${name}"][data-id="${id}"]`
-    const box = words(see(button('sync-money-resolve'))?.closest('.money-box') ?? null)
+    const money = see(button('sync-money-resolve'))
+    const [about, box] = ['.refusal', '.money-box'].map((place) => words(money?.closest(place) ?? null)) as [
+      string,
+      string,
+    ]
     const amountAfter = (text: string) => amountIn(new RegExp(`${text} Rp ([\\d.]+)`).exec(box)?.[1] ?? '')
     const notes = amountAfter('of which')
     // What a colleague who stood in here took lies in their own drawer, and what they gave back is missing there. Without a shift
@@ -161,6 +165,9 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
       const inCash = amountIn(/cash [-−](Rp [\d.]+)/.exec(box)?.[1] ?? '')
       gives(-inCash)
       house.guests.pay(table, way, amountAfter('Money given back:') - inCash, drawer)
+      // Or nobody hands it over, and it lies in the drawer of a colleague.
+      const [lies] = /drawer of .*/.exec(about) ?? []
+      if (lies) getsBack(table, `Cash ${/Rp [\d.]+/.exec(box)} ${lies}`)
     } else {
       // What is refused again after that is kept.
       const ways = isNew ? ['sync-retry', 'sync-approve', 'sync-resign', 'sync-keep'] : ['sync-keep']

@@ -636,10 +636,15 @@ export const shell = {
     id: 'Tamu sudah menerima kembali {amount} dari uang ini. Jangan kembalikan lagi.',
     fr: 'Le client a déjà récupéré {amount} sur cette somme. Ne les rendez pas une seconde fois.',
   },
-  'syncStatus.saleRefused': {
-    en: 'The sale that this refunds was refused too. Settle both together.',
-    id: 'Penjualan yang direfund ini juga ditolak. Selesaikan keduanya bersamaan.',
-    fr: 'La vente remboursée ici a été refusée aussi. Réglez les deux ensemble.',
+  'syncStatus.otherDrawer': {
+    en: 'The guest has this money back. But the cash had come into the drawer of {from}: move it from there to that of {to}.',
+    id: 'Tamu sudah menerima kembali uang ini. Namun uang tunainya masuk ke laci {from}: pindahkan dari sana ke laci {to}.',
+    fr: 'Le client a récupéré cette somme. Mais les espèces étaient entrées dans le tiroir de {from} : déplacez-les de là vers celui de {to}.',
+  },
+  'syncStatus.takenRefused': {
+    en: 'The payment that this gives back was refused too. Settle both together.',
+    id: 'Pembayaran yang dikembalikan ini juga ditolak. Selesaikan keduanya bersamaan.',
+    fr: 'Le paiement rendu ici a été refusé aussi. Réglez les deux ensemble.',
   },
   'syncStatus.settledTwice': {
     en: '{name} has paid at another till meanwhile, and owes {amount} now. Give back what they paid twice.',

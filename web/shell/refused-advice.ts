@@ -11,9 +11,11 @@ import { changesOf, linesOf, OFF_CODES, ORDERS, ticketsHolding } from '../../sha
 import type { Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { compareText } from '../device/refused/like-slip-words.ts'
+import { givesBack, inOtherDrawer } from '../device/refused/past-refusals.ts'
 import { moneyTaken } from '../device/refused/refused-money.ts'
 import { isLateRound } from '../device/refused/send-again.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { valueAdvice } from './refused-value.ts'
 
 /** What somebody can do about work that the server refused, where others had changed the same table or drawer. */
@@ -80,23 +82,20 @@ interface RefundNote {
   isPast: boolean
 }
 
-/** A sale that its own till had refunded before the shop refused both: nobody should give that money back again. */
+/** What its own till had given back before the shop refused that too: nobody should give that money back again. */
 export function refundedHere(
-  { money, envelope }: Pick<Client, 'money' | 'envelope'>,
+  { state, money, envelope }: Pick<Client, 'state' | 'money' | 'envelope'>,
   row: RejectedRow,
 ): RefundNote | null {
-  const { id, type, data } = row.command
   const refused = envelope?.rejected ?? []
-  const saleOf = (sale: RejectedRow['command']) => sale.type === 'sale.complete' && (sale.data.id ?? sale.id)
-  if (type === 'sale.refund') {
-    const isRefused = refused.some(({ command }) => saleOf(command) === data.saleId)
-    return isRefused ? { text: t('syncStatus.saleRefused'), isPast: false } : null
+  const taken = inOtherDrawer(refused, row)
+  if (taken) {
+    const keeperOf = (of: RejectedRow) =>
+      staffName(state, findById(state.shifts, moneyTaken(of)?.shiftId)?.staffId ?? of.command.actor)
+    return { text: t('syncStatus.otherDrawer', { from: keeperOf(taken), to: keeperOf(row) }), isPast: true }
   }
-  if (type !== 'sale.complete') return null
-  const refunds = refused.filter(
-    ({ command }) => command.type === 'sale.refund' && command.data.saleId === (data.id ?? id),
-  )
-  const given = -sum(refunds, (refund) => moneyTaken(refund)?.amount)
+  if (refused.some((other) => givesBack(row, other))) return { text: t('syncStatus.takenRefused'), isPast: false }
+  const given = -sum(refused, (back) => (givesBack(back, row) ? moneyTaken(back)?.amount : 0))
   const isPast = TABLE_CODES.includes(row.code) && given >= (moneyTaken(row)?.amount ?? 0)
   return given > 0 ? { text: t('syncStatus.refundedHere', { amount: money(given) }), isPast } : null
 }

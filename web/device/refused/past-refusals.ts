@@ -195,21 +195,29 @@ export function pastRefusals(envelope: Envelope | null): string[] {
 const waysOf = ({ part, command }: RejectedRow): unknown[] =>
   part ? [part.methodId] : ((command.data.payments ?? []) as PaymentInput[]).map(({ methodId }) => methodId)
 
-/** The refused refund by which this till gave back all of a refused payment, in the same way as it had come. */
-function undoneBy(rows: readonly RejectedRow[], row: RejectedRow): RejectedRow | undefined {
-  const { id, data } = row.command
-  return rows.find(
-    (back) =>
-      !back.resolution &&
-      [back.command.data.paymentId, back.command.data.saleId].includes(data.id ?? id) &&
-      moneyTaken(back)?.amount === -(moneyTaken(row)?.amount ?? 0) &&
-      new Set([...waysOf(row), ...waysOf(back)]).size === 1,
-  )
-}
+/** By which field a command names the payment that it gives back: a share of a table, or a sale. */
+const GIVEN_BACK: Readonly<Record<string, string>> = { 'ticket.refundPayment': 'paymentId', 'sale.refund': 'saleId' }
+
+export const givesBack = ({ command: back }: RejectedRow, { command: { id, data } }: RejectedRow): boolean =>
+  back.data[GIVEN_BACK[back.type] ?? ''] === (data.id ?? id)
+
+/** Whether this till gave back all of a refused payment by that refund, which was refused too, the way it had come. */
+const isUndoing = (back: RejectedRow, row: RejectedRow): boolean =>
+  givesBack(back, row) &&
+  moneyTaken(back)?.amount === -(moneyTaken(row)?.amount ?? 0) &&
+  new Set([...waysOf(row), ...waysOf(back)]).size === 1
+
+/** Whether cash of a refused payment went back out of another drawer: the guest is even, and the two drawers aren't. */
+const isOfOtherDrawer = (back: RejectedRow, row: RejectedRow): boolean =>
+  Boolean(moneyTaken(row)?.cash) && moneyTaken(back)?.shiftId !== moneyTaken(row)?.shiftId
+
+/** The refused payment whose cash lies in one drawer, while this refund of it is missing in another. */
+export const inOtherDrawer = (rows: readonly RejectedRow[], back: RejectedRow): RejectedRow | undefined =>
+  rows.find((row) => row.resolution?.how === 'returned' && isUndoing(back, row) && isOfOtherDrawer(back, row))
 
 /**
  * Settles refused money that nobody is owed: its guest showed the same slip at another till, where it counts, or got all of it back
- * here. No other till then gives it back once more.
+ * here. No other till then gives it back once more. Where another drawer gave it, the refund stays listed until that has it again.
  */
 export function withMoneySettled(envelope: Envelope, at: string): Envelope {
   const rows = envelope.rejected ?? []
@@ -218,8 +226,9 @@ export function withMoneySettled(envelope: Envelope, at: string): Envelope {
     if (isBookedElsewhere(envelope.state, row.command)) return [[row.id, 'repaid']]
     // A refused sale may still count, and close its table: that one isn't settled yet.
     const isOver = row.part !== undefined || paidElsewhere(envelope.state, row.command) !== null
-    const back = isOver && undoneBy(rows, row)
-    return back ? [row, back].map(({ id }) => [id, 'returned']) : []
+    const back = isOver && rows.find((other) => !other.resolution && isUndoing(other, row))
+    if (!back) return []
+    return (isOfOtherDrawer(back, row) ? [row] : [row, back]).map(({ id }) => [id, 'returned'])
   })
   const rejected = settled.reduce((all, [id, how]) => resolveMoney(all, id, how, null, at), rows)
   return settled.length ? { ...envelope, rejected } : envelope
