@@ -3,7 +3,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
-import { withCashOff, withCashTaken } from './counted-shares.ts'
+import { withCashOff, withCashTaken, withSlipsOnce } from './counted-shares.ts'
 
 const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
 const open = run(shop(), command('ticket.save', { id: 't1', name: 'Table 1', lines }))
@@ -32,4 +32,13 @@ test('what a share had paid that went back elsewhere is missing in the drawer', 
   expect(listed(run(open, share), back)).toMatchObject([
     { code: 'PAYMENT_ALREADY_REFUNDED', table: 'Table 1', part: { cash: -10_000 } },
   ])
+})
+
+test('a card’s slip that another till has taken as a share meanwhile pays once', () => {
+  const slip = { methodId: 'edc-bca', amount: 10_000, reference: '374422' }
+  const there = run(open, command('ticket.pay', { ticketId: 't1', ...slip }, { deviceId: 'till-2' }))
+  const outbox = [{ ...sale, data: { ...sale.data, payments: [slip, ...payments] } }]
+  const waiting = { deviceId: 'till-1', outbox } as unknown as Envelope
+  expect(withSlipsOnce(waiting, there).outbox).toEqual([sale])
+  expect(withSlipsOnce(waiting, open).outbox).toEqual(outbox)
 })

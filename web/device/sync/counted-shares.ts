@@ -5,9 +5,12 @@ import { storeCashRounding } from '../../../shared/sale/cash-rounding.ts'
 import { heldPart } from '../../../shared/sale/held-parts.ts'
 import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
 import { moved } from '../../../shared/sale/records.ts'
+import type { PaymentInput } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { aboveBillId } from '../../../shared/tickets/payments.ts'
+import { isShareElsewhere, isSlipNumber, paymentSlips } from '../../../shared/tickets/same-slip.ts'
+import { withData } from '../../../shared/tickets/table-work.ts'
 import type { PushAnswer, Refusal } from '../../../shared/wire/exchange.ts'
 import { type CashTaken, type Envelope, isDecided, isOwnServer } from '../envelope.ts'
 import { marked, quarantine } from '../refused/quarantine.ts'
@@ -36,6 +39,24 @@ export function lackingShares(
   const shares = batch.filter(({ id }) => rejected.some((row) => row.id === id))
   const lacking = outbox.filter((sale) => shares.some((share) => countsOn(sale, share)))
   return lacking.map(({ id }) => ({ id, code: 'TICKET_REVISION_CONFLICT' }))
+}
+
+/** Whether a sale has a card's slip that its guests may have shown at another till too, and paid a share of that table with. */
+export const showsSlip = ({ type, data }: ClientCommand): boolean =>
+  type === 'sale.complete' &&
+  Boolean(data.ticketId) &&
+  paymentSlips({ type, data }).some(({ reference }) => isSlipNumber(reference))
+
+/** Once the server has such a share, the sale that waits here asks no more of its guests than the rest. */
+export function withSlipsOnce(envelope: Envelope, there: State): Envelope {
+  const { deviceId } = envelope
+  const outbox = envelope.outbox.map((command) => {
+    if (!showsSlip(command)) return command
+    const { ticketId, payments } = command.data as { ticketId: string; payments: PaymentInput[] }
+    const isThere = (row: PaymentInput) => !row.tip && isShareElsewhere(there, { deviceId, data: { ...row, ticketId } })
+    return withData(command, { payments: payments.filter((row) => !isThere(row)) })
+  })
+  return { ...envelope, outbox }
 }
 
 const cashAmong = ({ payments }: SaleRow) => payments.filter((row) => row.type === 'cash' && !heldPart(row))

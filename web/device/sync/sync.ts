@@ -26,7 +26,7 @@ import { readAhead } from '../store/pieces.ts'
 import { createWrites, isElsewhere, type WritesDeps } from '../store/writes.ts'
 import type { ServerError, ServerRequest } from '../transport.ts'
 import { createWhyWaits, isEarly } from '../why-waits.ts'
-import { lackingShares, upToShares, withCashOff } from './counted-shares.ts'
+import { lackingShares, showsSlip, upToShares, withCashOff, withSlipsOnce } from './counted-shares.ts'
 import { renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, rebuilt } from './pull.ts'
 import { prefixToAdopt, withJudged } from './push.ts'
@@ -213,6 +213,11 @@ export function createSync(deps: SyncDeps) {
       if (!ready.length) return
       const isOurs = isOwnServer(envelope)
       const head = syncBatch(ready, envelope.deviceId)
+      if (!isOurs && !isFresh && head.some(showsSlip)) {
+        await pull()
+        isFresh = true
+        continue
+      }
       const asked = withCarried(envelope, isOurs ? head : upToShares(head), new Set([...brought, ...held]))
       const batch = asked.commands
       // Where the server has just told all it has, nothing waits for what this device believed to be there.
@@ -275,11 +280,14 @@ export function createSync(deps: SyncDeps) {
     await persist(heard)
   }
 
-  /** One pull; false when another window pushed or signed in meanwhile, so that the answer is of the past. */
-  async function pullOnce(): Promise<boolean> {
+  /**
+   * One pull, and how many commands that wait no longer apply; null when another window pushed or signed in meanwhile, so that the
+   * answer is of the past.
+   */
+  async function pullOnce(): Promise<number | null> {
     const ofRoom = await relay.knownIds()
     const asked = getEnvelope()
-    if (!asked || asked.demo) return true
+    if (!asked || asked.demo) return 0
     const { pullTag } = asked
     const mark = pullMark(asked)
     const known = pullTag && lastPull?.tag === pullTag ? lastPull : null
@@ -293,7 +301,7 @@ export function createSync(deps: SyncDeps) {
     const profile = deviceProfileOf(principal?.profile)
     const isOther = principal?.kind === 'device' && profile !== deviceProfileOf(asked.principal?.profile)
     // A till that was made something else first ends the payment that is open on it.
-    if (isOther && deps.isPaying()) return true
+    if (isOther && deps.isPaying()) return 0
     await readAhead(asked.state)
     const state = answer.state && (await shareAhead(asked.state, answer.state))
     // A server that only tells the changes since its last answer has all that was in that answer.
@@ -315,20 +323,25 @@ export function createSync(deps: SyncDeps) {
       if (unchanged || !state) return { ...prunePeers(latest, ofRoom), lastSync: now() }
       const whole = has ? broughtBack(latest, state, has, now()) : latest
       again ||= whole.outbox.length > latest.outbox.length
-      const next = rebuilt({ ...whole, ...withSent(whole, taken, now()) }, { ...answer, state }, now(), deps, ofRoom)
-      return isOwnServer(next) ? next : withCashOff(next, now())
+      const sent = { ...whole, ...withSent(whole, taken, now()) }
+      const isOurs = answer.shop !== undefined
+      const next = rebuilt(isOurs ? sent : withSlipsOnce(sent, state), { ...answer, state }, now(), deps, ofRoom)
+      return isOurs ? next : withCashOff(next, now())
     })
     if (current && state) lastPull = { tag: answer.etag ?? '', state }
     if (current && isOther) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
+    if (!current) return null
     const latest = getEnvelope()
     const early = latest ? relay.waiting(latest) : null
-    const conflicts = unchanged || !current ? 0 : (latest?.conflicts?.filter(({ id }) => !early?.has(id)).length ?? 0)
-    if (conflicts) throw new Error(t('sync.conflicts', { count: conflicts }))
-    return current
+    return unchanged ? 0 : (latest?.conflicts?.filter(({ id }) => !early?.has(id)).length ?? 0)
   }
 
-  async function pull(): Promise<void> {
-    for (let attempt = 0; attempt < PULL_TRIES; attempt++) if (await pullOnce()) return
+  async function pull(): Promise<number> {
+    for (let attempt = 0; attempt < PULL_TRIES; attempt++) {
+      const conflicts = await pullOnce()
+      if (conflicts !== null) return conflicts
+    }
+    return 0
   }
 
   /** Sales refused for another till's prefix wait until the pull has told this till its own. */
@@ -366,7 +379,8 @@ export function createSync(deps: SyncDeps) {
     try {
       await hearOfOthers()
       await push()
-      await pull()
+      const conflicts = await pull()
+      if (conflicts) throw new Error(t('sync.conflicts', { count: conflicts }))
       await noteElsewhere(false)
       await followPrefix()
       if (await follow(() => !isComingBack(getEnvelope() as Envelope, now()))) again = true
