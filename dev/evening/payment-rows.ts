@@ -62,14 +62,13 @@ export function madeOf(rows: readonly Row[], total: number, coin: number): Row[]
   return exact.length ? exact : sets.filter((set) => off(set) < coin)
 }
 
-/** Shares that this till took in cash, by their ids: also where the shop has refused them since. */
+/** Shares that this till took in cash, by their ids: also those that wait, or that the shop has refused since. */
 export function sharesInCash({ page }: Cashier): string[] {
   const { state, envelope } = page().client
   const taken = state.ticketPayments?.filter(
     ({ kind, type, deviceId }) => kind === 'payment' && type === 'cash' && deviceId === envelope?.deviceId,
   )
-  const refused = envelope?.rejected
-    ?.filter(({ command }) => command.type === 'ticket.pay' && command.data.methodId === 'cash')
-    .map(({ command }) => command.data)
-  return [...(taken ?? []), ...(refused ?? [])].map(({ id }) => String(id))
+  const commands = [...(envelope?.outbox ?? []), ...(envelope?.rejected ?? []).map(({ command }) => command)]
+  const others = commands.filter(({ type, data }) => type === 'ticket.pay' && data.methodId === 'cash')
+  return [...new Set([...(taken ?? []), ...others.map(({ data }) => data)].map(({ id }) => String(id)))]
 }

@@ -1,7 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
-import type { State } from '../../shared/state/model.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { AtTill } from './at-till.ts'
@@ -27,13 +26,18 @@ export function createTables(house: House, person: AtTill) {
   let said: ReturnType<typeof house.guests.orders> = []
   const writesDown = (table: string, lines: readonly BasketLine[], sign: 1 | -1) =>
     void said.push(...house.guests.orders(table, lines, sign))
-  /** On calm evenings people leave a table to the colleague who is at it, and guests who have just paid or moved say so. */
+  /**
+   * On calm evenings people leave a table to the colleague who is at it, or was a moment ago: not all tills have heard of that. Guests
+   * who have just paid or moved say so.
+   */
   function isTaken(id: string): boolean {
-    const dishes = ({ tickets }: Pick<State, 'tickets'>) => findById(tickets, id)?.lines.length
-    const isOld = dishes(house.state()) !== dishes(page().client.state)
-    return (
-      shop.isCalm && (isOld || house.tills.some((till) => till() !== page() && till().client.page.currentTicket === id))
-    )
+    const tills = house.tills.map((till) => till().client)
+    const told = [house.state(), ...tills.map(({ state }) => state)].map(({ tickets }) => {
+      const { version, revision } = findById(tickets, id) ?? {}
+      return `${version} ${revision}`
+    })
+    const isAtHand = tills.some((client) => client !== page().client && client.page.currentTicket === id)
+    return shop.isCalm && (isAtHand || new Set(told).size > 1)
   }
   async function save(table: string): Promise<void> {
     await confirm('[data-action="save-ticket"]')
