@@ -195,7 +195,7 @@ export async function settleSlips({ guests, owed, isLeftOut, met }: House, cashi
 
 /** Money without a receipt goes back to whose it is, at any till. */
 export async function settleList(house: House, cashier: Cashier, { paysOut }: Paying): Promise<void> {
-  const { leave, tap, type, read, see, says } = cashier
+  const { leave, tap, type, read, see, says, confirm } = cashier
   for (let turn = 0; turn < 12; turn++) {
     await leave()
     if (!(await tap('[data-action="pay-exceptions"]'))) return
@@ -219,7 +219,7 @@ export async function settleList(house: House, cashier: Cashier, { paysOut }: Pa
       if (notes || !(await tap(button('resolve')))) return
       await tap('[data-pay-resolution="allocated"]')
       await type('#pay-resolve-sheet [name="note"]', 'On its receipt')
-      await tap('#pay-resolve-sheet [type=submit]')
+      await confirm('#pay-resolve-sheet [type=submit]')
     } else if (owed) await paysOut(table, owed)
     else await tap(button(way))
   }

@@ -228,6 +228,20 @@ export function createPaying(house: House, cashier: Cashier) {
     return { isShare: share !== '' }
   }
 
+  /** Whoever owed nothing when they got their card out may owe something by now. */
+  async function pullsCards(table: string, draw: Dice): Promise<void> {
+    const turnsTo = (id = '') => tap(`[data-action="pay-row"][data-id="${id}"]`)
+    const rows = rowsOf(cashier)
+    const late = rows.filter(
+      ({ way, isActive, isThere, amount: due }) => way === 'card' && !isActive && !isThere && due,
+    )
+    for (const { id } of late) {
+      await turnsTo(id)
+      await paysWith('card', table, draw)
+    }
+    if (late.length) await turnsTo(rows.find(({ isActive }) => isActive)?.id)
+  }
+
   /** One guest, or all of them. */
   async function pays(table: string, draw: Dice, isLast: boolean, said?: string, isMost = false): Promise<void> {
     const { isShare, slip } = await chooses(table, draw, isLast, said, isMost)
@@ -239,6 +253,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const takesShare = isShare && see('[data-action="pay-part"]') !== undefined
     // Whoever is left pays the rest.
     if (!takesShare && amount('.pay-left')) await tap('[data-action="add-payment"]')
+    if (!takesShare) await pullsCards(table, draw)
     const rows = rowsOf(cashier)
     const [there, others] = [
       sum(rows, (row) => (row.isThere ? row.amount : 0)),

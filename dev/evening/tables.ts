@@ -33,8 +33,8 @@ export function createTables(house: House, person: AtTill) {
   function isTaken(id: string): boolean {
     const tills = house.tills.map((till) => till().client)
     const told = [house.state(), ...tills.map(({ state }) => state)].map(({ tickets }) => {
-      const { version, revision } = findById(tickets, id) ?? {}
-      return `${version} ${revision}`
+      const { revision, lines } = findById(tickets, id) ?? {}
+      return `${revision} ${lines?.length}`
     })
     const isAtHand = tills.some((client) => client !== page().client && client.page.currentTicket === id)
     return shop.isCalm && (isAtHand || new Set(told).size > 1)

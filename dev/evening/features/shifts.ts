@@ -40,8 +40,11 @@ async function countsCash({ page, see, tap, type }: Cashier, cash: number): Prom
 }
 
 /** So many rows tell of money. */
-const moneyIn = ({ sales, cashMovements, ticketPayments, valueReceipts, accountPayments }: State) =>
-  [sales, cashMovements, ticketPayments, valueReceipts, accountPayments].map((rows) => rows?.length ?? 0)
+const moneyIn = (state: State) => {
+  const { sales, paymentCorrections, cashMovements, ticketPayments, valueReceipts, accountPayments } = state
+  const lists = [sales, paymentCorrections, cashMovements, ticketPayments, valueReceipts, accountPayments]
+  return lists.map((rows) => rows?.length ?? 0)
+}
 
 /** Counts what lies in the drawer at hand, and the slips beside it. */
 async function counts(house: House, cashier: Cashier, draw?: Dice): Promise<void> {
