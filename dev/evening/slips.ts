@@ -89,7 +89,8 @@ export function createSlips(house: House, cashier: Cashier) {
   /** Guests who have paid say so, and what this till knows nothing of is typed once more. */
   async function shows(table: string, due: number, draw: Dice): Promise<Slip | undefined> {
     // Where a word such as "BCA" fits a bill, nobody could tell that two tills have the same slip.
-    const isPlainlyIt = ({ word, amount }: Slip) => isSlipNumber(word) || amount > due
+    const bill = Math.max(due, amount('.checkout-total'))
+    const isPlainlyIt = ({ word, amount }: Slip) => isSlipNumber(word) || amount > bill
     const slip = unseen(table).find((one) => !house.isKnown(one) || (isPlainlyIt(one) && draw.chance(0.5)))
     if (!slip) return undefined
     says(`${table} shows ${slip.word}, ${slip.amount} by ${slip.way}`)
