@@ -195,7 +195,10 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     const [id = ''] = moneyPaidOut(row)
     const refused = refusalOf(id)?.command
     const slip = guests.slips.find(({ known }) => known.includes(id))
-    return row.came ?? (refused ? cameBy(server.shop().state, refused) : slip ? [{ ...row, methodId: slip.way }] : [])
+    const came = refused ? cameBy(server.shop().state, refused) : slip ? [{ ...row, methodId: slip.way }] : []
+    // Some of it may be on a receipt, and the rest alone went back.
+    const isRest = row.amount < sum(came, ({ amount }) => amount)
+    return row.came ?? (isRest ? came.slice(0, 1).map((one) => ({ ...one, amount: row.amount })) : came)
   }
   const byWay = (came: readonly Came[], way: string) => sum(came, (row) => (row.methodId === way ? row.amount : 0))
   /** What is left of a share is called after it, and what a shop refused has a name of its own. */
