@@ -317,6 +317,8 @@ export function createPaying(house: House, cashier: Cashier) {
   }
   /** Guests send a dish back after they have paid for it. */
   async function changesOrder(draw: Dice): Promise<void> {
+    // Nobody holds ready any more what that had cost.
+    ready.delete(cashier.page().client.page.saleId)
     await cashier.leave()
     await cashier.strikeLine(draw)
     if (draw.chance(0.5)) await checksOut(draw)
