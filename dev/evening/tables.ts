@@ -37,7 +37,7 @@ export function createTables(house: House, person: AtTill) {
       return `${revision} ${lines?.length}`
     })
     const isAtHand = tills.some((client) => client !== page().client && client.page.currentTicket === id)
-    return shop.isCalm && (isAtHand || new Set(told).size > 1)
+    return shop.isCalm && (isAtHand || house.atCounter.has(id) || new Set(told).size > 1)
   }
   async function save(table: string): Promise<void> {
     await confirm('[data-action="save-ticket"]')
@@ -124,7 +124,10 @@ export function createTables(house: House, person: AtTill) {
     )
     // A server that somebody else wrote asks both bills for the fee of one order.
     if (house.isPlain && findById(shop.state.orderTypes, ticket?.orderTypeId)?.fee) return
-    if (!ticket || isTaken(ticket.id) || !(await tap(`[data-action="split-ticket"][data-id="${ticket.id}"]`))) return
+    if (ticket && !isTaken(ticket.id)) await house.alone(ticket.id, () => partsOff(ticket))
+  }
+  async function partsOff(ticket: Ticket): Promise<void> {
+    if (!(await tap(`[data-action="split-ticket"][data-id="${ticket.id}"]`))) return
     const [table, other] = [ticket.name ?? '', house.nextTable()]
     await tap('[data-action="ticket-split-step"][data-step="1"]')
     await type('#modal-form [name="name"]', other)

@@ -15,3 +15,10 @@ test.each([
   const told = command(type, data)
   expect(inPlainWords({ ...told, unheard: true })).toEqual({ ...told, data: plain })
 })
+
+test('of two guests who pay with notes, the change and the tips stand on the last payment there', () => {
+  const cash = (amount: number, more: object) => ({ methodId: 'cash', amount, ...more })
+  const payments = [cash(8_000, { tendered: 10_000, tip: 1_500 }), cash(20_000, { tip: 500 })]
+  const { data } = inPlainWords(command('sale.complete', { payments }))
+  expect(data.payments).toEqual([cash(8_000, {}), cash(22_000, { tip: 2_000 })])
+})

@@ -1,6 +1,8 @@
 import type { CashMovement } from '../cash/rows.ts'
+import { sum } from '../core/money.ts'
 import { rowsNaming } from '../core/row-index.ts'
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { PaymentInput } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 
@@ -54,6 +56,17 @@ const withPlain = (data: PlainObject, list: string, own: readonly string[]): Pla
   return Array.isArray(rows) ? { ...data, [list]: rows.map((row) => without(row, own)) } : data
 }
 
+/** Any server takes change, and a tip in cash, out of the last notes: those of guests who paid before go with them. */
+function withNotesLast(data: PlainObject): PlainObject {
+  const payments = (Array.isArray(data.payments) ? data.payments : []) as PaymentInput[]
+  const [early, last] = [payments.slice(0, -1).filter(({ tendered }) => tendered), payments.at(-1)]
+  if (!last || !early.length) return data
+  const amount = last.amount + sum(early, ({ tendered = 0, amount }) => tendered - amount)
+  const tip = sum([...early, last], (row) => row.tip)
+  const others = payments.slice(0, -1).map((row) => (early.includes(row) ? without(row, ['tip']) : row))
+  return { ...data, payments: [...others, { ...last, amount, ...(tip && { tip }) }] }
+}
+
 const BACK = ':back:'
 /** The money that went back with a movement: where its server keeps no word of that, the movement's own id tells. */
 export const moneyPaidOut = ({ id, moneyId = id.split(BACK)[0] ?? id }: CashMovement) => [moneyId]
@@ -63,7 +76,8 @@ export const paidOutFor = ({ cashMovements }: Pick<State, 'cashMovements'>, mone
 
 /** The command as any server takes it. */
 export function inPlainWords({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
-  const told = withPlain(without(command.data, ownMembers[command.type] ?? []), 'payments', OWN_MONEY)
+  const known = without(command.data, ownMembers[command.type] ?? [])
+  const told = withPlain(withNotesLast(known), 'payments', OWN_MONEY)
   const data = command.type.startsWith('document.') ? withPlain(told, 'lines', OWN_COUNTS) : told
   if (command.data.moneyId) data.id = `${command.data.moneyId}${BACK}${command.id.slice(-8)}`
   // An order takes its deposit along.

@@ -29,7 +29,7 @@ async function deletes({ house, cashier }: Person, ticket: Ticket | undefined): 
   if (!ticket || isTaken(ticket.id) || hasPaid()) return
   says(`deletes ${ticket.name}`)
   house.guests.mayGetBack(ticket.name ?? '')
-  await confirm(`[data-action="delete-ticket"][data-id="${ticket.id}"]`)
+  await house.alone(ticket.id, () => confirm(`[data-action="delete-ticket"][data-id="${ticket.id}"]`))
   // Those who have just paid a colleague stay.
   if (!hasPaid() && !page().client.state.tickets.some(({ id }) => id === ticket.id)) {
     house.guests.orders(ticket.name ?? '', ticket.lines, -1)
