@@ -12,6 +12,8 @@ import { createTill, type TillPage } from './till.ts'
 
 const SECOND = 1_000
 const BLINK_MS = 100
+/** Asks a terminal for no more. */
+const STOPS = '.pay-screen [data-pay-attempt="cancel"]'
 const SUBMIT = '#modal-form button[type=submit]'
 
 export async function createAtTill(house: House, name: string) {
@@ -210,17 +212,18 @@ export async function createAtTill(house: House, name: string) {
       '[data-approval-close], [data-pay-list="close"]',
       '#modal-root [data-action="new-sale"]',
       '#modal-root [data-action="leave-modal"], #modal-root [data-leave]',
-      '.pay-screen [data-pay-attempt="cancel"]',
+      STOPS,
       '#modal-root [data-back], #modal-root [data-action="close-shift-edit"]',
       '#modal-root [data-action="close-modal"]',
     ]
+    let last: string | undefined
     for (let turn = 0; turn < 8 && see('#modal-root *, #approval-root, #pay-exceptions-sheet'); turn++) {
       if (/(Leave payment|Discard)$/.test(read(SUBMIT)) && (await tap(SUBMIT))) continue
-      const way = ways.find((one) => see(one))
-      if (!way || !(await tap(way))) break
+      last = ways.find((one) => see(one))
+      if (!last || !(await tap(last))) break
     }
-    // A terminal's answer may take longer than anybody's patience.
-    const isStuck = page.isAlive && !see('.pay-screen') && see('#modal-root *, #approval-root')
+    // A terminal's answer may take longer than anybody's patience, or come at last.
+    const isStuck = page.isAlive && last !== STOPS && !see('.pay-screen') && see('#modal-root *, #approval-root')
     if (isStuck) house.fault('no way on', read('body').slice(-600))
   }
   /** Cash for a guest whose slip no till knows. */

@@ -317,9 +317,11 @@ export function createPaying(house: House, cashier: Cashier) {
   }
   /** Guests send a dish back after they have paid for it. */
   async function changesOrder(draw: Dice): Promise<void> {
-    // Nobody holds ready any more what that had cost.
-    ready.delete(cashier.page().client.page.saleId)
+    const { saleId } = cashier.page().client.page
     await cashier.leave()
+    // A terminal may have ended it meanwhile. Else nobody holds ready any more what the table had cost.
+    takesReady()
+    ready.delete(saleId)
     await cashier.strikeLine(draw)
     if (draw.chance(0.5)) await checksOut(draw)
   }
