@@ -131,6 +131,9 @@ async function leaves(person: Person, room: OpenedAccount, draw: Dice): Promise<
   if (!stays(cashier).some((row) => row.id === id)) house.met.add('checked out')
 }
 
+/** Two tills may charge a room at the same moment, in whatever order. */
+const bySize = (amounts: readonly number[]): string => String(amounts.toSorted((one, other) => one - other))
+
 export const lodging: Feature = {
   odds: 30,
   opens({ state, ways }) {
@@ -166,7 +169,8 @@ export const lodging: Feature = {
       const [due, closing] = [sum(said, (one) => one.due), sum(said, (one) => one.closing)]
       const lines = said.length === 1 ? said.flatMap((one) => one.lines) : []
       const own = guests.moves.flatMap(({ whose, amount }) => (whose === room ? -amount : []))
-      if (due !== owes || closing !== owes || String(lines) !== String(own.slice(own.length - lines.length)))
+      const last = own.slice(own.length - lines.length)
+      if (due !== owes || closing !== owes || bySize(lines) !== bySize(last))
         yield { kind: 'a room is off', detail: `${room}: ${JSON.stringify(said)}, and not ${owes} by ${own}` }
     }
   },
