@@ -70,5 +70,7 @@ export function sharesInCash({ page }: Cashier): string[] {
   )
   const commands = [...(envelope?.outbox ?? []), ...(envelope?.rejected ?? []).map(({ command }) => command)]
   const others = commands.filter(({ type, data }) => type === 'ticket.pay' && data.methodId === 'cash')
-  return [...new Set([...(taken ?? []), ...others.map(({ data }) => data)].map(({ id }) => String(id)))]
+  const ids = [...(taken ?? []), ...others.map(({ data }) => data)].map(({ id }) => String(id))
+  // What was too much of one, or of a sale, is called after it.
+  return [...new Set(ids.filter((id) => !id.includes(':')))]
 }

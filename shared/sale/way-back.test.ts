@@ -125,17 +125,27 @@ describe('what goes back', () => {
   })
 })
 
-it('off the next payout of a platform, whose orders never touch the drawer', () => {
+describe('an order that came by a platform', () => {
   const orderTypes = [{ id: 'app', name: 'App', kind: 'platform' as const, settlementCustomerId: 'budi' }]
-  const app = { orderTypeId: 'app', externalRef: 'A-1', payments: [{ methodId: 'room', amount: 45_000 }] }
-  const paid = command('account.settle', {
-    accountId: 'cust:budi',
-    amount: 45_000,
-    payments: payments({ cash: 45_000 }),
+  const app = (more = {}) => ({
+    orderTypeId: 'app',
+    externalRef: 'A-1',
+    payments: [{ methodId: 'room', amount: 45_000, ...more }],
   })
-  const { after, ways } = giveBack(run(house({ orderTypes }), sell({ room: 45_000 }, 's', app), paid), 25)
-  expect(ways).toEqual({ room: 25_000 })
-  expect(receivableBalance(after, 'cust:budi')).toBe(-25_000)
+  const settled = (accountId: string) =>
+    command('account.settle', { accountId, amount: 45_000, payments: payments({ cash: 45_000 }) })
+
+  it('goes off its next payout, and never touches the drawer', () => {
+    const paid = run(house({ orderTypes }), sell({ room: 45_000 }, 's', app()), settled('cust:budi'))
+    const { after, ways } = giveBack(paid, 25)
+    expect(ways).toEqual({ room: 25_000 })
+    expect(receivableBalance(after, 'cust:budi')).toBe(-25_000)
+  })
+
+  it('goes back in money where a guest had it on the bill of a room, and has paid that', () => {
+    const sale = sell({ room: 45_000 }, 's', app({ accountId: 'villa' }))
+    expect(giveBack(run(house({ orderTypes }), sale, settled('villa')), 25).ways).toEqual({ cash: 25_000 })
+  })
 })
 
 describe('two refunds of one bill', () => {

@@ -1,4 +1,5 @@
 import { rowAccount, saleAccountParts } from '../accounts/ledger.ts'
+import { accountCustomerId } from '../accounts/model.ts'
 import { creditPaidOut, paidFor } from '../accounts/paid-charges.ts'
 import { takenOver } from '../accounts/taken-over.ts'
 import { fail, unlessRefused } from '../core/errors.ts'
@@ -42,8 +43,11 @@ function isHeldForClosed(state: State, { depositId }: PaymentRow): boolean {
 }
 
 /** Cards that were billed go back on that bill, and a platform takes an order that it paid off its next payout. */
-const staysOnAccount = ({ batch, orderType }: EffectiveSale): boolean =>
-  Boolean(batch) || orderType?.kind === 'platform'
+function staysOnAccount({ batch, orderType, payments }: EffectiveSale): boolean {
+  // A guest may have such an order on the bill of their room: that isn't the platform's.
+  const isOfRoom = payments.some(({ accountId }) => accountId && accountCustomerId(accountId) === null)
+  return Boolean(batch) || (orderType?.kind === 'platform' && !isOfRoom)
+}
 
 export const cannotReturn = (state: State, row: PaymentRow): boolean =>
   isQris(state, row) || paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual'
