@@ -31,13 +31,14 @@ export function createTables(house: House, person: AtTill) {
    * who have just paid or moved say so.
    */
   function isTaken(id: string): boolean {
+    if (!shop.isCalm) return false
     const tills = house.tills.map((till) => till().client)
     const told = [house.state(), ...tills.map(({ state }) => state)].map(({ tickets }) => {
       const { revision, lines } = findById(tickets, id) ?? {}
       return `${revision} ${lines?.length}`
     })
     const isAtHand = tills.some((client) => client !== page().client && client.page.currentTicket === id)
-    return shop.isCalm && (isAtHand || house.atCounter.has(id) || new Set(told).size > 1)
+    return isAtHand || house.atCounter.has(id) || new Set(told).size > 1
   }
   async function save(table: string): Promise<void> {
     await confirm('[data-action="save-ticket"]')

@@ -11,8 +11,8 @@ import { changesOf, linesOf, OFF_CODES, ORDERS, ticketsHolding } from '../../sha
 import type { Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { compareText } from '../device/refused/like-slip-words.ts'
-import { givesBack, inOtherDrawer } from '../device/refused/past-refusals.ts'
-import { moneyTaken } from '../device/refused/refused-money.ts'
+import { inOtherDrawer } from '../device/refused/past-refusals.ts'
+import { givesBack, moneyTaken } from '../device/refused/refused-money.ts'
 import { isLateRound } from '../device/refused/send-again.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { staffName } from '../ui/staff-name.ts'
@@ -94,7 +94,8 @@ export function refundedHere(
       staffName(state, findById(state.shifts, moneyTaken(of)?.shiftId)?.staffId ?? of.command.actor)
     return { text: t('syncStatus.otherDrawer', { from: keeperOf(taken), to: keeperOf(row) }), isPast: true }
   }
-  if (refused.some((other) => givesBack(row, other))) return { text: t('syncStatus.takenRefused'), isPast: false }
+  const isOpen = !row.resolution && refused.some((other) => givesBack(row, other))
+  if (isOpen) return { text: t('syncStatus.takenRefused'), isPast: false }
   const given = -sum(refused, (back) => (givesBack(back, row) ? moneyTaken(back)?.amount : 0))
   const isPast = TABLE_CODES.includes(row.code) && given >= (moneyTaken(row)?.amount ?? 0)
   return given > 0 ? { text: t('syncStatus.refundedHere', { amount: money(given) }), isPast } : null

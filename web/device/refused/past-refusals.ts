@@ -25,7 +25,7 @@ import {
 } from '../../../shared/tickets/table-work.ts'
 import { listedElsewhere } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, MoneyResolution, RejectedRow } from '../envelope.ts'
-import { moneyTaken, resolveMoney } from './refused-money.ts'
+import { givesBack, moneyTaken, resolveMoney } from './refused-money.ts'
 
 /**
  * Refusals that would change nothing any more: the dishes are paid, the table was moved, the drawer is counted. An
@@ -194,12 +194,6 @@ export function pastRefusals(envelope: Envelope | null): string[] {
 /** The payment methods by which money came, or went back. */
 const waysOf = ({ part, command }: RejectedRow): unknown[] =>
   part ? [part.methodId] : ((command.data.payments ?? []) as PaymentInput[]).map(({ methodId }) => methodId)
-
-/** By which field a command names the payment that it gives back: a share of a table, or a sale. */
-const GIVEN_BACK: Readonly<Record<string, string>> = { 'ticket.refundPayment': 'paymentId', 'sale.refund': 'saleId' }
-
-export const givesBack = ({ command: back }: RejectedRow, { command: { id, data } }: RejectedRow): boolean =>
-  back.data[GIVEN_BACK[back.type] ?? ''] === (data.id ?? id)
 
 /** Whether this till gave back all of a refused payment by that refund, which was refused too, the way it had come. */
 const isUndoing = (back: RejectedRow, row: RejectedRow): boolean =>

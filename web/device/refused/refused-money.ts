@@ -36,6 +36,13 @@ export function moneyTaken(row: RejectedRow) {
   }
 }
 
+/** By which field a command names the payment that it gives back: a share of a table, or a sale. */
+const GIVEN_BACK: Readonly<Record<string, string>> = { 'ticket.refundPayment': 'paymentId', 'sale.refund': 'saleId' }
+
+/** Whether a refused command gives back what the other one took. */
+export const givesBack = ({ command: back }: RejectedRow, { command: { id, data } }: RejectedRow): boolean =>
+  back.data[GIVEN_BACK[back.type] ?? ''] === (data.id ?? id)
+
 /** How much of a refused command's money came by each payment method, cash too. */
 export const cameHere = (state: State, row: RejectedRow) =>
   withCash(state, cameBy(state, row.command), moneyTaken(row)?.cash ?? 0)

@@ -31,6 +31,7 @@ import { restId } from '../../../shared/wire/refusal-row.ts'
 import { drawerOfLate, drawerRules } from '../drawers.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
+import { givesBack } from './refused-money.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
 import { isUnsigned } from './sign-again.ts'
 import { toldAgain } from './tell-stations-again.ts'
@@ -169,9 +170,12 @@ const LACKED: Readonly<Record<string, (state: State, data: Data) => unknown>> = 
 }
 
 /** Whether this till gave the whole share back, and its table owes less by now: sent again, it would pay a part without money. */
-function isGivenBack({ state, rejected = [] }: Envelope, { command: { id, data } }: RejectedRow): boolean {
-  const isBack = rejected.some(({ command }) => command.data.paymentId === (data.id ?? id))
-  return isBack && (ticketDue(state, String(data.ticketId))?.due ?? 0) < Number(data.amount)
+function isGivenBack({ state, rejected = [] }: Envelope, row: RejectedRow): boolean {
+  const { data } = row.command
+  return (
+    rejected.some((other) => givesBack(other, row)) &&
+    (ticketDue(state, String(data.ticketId))?.due ?? 0) < Number(data.amount)
+  )
 }
 
 /** Whether another till may have the same slip, and its table still owes something: a part of it would pay that without money. */

@@ -324,13 +324,13 @@ export function createSync(deps: SyncDeps) {
       const whole = has ? broughtBack(latest, state, has, now()) : latest
       again ||= whole.outbox.length > latest.outbox.length
       const sent = { ...whole, ...withSent(whole, taken, now()) }
-      const isOurs = answer.shop !== undefined
+      const isOurs = isOwnServer(answer)
       const next = rebuilt(isOurs ? sent : withSlipsOnce(sent, state), { ...answer, state }, now(), deps, ofRoom)
       return isOurs ? next : withCashOff(next, now())
     })
-    if (current && state) lastPull = { tag: answer.etag ?? '', state }
-    if (current && isOther) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
     if (!current) return null
+    if (state) lastPull = { tag: answer.etag ?? '', state }
+    if (isOther) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
     const latest = getEnvelope()
     const early = latest ? relay.waiting(latest) : null
     return unchanged ? 0 : (latest?.conflicts?.filter(({ id }) => !early?.has(id)).length ?? 0)
