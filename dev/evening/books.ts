@@ -180,15 +180,14 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
   const bookedAs = (slip: Pick<Slip, 'known'>, { sales, ticketPayments }: Pick<State, 'sales' | 'ticketPayments'>) =>
     foundIn(slip, [sales, ticketPayments])
   /** Booked, refused or still on its payment page, as far as that till has heard. */
-  function knows({ isAlive, client, kept }: TillPage, slip: Slip): boolean {
-    if (!isAlive || !client.envelope) return false
-    return (
-      foundIn(slip, [client.state.sales, client.state.ticketPayments, client.envelope.rejected, kept()]) !== undefined
-    )
-  }
-  /** Somebody can still find it: of what only a broken till knew, its guest tells. */
+  const holds = ({ client, kept }: TillPage, slip: Slip): boolean =>
+    client.envelope !== null &&
+    foundIn(slip, [client.state.sales, client.state.ticketPayments, client.envelope.rejected, kept()]) !== undefined
+  /** Whoever stands there can find it. */
+  const knows = (page: TillPage, slip: Slip): boolean => page.isAlive && holds(page, slip)
+  /** A till without battery comes back with it. Of what was lost when one died, its guest tells. */
   const isKnown = (slip: Slip): boolean =>
-    bookedAs(slip, server.shop().state) !== undefined || tills.some((till) => knows(till(), slip))
+    bookedAs(slip, server.shop().state) !== undefined || tills.some((till) => holds(till(), slip))
 
   /** How the money had come that went back with this cash. A server that somebody else wrote isn't told. */
   function cameOf(row: CashMovement): readonly Came[] {

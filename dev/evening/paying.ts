@@ -319,8 +319,9 @@ export function createPaying(house: House, cashier: Cashier) {
   async function changesOrder(draw: Dice): Promise<void> {
     const { saleId } = cashier.page().client.page
     await cashier.leave()
-    // A terminal may have ended it meanwhile. Else nobody holds ready any more what the table had cost.
+    // A terminal may have ended it meanwhile, or still end it. Else nobody holds ready any more what the table had cost.
     takesReady()
+    if (isOpen()) return
     ready.delete(saleId)
     await cashier.strikeLine(draw)
     if (draw.chance(0.5)) await checksOut(draw)

@@ -4,7 +4,7 @@ import type { Cashier } from './cashier.ts'
 import type { Slip } from './guests.ts'
 import { words } from './hand.ts'
 import type { House } from './house.ts'
-import { feeAt, tippedAt } from './payment-rows.ts'
+import { feeAt, isDue, rowsOf, tippedAt } from './payment-rows.ts'
 
 /** Cards and phones at one till: their guests show what they have paid to whoever asks them for money once more. */
 
@@ -97,6 +97,9 @@ export function createSlips(house: House, cashier: Cashier) {
     house.met.add('shown again')
     slip.times += 1
     slip.isAtHand = true
+    // Where a till died over it, its payment still waits, with its tip.
+    const own = rowsOf(cashier).find((row) => isDue(row) && !row.isActive && row.way === slip.way)
+    if (own) await tap(`[data-action="pay-row"][data-id="${own.id}"]`)
     // What it leaves of the bill may be the next guest's at once.
     const { row } = see(ACTIVE)?.dataset ?? {}
     await type(`${ACTIVE} [name="amount"]`, slip.amount - slip.tip - slip.fee)
