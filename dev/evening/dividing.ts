@@ -28,7 +28,7 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
 
   /** Equal shares, or what one of them had. Those who have their card or cash at hand say so at once. */
   async function divides(table: string, by: 'equal' | 'items', draw: Dice): Promise<void> {
-    const [bill, before] = [read('.pay-headline'), rowsOf(cashier).map(({ id }) => id)]
+    const bill = read('.pay-headline')
     if (!(await tap('[data-action="split-open"]'))) return
     await tap(`#split-sheet [data-action="split-mode"][data-id="${by}"]`)
     if (by === 'items') await tap('#split-sheet [data-action="split-step"][data-step="1"]')
@@ -49,8 +49,8 @@ export function createDividing(house: House, cashier: Cashier, paysWith: PaysWit
     }
     await says(guests.find(({ isActive }) => isActive)?.id)
     addsUp(table)
-    // Whoever pays for certain dishes had said so before.
-    const friends = guests.flatMap(({ id }) => (before.includes(id) ? [] : id))
+    // Whoever pays for certain dishes had said so before, and may leave one payment more for the rest of them.
+    const friends = guests.flatMap(({ id }) => (read(`[data-row="${id}"] .pay-part`) ? [] : id))
     const shares = rowsOf(cashier).flatMap(({ id, amount }) => (friends.includes(id) ? amount : []))
     // Others may have paid some of it meanwhile.
     const isSame = read('.pay-headline') === bill
