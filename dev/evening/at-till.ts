@@ -26,6 +26,8 @@ export async function createAtTill(house: House, name: string) {
   const isWaiter = shop.devices.get(name) === 'waiter'
   /** Who works here now: a colleague may stand in for a moment. */
   let who = name
+  /** What they look at before they make room for somebody: what came until then is theirs. */
+  const lastLooks: Array<() => void> = []
   const says = (text: string) => note(`${name} ${text}`)
   const basket = () => page.client.page.basket
 
@@ -86,6 +88,7 @@ export async function createAtTill(house: House, name: string) {
   }
   /** Whoever was here before has left the page as they found it. */
   async function changesTo(person: string): Promise<void> {
+    for (const look of lastLooks) look()
     await tap('[data-action="lock-device"]')
     // While a payment waits for its answer, nobody else gets there.
     if (!see('[data-pin-confirm]')) return
@@ -261,6 +264,7 @@ export async function createAtTill(house: House, name: string) {
     opensOffice,
     saves,
     changesTo,
+    lastLooks,
     dies,
     losesNetwork,
     leave,

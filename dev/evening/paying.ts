@@ -81,6 +81,8 @@ export function createPaying(house: House, cashier: Cashier) {
     }
   }
 
+  cashier.lastLooks.push(takesReady)
+
   /** A card is known by its end, a room by its door; any other value, and each debt, is the customer's. */
   function besideMoney(rows: readonly Row[]): Ready['beside'] {
     const { customerId } = cashier.page().client.page
