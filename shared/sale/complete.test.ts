@@ -134,6 +134,14 @@ describe('completing a sale', () => {
     expect(lastSale(run(start, sell({ ...data, expectedPaid: 42_000 }))).sharesBack).toBe(17_000)
   })
 
+  it('hands out what its till had read of, and leaves the coins of others to their guests', () => {
+    const ticketPayments = [part('p1', 44_000), part('p2', 1_667, { rounding: -167 })]
+    const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments })
+    const data = { ticketId: 't1', payments: [], givesBack: 'Sent back', expectedPaid: 44_000, offlineAt: NOON }
+    const { sharesBack, sharesOwed } = lastSale(run(start, sell(data)))
+    expect([sharesBack, sharesOwed]).toEqual([19_000, [{ shareId: 'p2', amount: 1_500, methodId: 'cash' }]])
+  })
+
   it('needs no payment when nothing is due', () => {
     const state = shop({ items: [item('coffee', 0)] })
     expect(lastSale(run(state, sell({})))).toMatchObject({ total: 0, paid: 0, payments: [] })

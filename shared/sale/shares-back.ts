@@ -51,6 +51,22 @@ function whyBack(given: SalePayload['givesBack']): { reason: string; reasonId?: 
   return { reason: optionalText(given, 'data.givesBack', { max: MAX_REASON }).trim() }
 }
 
+/** The shares that make up what a till knew of: its own, and of the others those that came first. */
+function heardOf(
+  parts: readonly TicketPart[],
+  isOwn: (part: TicketPart) => boolean,
+  paid: number,
+): ReadonlySet<string> {
+  let left = paid
+  const inOrder = parts.toSorted((one, other) => Number(isOwn(other)) - Number(isOwn(one)))
+  return new Set(
+    inOrder.flatMap(({ id, amount }) => {
+      left -= amount
+      return left >= 0 ? id : []
+    }),
+  )
+}
+
 /** As much of the shares goes back in cash as is too much: what is left of the last one pays as its guest had paid. */
 export function sharesBack(
   state: State,
@@ -75,8 +91,9 @@ export function sharesBack(
   // The shares that the sale still settles. One with a tip goes back last: the staff would lose that too.
   const kept = [...parts]
   const ofTill = ({ deviceId }: TicketPart) => deviceId === trail.deviceId
-  const goesFirst = (isFirst: (part: TicketPart) => boolean) => {
-    const rank = (part: TicketPart) => Number(isFirst(part)) * 2 + Number(!part.tip)
+  const heard = heardOf(parts, ofTill, expectedPaid)
+  const goesFirst = (...isFirst: Array<(part: TicketPart) => boolean>) => {
+    const rank = (part: TicketPart) => [...isFirst, () => !part.tip].reduce((all, is) => all * 2 + Number(is(part)), 0)
     kept.sort((one, other) => rank(one) - rank(other))
   }
 
@@ -95,8 +112,8 @@ export function sharesBack(
     return off
   }
 
-  // A till hands out what it took itself, as far as that goes.
-  goesFirst(ofTill)
+  // A till hands out what it took itself, as far as that goes, and nothing that it had not heard of.
+  goesFirst(({ id }) => heard.has(id), ofTill)
   const rows = takeOff(said).flatMap(({ part, less, isWhole }, at): TicketPartRefund[] => {
     if (!cash) return []
     const { id, ticketId, storeId } = part
@@ -108,7 +125,10 @@ export function sharesBack(
   // Whoever makes the sale had read of this money, and hands it out.
   const amount = sum(rows, ({ amount, rounding = 0, tip = 0 }) => amount + rounding + tip)
   // Shares that the till had not heard of are others', and lie where guests had paid them, until somebody hands them out.
-  goesFirst((part) => !ofTill(part))
+  goesFirst(
+    ({ id }) => !heard.has(id),
+    (part) => !ofTill(part),
+  )
   const owed = takeOff(Math.max(unheard, over(held)) - said).map(({ part, less, isWhole }): ShareOwed => {
     const { id: shareId, ticketId, methodId, rounding = 0, tip = 0 } = part
     const table = billOf(state, ticketId)?.name
