@@ -122,6 +122,7 @@ export async function createAtTill(house: House, name: string) {
   }
   /** In place of the goods, where nobody sells without one. */
   async function opensShift(): Promise<void> {
+    await leave()
     await goTo('shifts')
     await tap('[data-action="open-shift"]')
     await type('#modal-form [name="startingCash"]', house.float)

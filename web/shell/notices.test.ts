@@ -14,5 +14,8 @@ test('an error stays in front of what is said after it', () => {
   expect(said()).toEqual(['Rice', 'Cake', 'Sold out'])
   toast('Unknown code', { error: true })
   expect(said()).toEqual(['Cake', 'Sold out', 'Unknown code'])
+  toast('Offline', { error: true })
+  toast('Give Rp 5.000 back')
+  expect(said()).toEqual(['Give Rp 5.000 back', 'Unknown code', 'Offline'])
   vi.unstubAllGlobals()
 })

@@ -126,7 +126,8 @@ export function createNotices(
     })
     // The last one is in front: an error stays there while there is one.
     host.insertBefore(notice, options.error ? null : host.querySelector('.error-toast'))
-    while (host.childElementCount > MOST) host.firstElementChild?.remove()
+    // Three errors must not keep from anybody that money has to go back.
+    while (host.childElementCount > MOST) [...host.children].find((other) => other !== notice)?.remove()
     place()
     watch()
     const time = options.duration ?? (options.error ? ERROR_TIME : action ? ACTION_TIME : PLAIN_TIME)
