@@ -109,10 +109,12 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
   const state = shop({ paymentMethods: [{ id: 'bank', name: 'Bank', type: 'transfer', active: true }] })
   const page = { ...createPageMemory(), basket: [{ itemId: 'coffee', quantity: 4, pickupEngagementId: 'o' }] }
   const client = { state, page, uid: () => 's1', now: () => NOON } as unknown as Client
+  let held = 40_000
   const deposit: PayExtra = {
     name: 'pickup',
     methods: () => [{ id: 'value:deposit', name: 'Deposit', type: 'deposit' }],
     ahead: () => ({ methodId: 'value:deposit', amount: 40_000 }),
+    most: ({ methodId }) => (methodId === 'value:deposit' ? held : undefined),
   }
   const opening = (quantity: number) => ({
     payload: { lines: [{ itemId: 'coffee', quantity }] },
@@ -129,6 +131,9 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
     [40_000, 20_000, 65_000],
     [30_000, 20_000],
   ])
+  // The shop has refused some of it since: the rest is asked for.
+  held = 30_000
+  expect(amounts(4)).toEqual([30_000, 20_000, 50_000])
 })
 
 test('a payment with money in it opens again though another till has closed its order', () => {

@@ -14,7 +14,7 @@ import { asOrdered } from '../../shared/value/engagements.ts'
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
-import { addRest, changeMethod, keepingExact, mostOf, payDue } from './pay-amounts.ts'
+import { addRest, changeMethod, keepingExact, mostOf, payDue, within } from './pay-amounts.ts'
 import {
   addRow,
   isThere,
@@ -140,10 +140,16 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId || isAhead(row))
   const rows = isSame ? kept : kept.map(unshared)
   Object.assign(session, { externalRef, printReceipt, rows })
-  for (const row of rows.toReversed())
-    if (!isThere(row) && isAhead(row)) row.amount = Math.min(row.amount, mostOf(session, row))
+  // The shop may have refused a deposit since: its guests owe that much more.
+  let isLess = false
+  for (const row of rows.toReversed()) {
+    if (isThere(row) || !isAhead(row)) continue
+    const amount = within(session, row, Math.min(row.amount, mostOf(session, row)))
+    isLess ||= amount < row.amount
+    row.amount = amount
+  }
   const [method] = session.methods
-  if (!isSame && method && !addRest(session, method.id).amount) session.rows.pop()
+  if ((!isSame || isLess) && method && !addRest(session, method.id).amount) session.rows.pop()
   session.activeId = session.rows.findLast((row) => !isThere(row))?.id ?? rowId
   return session
 }
