@@ -112,9 +112,8 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
   let held = 40_000
   const deposit: PayExtra = {
     name: 'pickup',
-    methods: () => [{ id: 'value:deposit', name: 'Deposit', type: 'deposit' }],
-    ahead: () => ({ methodId: 'value:deposit', amount: 40_000 }),
-    most: ({ methodId }) => (methodId === 'value:deposit' ? held : undefined),
+    methods: () => (held ? [{ id: 'value:deposit', name: 'Deposit', type: 'deposit' }] : []),
+    ahead: () => (held ? { methodId: 'value:deposit', amount: held } : null),
   }
   const opening = (quantity: number) => ({
     payload: { lines: [{ itemId: 'coffee', quantity }] },
@@ -131,9 +130,13 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
     [40_000, 20_000, 65_000],
     [30_000, 20_000],
   ])
-  // The shop has refused some of it since: the rest is asked for.
+  // The shop has refused some of it since, or a colleague took more.
   held = 30_000
   expect(amounts(4)).toEqual([30_000, 20_000, 50_000])
+  held = 45_000
+  expect(amounts(4)).toEqual([45_000, 20_000, 35_000])
+  held = 0
+  expect(amounts(4)).toEqual([40_000, 20_000])
 })
 
 test('a payment with money in it opens again though another till has closed its order', () => {

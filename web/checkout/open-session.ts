@@ -14,7 +14,7 @@ import { asOrdered } from '../../shared/value/engagements.ts'
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
-import { addRest, changeMethod, keepingExact, mostOf, payDue, within } from './pay-amounts.ts'
+import { addRest, changeMethod, keepingExact, mostOf, payDue } from './pay-amounts.ts'
 import {
   addRow,
   isThere,
@@ -124,6 +124,13 @@ function unshared({ part, ...row }: PayRow): PayRow {
   return { ...row, share: null, part: part?.label ? { label: part.label } : null }
 }
 
+/** Ways to pay that are gone, such as a deposit of the last customer, make way for the first one there is. */
+function payAsOffered(session: PaySession): void {
+  const [first] = session.methods
+  for (const row of session.rows)
+    if (first && !isThere(row) && !rowMethod(session, row)) changeMethod(session, row, first)
+}
+
 /**
  * Opens a payment again after its page was closed, or its till has died. Money that came stays, and so does the payment that was
  * asked for last. Where the order has changed, the rest is proposed anew.
@@ -135,29 +142,29 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const asTold = openedAt(keptClock(client, before.pricedAt))
   const holds = payDue(asTold) === before.due || isPricedNow(client, before.pricedAt)
   const session = holds ? asTold : openedAt(client.now())
-  const isSame = payDue(session) === before.due
   const isAhead = (row: PayRow) => row.share === null && paidAheadFor(session, row)
+  // Others may have taken a deposit for this order since, or the shop has refused one.
+  const isOfOrder = (row: PayRow) => paidAheadFor(session, row) === 'order'
+  const [held, heldBefore] = [session.rows.find(isOfOrder), before.rows.find(isOfOrder)]
+  const isHeldSame = heldBefore?.counted || heldBefore?.amount === held?.amount
+  const isSame = payDue(session) === before.due && isHeldSame
   const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId || isAhead(row))
   const rows = isSame ? kept : kept.map(unshared)
   Object.assign(session, { externalRef, printReceipt, rows })
-  // The shop may have refused a deposit since: its guests owe that much more.
-  let isLess = false
+  if (held && !rows.some(isAhead)) addRow(session, held.methodId)
   for (const row of rows.toReversed()) {
     if (isThere(row) || !isAhead(row)) continue
-    const amount = within(session, row, Math.min(row.amount, mostOf(session, row)))
-    isLess ||= amount < row.amount
-    row.amount = amount
+    const { amount } = (isOfOrder(row) && !row.counted && held) || row
+    row.amount = Math.min(amount, mostOf(session, row))
   }
+  payAsOffered(session)
   const [method] = session.methods
-  if ((!isSame || isLess) && method && !addRest(session, method.id).amount) session.rows.pop()
+  if (!isSame && method && !addRest(session, method.id).amount) session.rows.pop()
   session.activeId = session.rows.findLast((row) => !isThere(row))?.id ?? rowId
   return session
 }
 
-/**
- * Gives an open payment other prices, as where the sale is another customer's now. Ways to pay that were the last customer's,
- * such as their deposit, make way for the first one there is.
- */
+/** Gives an open payment other prices, as where the sale is another customer's now. */
 export function priceAnew(
   client: SessionClient,
   session: PaySession,
@@ -171,7 +178,5 @@ export function priceAnew(
     Object.assign(session, { pricedAt, priced, sold, total, methods, customerGroupId })
     shareAnew(session, before)
   })
-  const [first] = session.methods
-  for (const row of session.rows)
-    if (first && !isThere(row) && !rowMethod(session, row)) changeMethod(session, row, first)
+  payAsOffered(session)
 }

@@ -140,7 +140,7 @@ function leftFor(session: PaySession, row: PayRow): number {
 }
 
 /** What a payment can take: a card pays no more than it holds. */
-export const within = (session: PaySession, row: PayRow, amount: number): number =>
+const within = (session: PaySession, row: PayRow, amount: number): number =>
   Math.min(amount, ...session.extras.map((extra) => extra.most?.(row, session) ?? amount))
 
 /** Cash payments beside this one whose amount nobody has said: they pay the rest, whatever this one takes. */
