@@ -185,9 +185,10 @@ export async function createAtTill(house: House, name: string) {
   async function confirm(button = SUBMIT): Promise<Doing> {
     const deviceId = page.client.envelope?.deviceId ?? ''
     // A manager who is asked to agree may cover it already.
-    const { currentTicket, ticketVersion, saleId } = page.client.page
+    const { currentTicket, ticketRevision, ticketVersion, saleId } = page.client.page
+    const table = [currentTicket ?? saleId, ticketVersion ?? ticketRevision, basket()]
     const isPaying = page.document.querySelector('#payment-rows') !== null
-    const bill = isPaying ? JSON.stringify([currentTicket ?? saleId, ticketVersion, basket()]) : undefined
+    const bill = isPaying ? JSON.stringify(table) : undefined
     const before = house.doings.findLast((one) => one.deviceId === deviceId && one.bill === bill && one.by === who)
     // What somebody agreed to holds for the bill that they saw, and for whoever asked them.
     const agreed = bill ? before?.agreed : undefined
