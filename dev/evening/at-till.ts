@@ -181,13 +181,13 @@ export async function createAtTill(house: House, name: string) {
     for (; ; await clock.pause(SECOND / 2)) hear()
   }
 
-  /** Confirms a sheet. Why it is done, and who agrees, is asked on the way. */
-  async function confirm(button = SUBMIT): Promise<Doing> {
+  /** Confirms a sheet. Why it is done, and who agrees, is asked on the way: for cash that goes out beside a bill, on its own. */
+  async function confirm(button = SUBMIT, isForBill = true): Promise<Doing> {
     const deviceId = page.client.envelope?.deviceId ?? ''
     // A manager who is asked to agree may cover it already.
     const { currentTicket, ticketRevision, ticketVersion, saleId } = page.client.page
     const table = [currentTicket ?? saleId, ticketVersion ?? ticketRevision, basket()]
-    const isPaying = page.document.querySelector('#payment-rows') !== null
+    const isPaying = isForBill && page.document.querySelector('#payment-rows') !== null
     const bill = isPaying ? JSON.stringify(table) : undefined
     const before = house.doings.findLast((one) => one.deviceId === deviceId && one.bill === bill && one.by === who)
     // What somebody agreed to holds for the bill that they saw, and for whoever asked them.

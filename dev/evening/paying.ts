@@ -139,7 +139,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const { kept } = cashier.page()
     const [before, money] = [cashier.movements(), kept()]
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
-    const { back: agreed = 0 } = await cashier.confirm()
+    const { back: agreed = 0 } = await cashier.confirm(CONFIRM, false)
     const isTold = cashier.movements() > before
     const isOut = isTold || isDone()
     if (isOut && !isTold) {

@@ -65,7 +65,7 @@ export function createSlips(house: House, cashier: Cashier) {
     await clock.pause(draw.below(20) * SECOND)
     await type('#qris-screen [name="qrisReference"]', slip.word)
     if (see('#qris-screen [name="qrisVerified"]')?.checked === false) await tap('#qris-screen [name="qrisVerified"]')
-    await told(slip, asked, () => tap('#qris-screen [data-action="qris-confirm"]'))
+    await told(slip, asked, () => cashier.confirm('#qris-screen [data-action="qris-confirm"]'))
   }
 
   /** Where the sheet says that another till has booked a slip since, people look at both: one slip counts once. */

@@ -78,6 +78,15 @@ test('what is left of a share that paid less twice is listed in full', () => {
   ])
 })
 
+test('what a provider took is never divided: no shop books a part of it', () => {
+  const others = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 20_000 })
+  const share = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 22_000, attemptId: 'a1' })
+  const rejected = [{ id: share.id, code: 'TICKET_OVERPAID', command: share }]
+  const envelope = { state: run(ordered, others), outbox: [], rejected } as unknown as Envelope
+  const now = requeued(envelope, share.id, {}, (before) => before, share.at)
+  expect([now.outbox.map(({ data }) => data.amount), now.rejected]).toEqual([[22_000], []])
+})
+
 test('of cash that a table no longer owes, the guest gets what is left once the bill is rounded to coins', () => {
   const [store] = ordered.stores
   const stores = [{ ...store, cashRounding: 500, cashRoundingMode: 'up' }] as typeof ordered.stores

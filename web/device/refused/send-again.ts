@@ -121,12 +121,15 @@ function leftOver(envelope: Envelope, share: Data & { id: string }, over: number
   return isTaken ? leftOver(envelope, left, over) : left
 }
 
-/** A share of 72.000 for a table that owes 41.000: these go, and the other 31.000 stay on the list. */
+/**
+ * A share of 72.000 for a table that owes 41.000: these go, and the other 31.000 stay on the list. What a provider took pays whole,
+ * or goes back.
+ */
 function withinBill(envelope: Envelope, share: ClientCommand, { part }: RejectedRow, now: string) {
   const { state } = envelope
   const { id, data } = share
   const due = ticketDue(state, String(data.ticketId), now)?.due ?? 0
-  if (share.type !== 'ticket.pay' || !due || due >= Number(data.amount)) return { sent: share }
+  if (share.type !== 'ticket.pay' || data.attemptId || !due || due >= Number(data.amount)) return { sent: share }
   const sent = { ...share, data: { ...data, amount: due, clears: true } }
   // Of 40.000 in cash for 33.534, the shop counts 33.500 where it rounds to coins.
   const over = (part?.cash || Number(data.amount)) - (partFacts(state, sent)?.cash || due)
