@@ -292,7 +292,8 @@ export function createPaying(house: House, cashier: Cashier) {
     await cashier.awake()
     takesReady()
     const [note, ...more] = rows
-    const isDone = see('#modal-root [data-action="new-sale"]') && !more.length
+    // What goes back of a share is told in words.
+    const isDone = see('#modal-root [data-action="new-sale"]') && !more.length && cash >= 0
     if (isDone && note?.way === 'cash' && amount('.change-due') !== note.amount + note.change - cash)
       house.fault('wrong change', `${table}: ${amount('.change-due')} of ${note.amount + note.change} for ${cash}`)
     for (const slip of guests.slipsOf(table)) {
