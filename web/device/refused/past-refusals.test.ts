@@ -46,6 +46,21 @@ test.each([
   expect(now?.map(({ resolution }) => resolution?.how)).toEqual(settled)
 })
 
+test('a slip that counts at another till settles a refused sale, unless that handed cash out', () => {
+  const slip = { methodId: 'edc-bca', amount: 25_000, reference: '481516' }
+  const lines = ordered.tickets[0]?.lines
+  const sell = (deviceId: string) =>
+    command('sale.complete', { id: `of-${deviceId}`, ticketId: 't1', lines, payments: [slip] }, { deviceId })
+  const refused = sell('till-1')
+  const state = run(ordered, sell('till-2'))
+  const settledWith = (cash: number) => {
+    const sale = { ...saleFacts(ordered, refused)?.sale, cash }
+    const row = { id: refused.id, code: 'UNKNOWN_TICKET', command: refused, sale }
+    return withMoneySettled({ state, rejected: [row] } as unknown as Envelope, '').rejected?.[0]?.resolution?.how
+  }
+  expect([settledWith(0), settledWith(-15_000)]).toEqual(['repaid', undefined])
+})
+
 test('of a share that went back in cash, no part is sent again to a table that owes less by now', () => {
   const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 25_000 })
   const back = command('ticket.refundPayment', { paymentId: 'p1', methodId: 'cash', reason: 'Pays in cash' })

@@ -216,8 +216,10 @@ export const inOtherDrawer = (rows: readonly RejectedRow[], back: RejectedRow): 
 export function withMoneySettled(envelope: Envelope, at: string): Envelope {
   const rows = envelope.rejected ?? []
   const settled = rows.flatMap((row): Array<[id: string, how: MoneyResolution['how']]> => {
-    if (row.resolution || !moneyTaken(row)) return []
-    if (isBookedElsewhere(envelope.state, row.command)) return [[row.id, 'repaid']]
+    const taken = moneyTaken(row)
+    if (row.resolution || !taken) return []
+    // Cash that a refused sale handed out is missing in its drawer, wherever the slip beside it counts.
+    if (taken.cash >= 0 && isBookedElsewhere(envelope.state, row.command)) return [[row.id, 'repaid']]
     // A refused sale may still count, and close its table: that one isn't settled yet.
     const isOver = row.part !== undefined || paidElsewhere(envelope.state, row.command) !== null
     const back = isOver && rows.find((other) => !other.resolution && isUndoing(other, row))
