@@ -164,10 +164,10 @@ export async function createAtTill(house: House, name: string) {
     }
   }
   let told: string[] = []
-  /** What it says in passing is heard, and cash that it tells to give back is given back. */
+  /** What it says in passing, or on the receipt at hand, is heard, and cash that it tells to give back is given back. */
   function hear(): void {
-    const toasts = page.isAlive && page.document.getElementById('toasts')
-    const texts = toasts ? [...toasts.querySelectorAll('.toast-text')].map(words) : []
+    const said = page.isAlive ? [...page.document.querySelectorAll('.toast-text, [data-receipt-news]')] : []
+    const texts = [...new Set(said.map(words))].filter(Boolean)
     for (const text of texts.filter((one) => !told.includes(one))) {
       says(`hears: ${text}`)
       const [, table, amount = ''] = /^(\S+): its guests .*Give (Rp [\d.]+) back in cash/.exec(text) ?? []
@@ -207,6 +207,7 @@ export async function createAtTill(house: House, name: string) {
       says(`has ${person} agree to: ${asked.slice(0, 60)}`)
       await tap('[data-pin-confirm]')
     }
+    hear()
     return done
   }
 
