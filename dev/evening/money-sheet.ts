@@ -18,8 +18,10 @@ export async function moves({ house, cashier }: Person, party: string, way: stri
   await confirm()
   await awake()
   says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)}`)
+  // A sheet that stays says why it takes nothing.
+  const saysWhy = read('#modal-form #modal-error') !== ''
   await leave()
-  if (booked() <= before && !isRefused()) return false
+  if (saysWhy || (booked() <= before && !isRefused())) return false
   if (way) house.guests.pay(party, way, sign * asked, page().client.currentShift()?.id)
   return true
 }
