@@ -151,7 +151,7 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId || isAhead(row))
   const rows = isSame ? kept : kept.map(unshared)
   Object.assign(session, { externalRef, printReceipt, rows })
-  if (held && !rows.some(isAhead)) addRow(session, held.methodId)
+  if (held && !heldBefore) addRow(session, held.methodId)
   for (const row of rows.toReversed()) {
     if (isThere(row) || !isAhead(row)) continue
     const { amount } = (isOfOrder(row) && !row.counted && held) || row
