@@ -51,12 +51,18 @@ function whyBack(given: SalePayload['givesBack']): { reason: string; reasonId?: 
   return { reason: optionalText(given, 'data.givesBack', { max: MAX_REASON }).trim() }
 }
 
+/** What is asked of each share, to tell which one goes back first. */
+type Question = (part: TicketPart) => boolean
+
+/** The staff would lose their tip too, so a share with one goes back last. */
+const hasNoTip: Question = ({ tip }) => !tip
+
+/** Puts those last that the first question is true of; where it doesn't tell two apart, the next one decides. */
+const lastWhere = (questions: readonly Question[]) => (one: TicketPart, other: TicketPart) =>
+  questions.map((is) => Number(is(one)) - Number(is(other))).find((order) => order !== 0) ?? 0
+
 /** The shares that make up what a till knew of: its own, and of the others those that came first. */
-function heardOf(
-  parts: readonly TicketPart[],
-  isOwn: (part: TicketPart) => boolean,
-  paid: number,
-): ReadonlySet<string> {
+function heardOf(parts: readonly TicketPart[], isOwn: Question, paid: number): ReadonlySet<string> {
   let left = paid
   const inOrder = parts.toSorted((one, other) => Number(isOwn(other)) - Number(isOwn(one)))
   return new Set(
@@ -88,18 +94,19 @@ export function sharesBack(
   const unheard = isTaken ? held - expectedPaid : 0
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
   const said = cash ? over(Math.min(held, expectedPaid)) : 0
-  // The shares that the sale still settles. One with a tip goes back last: the staff would lose that too.
+  // The shares that the sale still settles.
   const kept = [...parts]
-  const ofTill = ({ deviceId }: TicketPart) => deviceId === trail.deviceId
-  const heard = heardOf(parts, ofTill, expectedPaid)
-  const goesFirst = (...isFirst: Array<(part: TicketPart) => boolean>) => {
-    const rank = (part: TicketPart) => [...isFirst, () => !part.tip].reduce((all, is) => all * 2 + Number(is(part)), 0)
-    kept.sort((one, other) => rank(one) - rank(other))
-  }
+  const isOwn: Question = ({ deviceId }) => deviceId === trail.deviceId
+  const heard = heardOf(parts, isOwn, expectedPaid)
+  const isHeard: Question = ({ id }) => heard.has(id)
 
-  /** Takes so much off the shares, part by part. */
-  function takeOff(amount: number): Array<{ part: TicketPart; isWhole: boolean; less: number }> {
+  /** Takes so much off the shares, part by part, and begins with those that the `first` questions are true of. */
+  function takeOff(
+    amount: number,
+    first: readonly Question[],
+  ): Array<{ part: TicketPart; isWhole: boolean; less: number }> {
     const off = []
+    kept.sort(lastWhere([...first, hasNoTip]))
     for (let left = amount; left > 0; ) {
       const part = kept.pop()
       if (!part) break
@@ -113,8 +120,7 @@ export function sharesBack(
   }
 
   // A till hands out what it took itself, as far as that goes, and nothing that it had not heard of.
-  goesFirst(({ id }) => heard.has(id), ofTill)
-  const rows = takeOff(said).flatMap(({ part, less, isWhole }, at): TicketPartRefund[] => {
+  const rows = takeOff(said, [isHeard, isOwn]).flatMap(({ part, less, isWhole }, at): TicketPartRefund[] => {
     if (!cash) return []
     const { id, ticketId, storeId } = part
     const { id: methodId, name, type } = cash
@@ -125,16 +131,16 @@ export function sharesBack(
   // Whoever makes the sale had read of this money, and hands it out.
   const amount = sum(rows, ({ amount, rounding = 0, tip = 0 }) => amount + rounding + tip)
   // Shares that the till had not heard of are others', and lie where guests had paid them, until somebody hands them out.
-  goesFirst(
-    ({ id }) => !heard.has(id),
-    (part) => !ofTill(part),
+  const isNew: Question = (part) => !isHeard(part)
+  const isOthers: Question = (part) => !isOwn(part)
+  const owed = takeOff(Math.max(unheard, over(held)) - said, [isNew, isOthers]).map(
+    ({ part, less, isWhole }): ShareOwed => {
+      const { id: shareId, ticketId, methodId, rounding = 0, tip = 0 } = part
+      const table = billOf(state, ticketId)?.name
+      // Guests get back the coins that they had handed over.
+      return { shareId, amount: less + (isWhole ? rounding + tip : 0), methodId, ...(table && { table }) }
+    },
   )
-  const owed = takeOff(Math.max(unheard, over(held)) - said).map(({ part, less, isWhole }): ShareOwed => {
-    const { id: shareId, ticketId, methodId, rounding = 0, tip = 0 } = part
-    const table = billOf(state, ticketId)?.name
-    // Guests get back the coins that they had handed over.
-    return { shareId, amount: less + (isWhole ? rounding + tip : 0), methodId, ...(table && { table }) }
-  })
   return { amount, owed, kept, rows }
 }
 
