@@ -1,6 +1,7 @@
 import { resolveObjectURL } from 'node:buffer'
 import { PIN } from '../../server/testing.ts'
 import { parseCSV } from '../../shared/core/csv.ts'
+import { sum } from '../../shared/core/money.ts'
 import { pages } from './clock.ts'
 import type { Doing } from './doings.ts'
 import { amountIn, createHand, words } from './hand.ts'
@@ -60,15 +61,16 @@ export async function createAtTill(house: House, name: string) {
       )
     }
     // Whoever has taken over what stood on a room owes less, and not that room.
-    for (const [, payer = '', back = ''] of ways.matchAll(/off the bill of (.+?): (Rp [\d.]+)/g)) {
-      house.guests.keeps(roomIn(payer) ?? payer, amountIn(back))
-      house.guests.keeps(roomIn(ways.split('It comes')[0] ?? '') ?? '', -amountIn(back))
-    }
+    const taken = [...ways.matchAll(/off the bill of (.+?): (Rp [\d.]+)/g)]
+    for (const [, payer = '', back = ''] of taken) house.guests.keeps(roomIn(payer) ?? payer, amountIn(back))
+    let others = sum(taken, ([, , back = '']) => amountIn(back))
     for (const [text, name = '', back = ''] of ways.matchAll(
       /(\*{4}\w+|Prepaid balance|Deposit|Tab|Room) ?(?:\(.*?\))? ?(Rp [\d.]+)/g,
     )) {
       const way = { 'Prepaid balance': 'value:prepaid', Deposit: 'value:deposit', Tab: 'tab', Room: 'tab' }[name]
-      house.guests.keeps(roomIn(text) ?? (way ? `${way} ${customerId}` : name), amountIn(back))
+      const theirs = roomIn(text) ? Math.min(others, amountIn(back)) : 0
+      others -= theirs
+      house.guests.keeps(roomIn(text) ?? (way ? `${way} ${customerId}` : name), amountIn(back) - theirs)
     }
   }
 

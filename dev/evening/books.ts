@@ -286,7 +286,8 @@ export function createBooks({ isPlain, shop, server, guests, tills, ask }: Kept)
     }
     for (const way of ['card', 'qris', 'terminal']) {
       const expected = (shift: Shift) => shiftMethodExpected(state, shift, way)
-      const back = state.cashMovements.filter(({ came }) => isPlain && !came)
+      const isOutside = (row: CashMovement) => moneyPaidOut(row).some((id) => slipsOf(id).some(guests.isOutside))
+      const back = state.cashMovements.filter((row) => isPlain && !row.came && !isOutside(row))
       const untold = guests.untold(way) + byWay(back.flatMap(cameOf), way)
       const outside = guests.cameBy(way, '')
       yield [`slips of ${way}`, guests.cameBy(way) - untold - outside, sum(state.shifts, expected), 'all']

@@ -94,6 +94,8 @@ export function createGuests({ note, surprised, met, before }: Told) {
   function join(table: string, other: string): void {
     if (partyOf(table) !== partyOf(other)) joined.set(partyOf(table), partyOf(other))
   }
+  /** Whether no shift was open where it was shown. */
+  const isOutside = (slip: Slip) => flows.some((flow) => flow.slip === slip && !flow.shiftId)
   const isOf = (party: string) => (row: { table: string }) => partyOf(row.table) === partyOf(party)
   return {
     pay,
@@ -142,8 +144,9 @@ export function createGuests({ note, surprised, met, before }: Told) {
     slipsOf: (table: string) => slips.filter(isOf(table)),
     /** Another till may have booked it than the one where its guest had paid. */
     isShownTwice: () => slips.some(({ times }) => times > 1),
+    isOutside,
     /** What no till was ever told of, since it broke under its cashier's hands. */
-    untold: (way: string) => sum(slips, (slip) => (slip.way === way ? slip.amount - slip.told : 0)),
+    untold: (way: string) => sum(slips, (slip) => (slip.way === way && !isOutside(slip) ? slip.amount - slip.told : 0)),
     /** Whose money it may be: a provider's is known by its id, any other by its amount. */
     whoPaid(amount: number, id = '') {
       const own = flows.filter(({ way }) => way === `terminal ${id}`)

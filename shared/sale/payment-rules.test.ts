@@ -10,6 +10,7 @@ import {
   splitEqual,
   typeAllowsMethod,
   typeNeedsRef,
+  withoutSurcharge,
 } from './payment-rules.ts'
 
 const HUNDREDS = { step: 100, mode: 'nearest' }
@@ -97,6 +98,12 @@ test('shares of an open ticket stop at what is due', () => {
     [60_000, undefined],
     [40_000, 70_000],
   ])
+})
+
+test('no guest is owed more than came by a method with a fee', () => {
+  const edc = { type: 'card', surchargePercent: 2 }
+  // 29.925 and its fee of 599 are 30.524.
+  expect([26_649, 30_523].map((paid) => withoutSurcharge(edc, paid))).toEqual([26_126, 29_924])
 })
 
 test('an order type says how it is paid', () => {

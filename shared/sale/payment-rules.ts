@@ -52,9 +52,11 @@ export function surchargeFor(method: Charged | null | undefined, amount: number)
   return rate > 0 && amount > 0 ? percentOf(amount, rate) : 0
 }
 
-/** What of the total a method settled, where so much came with what it adds. */
-export const withoutSurcharge = (method: Charged | null | undefined, paid: number): number =>
-  Math.round((paid * 100) / (100 + (method ? surchargeRate(method) : 0)))
+/** What of the total a method settled, where so much came with what it adds. With that, it is never more than came. */
+export function withoutSurcharge(method: Charged | null | undefined, paid: number): number {
+  const amount = Math.round((paid * 100) / (100 + (method ? surchargeRate(method) : 0)))
+  return amount + surchargeFor(method, amount) > paid ? amount - 1 : amount
+}
 
 export type PayTrigger = 'amount' | 'exact' | 'method'
 
