@@ -63,13 +63,13 @@ export async function createAtTill(house: House, name: string) {
     // Whoever has taken over what stood on a room owes less, and not that room.
     const taken = [...ways.matchAll(/off the bill of (.+?): (Rp [\d.]+)/g)]
     for (const [, payer = '', back = ''] of taken) house.guests.keeps(roomIn(payer) ?? payer, amountIn(back))
-    let others = sum(taken, ([, , back = '']) => amountIn(back))
+    let offOthers = sum(taken, ([, , back = '']) => amountIn(back))
     for (const [text, name = '', back = ''] of ways.matchAll(
       /(\*{4}\w+|Prepaid balance|Deposit|Tab|Room) ?(?:\(.*?\))? ?(Rp [\d.]+)/g,
     )) {
       const way = { 'Prepaid balance': 'value:prepaid', Deposit: 'value:deposit', Tab: 'tab', Room: 'tab' }[name]
-      const theirs = roomIn(text) ? Math.min(others, amountIn(back)) : 0
-      others -= theirs
+      const theirs = roomIn(text) ? Math.min(offOthers, amountIn(back)) : 0
+      offOthers -= theirs
       house.guests.keeps(roomIn(text) ?? (way ? `${way} ${customerId}` : name), amountIn(back) - theirs)
     }
   }

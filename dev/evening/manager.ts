@@ -89,14 +89,13 @@ export const bringsBack =
  * Whose drawer was counted elsewhere opens the next one: what they took since goes into that. Where nobody needs a shift, only
  * cash that went out of a drawer does, but for a server that somebody else wrote.
  */
-export async function opensNextShift(house: House, { page, leave, opensShift }: Cashier): Promise<void> {
+export async function opensNextShift(house: House, { page, opensShift }: Cashier): Promise<void> {
   const { envelope, state, currentShift } = page().client
   const isLate = envelope?.rejected?.some(
     (row) => row.code === 'SHIFT_CLOSED' && (house.isPlain || row.command.type === 'cash.move') && !isDecided(row),
   )
   // A server that somebody else wrote takes money in its cashier's own shift alone.
   if (currentShift() || !(isLate || state.settings.requireShift || house.isPlain)) return
-  await leave()
   await opensShift()
   await house.clock.pause(SYNC_MS)
 }

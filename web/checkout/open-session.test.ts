@@ -120,12 +120,16 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
     catalog: state,
     extras: [deposit],
   })
-  const session = openSession(client, opening(4))
-  const rest = session.rows[1]
-  if (!rest) throw new Error('no payment')
-  Object.assign(rest, { amount: 20_000, came: { id: 'a1', amount: 20_000 } })
-  const amounts = (quantity: number) =>
-    openAgain(client, opening(quantity), readSheet(savedSheet(session, rest))).rows.map(({ amount }) => amount)
+  const opened = () => {
+    const session = openSession(client, opening(4))
+    const rest = session.rows.at(-1)
+    if (!rest) throw new Error('no payment')
+    Object.assign(rest, { amount: 20_000, came: { id: 'a1', amount: 20_000 } })
+    return savedSheet(session, rest)
+  }
+  const before = opened()
+  const amounts = (quantity: number, sheet = before) =>
+    openAgain(client, opening(quantity), readSheet(sheet)).rows.map(({ amount }) => amount)
   expect([amounts(5), amounts(2)]).toEqual([
     [40_000, 20_000, 65_000],
     [30_000, 20_000],
@@ -137,6 +141,9 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
   expect(amounts(4)).toEqual([45_000, 20_000, 35_000])
   held = 0
   expect(amounts(4)).toEqual([40_000, 20_000])
+  const withoutAny = opened()
+  held = 30_000
+  expect(amounts(4, withoutAny)).toEqual([20_000, 30_000, 50_000])
 })
 
 test('a payment with money in it opens again though another till has closed its order', () => {

@@ -143,19 +143,18 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const holds = payDue(asTold) === before.due || isPricedNow(client, before.pricedAt)
   const session = holds ? asTold : openedAt(client.now())
   const isAhead = (row: PayRow) => row.share === null && paidAheadFor(session, row)
+  const isDeposit = (row: PayRow) => paidAheadFor(session, row) === 'order'
   // Others may have taken a deposit for this order since, or the shop has refused one.
-  const isOfOrder = (row: PayRow) => paidAheadFor(session, row) === 'order'
-  const [held, heldBefore] = [session.rows.find(isOfOrder), before.rows.find(isOfOrder)]
-  const isHeldSame = heldBefore?.counted || heldBefore?.amount === held?.amount
+  const [deposit, depositBefore] = [session.rows.find(isDeposit), before.rows.find(isDeposit)]
+  const isHeldSame = depositBefore?.counted || depositBefore?.amount === deposit?.amount
   const isSame = payDue(session) === before.due && isHeldSame
   const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId || isAhead(row))
-  const rows = isSame ? kept : kept.map(unshared)
-  Object.assign(session, { externalRef, printReceipt, rows })
-  if (held && !heldBefore) addRow(session, held.methodId)
-  for (const row of rows.toReversed()) {
+  Object.assign(session, { externalRef, printReceipt, rows: isSame ? kept : kept.map(unshared) })
+  if (deposit && !depositBefore) addRow(session, deposit.methodId, deposit.amount)
+  for (const row of session.rows.toReversed()) {
     if (isThere(row) || !isAhead(row)) continue
-    const { amount } = (isOfOrder(row) && !row.counted && held) || row
-    row.amount = Math.min(amount, mostOf(session, row))
+    if (deposit && isDeposit(row) && !row.counted) row.amount = deposit.amount
+    row.amount = Math.min(row.amount, mostOf(session, row))
   }
   payAsOffered(session)
   const [method] = session.methods
