@@ -1,6 +1,6 @@
 import { type SentLine, type ToldOrder, toldOrder, unchangedLine } from '../../shared/orders/changes-since.ts'
+import { orderTotal } from '../../shared/orders/order-lines.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
-import { orderTotal } from '../../shared/orders/save.ts'
 import type { State } from '../../shared/state/model.ts'
 import { engagementPaid, openEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'

@@ -1,5 +1,5 @@
+import { carriedLines, promisedLine } from '../../shared/orders/order-lines.ts'
 import type { EngagementLine } from '../../shared/orders/rows.ts'
-import { carriedLines, promisedLine } from '../../shared/orders/save.ts'
 import { ordersEnabled } from '../../shared/orders/settings.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
