@@ -208,7 +208,3 @@ export const STORE_FIELDS = {
 
 /** The first store of a business is made with a name alone; what a row lacks reads as its default. */
 export type Store = SeededRow<typeof STORE_FIELDS, 'name'>
-
-/** How people know a shop: its id where this copy of the data lacks it, and a dash where a row names none. */
-export const nameOfStore = ({ stores }: { stores?: readonly Store[] }, id: string | null | undefined): string =>
-  findById(stores, id)?.name || id || '—'

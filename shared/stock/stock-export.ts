@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
-import { nameOfStore } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { nameOfStore } from '../state/store-name.ts'
 import { referenceCost, stockValue } from './average-cost.ts'
 import { stockOf } from './ledger.ts'
 import { heldSlots, keepsStock } from './slots.ts'

@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import { nameOfStore } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { codeOf, failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'

@@ -1,4 +1,4 @@
-import { nameOfStore } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import { codeInFragment, ENROLL_CODE, enrollCode, groupedCode } from '../../shared/wire/enroll-code.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'

@@ -1,5 +1,5 @@
-import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { State } from '../../shared/state/model.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import { t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'

@@ -1,4 +1,4 @@
-import { nameOfStore } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client } from '../client/client.ts'
 import { appRoot } from '../device/app-root.ts'
 import { t } from '../i18n.ts'

@@ -1,6 +1,6 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { nameOfStore } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'

@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { nameOfStore } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { moneyShift } from '../client/money-shift.ts'
 import { isMediaRef } from '../device/media.ts'

@@ -1,5 +1,5 @@
-import { nameOfStore } from '../../shared/schemas/stores.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client } from './client.ts'
 
 /** The name of the shop that a receipt is from, where the drawer at hand is another's. An office has no drawer. */

@@ -6,8 +6,8 @@ import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import type * as drawn from '../../shared/documents/words.ts'
-import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { State } from '../../shared/state/model.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import { type ReceiptWords, receiptWords } from './receipt-words.ts'
 
 /** A paper of this device, which has all words of its screens. */

@@ -1,7 +1,6 @@
 import { localDay } from '../../shared/core/time.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import { clockStatus, openBreakOf, openEntryOf } from '../../shared/plugins/team/time-entries.ts'
-import { nameOfStore } from '../../shared/schemas/stores.ts'
 import type { StaffConfig } from '../../shared/staff/config.ts'
 import { isCountExcluded } from '../../shared/staff/counts.ts'
 import type { CountSession, ExpectedDelivery, StaffDocument, StaffTransfer, Task } from '../../shared/staff/rows.ts'
@@ -15,6 +14,7 @@ import {
   toApprove,
   transferStep,
 } from '../../shared/staff/waiting.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'

@@ -1,4 +1,4 @@
-import { nameOfStore } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { notesOf } from '../device/notes.ts'
 import '../ui/styles/restock.css'

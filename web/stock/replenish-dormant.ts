@@ -1,6 +1,6 @@
 import { toCSV } from '../../shared/core/csv.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { nameOfStore } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { DormantRow, DormantStock } from '../../shared/stock/dormant.ts'
 import type { Client } from '../client/client.ts'
 import type { FieldListener } from '../client/screen.ts'

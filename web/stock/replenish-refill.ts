@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
-import { nameOfStore, REPLENISH_METHODS } from '../../shared/schemas/stores.ts'
+import { REPLENISH_METHODS } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { RefillLine, RefillProposal } from '../../shared/stock/refill.ts'
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { Client } from '../client/client.ts'

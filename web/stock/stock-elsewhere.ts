@@ -1,4 +1,4 @@
-import { nameOfStore } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import '../ui/styles/restock.css'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import { type ElsewhereStores, POOLED, stockElsewhereOf } from '../../shared/stock/elsewhere.ts'

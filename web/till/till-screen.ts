@@ -1,5 +1,5 @@
 import type { Item } from '../../shared/schemas/items.ts'
-import { nameOfStore } from '../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../shared/state/store-name.ts'
 import { expandBasket } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { searchFor } from '../client/on-screen.ts'

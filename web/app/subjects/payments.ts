@@ -1,6 +1,6 @@
 import { searchCustomers } from '../../../shared/customers/search.ts'
-import { nameOfStore } from '../../../shared/schemas/stores.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { nameOfStore } from '../../../shared/state/store-name.ts'
 import { openPayment } from '../../checkout/open-payment.ts'
 import { whenOpened } from '../../client/screen.ts'
 import { resolveMoney } from '../../device/refused/refused-money.ts'

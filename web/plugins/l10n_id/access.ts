@@ -1,6 +1,6 @@
 import { endOfDay } from '../../../shared/core/business-day.ts'
 import { isActive } from '../../../shared/core/validate.ts'
-import { nameOfStore } from '../../../shared/schemas/stores.ts'
+import { nameOfStore } from '../../../shared/state/store-name.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
