@@ -287,6 +287,11 @@ describe('who did it, who let them, and whose shift it was', () => {
     const state = run(
       { ...start, settings, customers },
       command('engagement.save', order, { actor: 'ana', at: agoDays(2), approval }),
+      command(
+        'engagement.save',
+        { ...order, lines: [{ ...coffee, id: 1 }], note: 'Back door' },
+        { actor: 'budi', at: agoDays(1) },
+      ),
       command('sale.complete', fetched, { actor: 'budi', at }),
     )
     expect(textOf(state)).toMatch(/— Ana \(authorised by Mia\)$/m)

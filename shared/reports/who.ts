@@ -1,6 +1,7 @@
 import { OWNER_KEYS } from '../access/owner-key.ts'
 import { newestWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
+import type { Engagement } from '../orders/rows.ts'
 import type { Trace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { findEngagement } from '../value/orders.ts'
@@ -68,12 +69,17 @@ export function whoDid(
   }
 }
 
-/** Who promised a line of an order at its price. Whoever hands it over changes nothing in that. */
+/**
+ * Who promised a line of an order at its price: whoever made the order cheaper last, or took it. Nobody who changes its day or hands
+ * it over gave anything away.
+ */
 export function promisedBy(
   state: State,
   { engagementId }: { engagementId?: string },
   { engagementLineId }: { engagementLineId?: number },
 ): Pick<Trace, 'actor' | 'at'> | undefined {
   const order = engagementLineId === undefined ? null : findEngagement(state, engagementId)
-  return order?.log.findLast(({ status }) => status === 'changed') ?? order?.log[0]
+  const isCheaper = (event: Engagement['log'][number]) =>
+    event.status === 'changed' && Number(event.total) < Number(event.before)
+  return order?.log.findLast(isCheaper) ?? order?.log[0]
 }
