@@ -9,9 +9,10 @@ import { cameHere } from './refused-money.ts'
 export function restOf(came: readonly Came[], { booked }: LikeSlip = {}): Came[] {
   if (!booked) return []
   const rest = came.map((row) =>
-    row.methodId === booked.methodId ? { ...row, amount: row.amount - booked.amount } : row,
+    row.methodId === booked.methodId ? { ...row, amount: Math.max(0, row.amount - booked.amount) } : row,
   )
-  return rest.filter(({ amount }) => amount > 0)
+  // Cash that went out with a refused sale stands below zero: its guest has that already.
+  return totalOf(rest) > 0 ? rest.filter(({ amount }) => amount) : []
 }
 export const restHere = (state: State, row: RejectedRow) =>
   restOf(cameHere(state, row), slipLike(state, row.command) ?? {})
