@@ -142,6 +142,14 @@ describe('completing a sale', () => {
     expect([sharesBack, sharesOwed]).toEqual([19_000, [{ shareId: 'p2', amount: 1_500, methodId: 'cash' }]])
   })
 
+  it('lists the shares of its table as they were paid, whichever till took them', () => {
+    const ids = ['p1', 'p2', 'p3']
+    const ticketPayments = ids.map((id, at) => part(id, 5_000, { deviceId: `till-${(at % 2) + 1}` }))
+    const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments })
+    const { payments } = lastSale(run(start, sell({ ticketId: 't1', payments: cash(10_000), expectedPaid: 15_000 })))
+    expect(payments.flatMap((row) => row.ticketPaymentId ?? [])).toEqual(ids)
+  })
+
   it('needs no payment when nothing is due', () => {
     const state = shop({ items: [item('coffee', 0)] })
     expect(lastSale(run(state, sell({})))).toMatchObject({ total: 0, paid: 0, payments: [] })

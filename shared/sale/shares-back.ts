@@ -51,28 +51,6 @@ function whyBack(given: SalePayload['givesBack']): { reason: string; reasonId?: 
   return { reason: optionalText(given, 'data.givesBack', { max: MAX_REASON }).trim() }
 }
 
-/** What is asked of each share, to tell which one goes back first. */
-type Question = (part: TicketPart) => boolean
-
-/** The staff would lose their tip too, so a share with one goes back last. */
-const hasNoTip: Question = ({ tip }) => !tip
-
-/** Puts those last that the first question is true of; where it doesn't tell two apart, the next one decides. */
-const lastWhere = (questions: readonly Question[]) => (one: TicketPart, other: TicketPart) =>
-  questions.map((is) => Number(is(one)) - Number(is(other))).find((order) => order !== 0) ?? 0
-
-/** The shares that make up what a till knew of: its own, and of the others those that came first. */
-function heardOf(parts: readonly TicketPart[], isOwn: Question, paid: number): ReadonlySet<string> {
-  let left = paid
-  const inOrder = parts.toSorted((one, other) => Number(isOwn(other)) - Number(isOwn(one)))
-  return new Set(
-    inOrder.flatMap(({ id, amount }) => {
-      left -= amount
-      return left >= 0 ? id : []
-    }),
-  )
-}
-
 /** As much of the shares goes back in cash as is too much: what is left of the last one pays as its guest had paid. */
 export function sharesBack(
   state: State,
@@ -94,33 +72,24 @@ export function sharesBack(
   const unheard = isTaken ? held - expectedPaid : 0
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
   const said = cash ? over(Math.min(held, expectedPaid)) : 0
-  // The shares that the sale still settles.
-  const kept = [...parts]
-  const isOwn: Question = ({ deviceId }) => deviceId === trail.deviceId
-  const heard = heardOf(parts, isOwn, expectedPaid)
-  const isHeard: Question = ({ id }) => heard.has(id)
+  // A till hands out what it took itself, and then what others had taken first: of these it had heard.
+  const isOwn = ({ deviceId }: TicketPart) => deviceId === trail.deviceId
+  const inTurn = parts.toSorted((one, other) => Number(isOwn(other)) - Number(isOwn(one)))
+  const left = new Map(parts.map((part) => [part, part.amount]))
 
-  /** Takes so much off the shares, part by part, and begins with those that the `first` questions are true of. */
-  function takeOff(
-    amount: number,
-    first: readonly Question[],
-  ): Array<{ part: TicketPart; isWhole: boolean; less: number }> {
-    const off = []
-    kept.sort(lastWhere([...first, hasNoTip]))
-    for (let left = amount; left > 0; ) {
-      const part = kept.pop()
-      if (!part) break
-      const less = Math.min(left, part.amount)
-      const { tendered: _notes, change: _coins, ...paid } = part
-      if (less < part.amount) kept.push({ ...paid, amount: part.amount - less })
-      off.push({ part, less, isWhole: less === part.amount })
-      left -= less
-    }
-    return off
+  /** Takes so much off the shares, part by part. */
+  function takeOff(amount: number, shares: readonly TicketPart[]) {
+    let rest = amount
+    return shares.flatMap((part) => {
+      const before = left.get(part) ?? 0
+      const less = Math.min(rest, before)
+      rest -= less
+      left.set(part, before - less)
+      return less > 0 ? { part, less, isWhole: less === before } : []
+    })
   }
 
-  // A till hands out what it took itself, as far as that goes, and nothing that it had not heard of.
-  const rows = takeOff(said, [isHeard, isOwn]).flatMap(({ part, less, isWhole }, at): TicketPartRefund[] => {
+  const rows = takeOff(said, inTurn).flatMap(({ part, less, isWhole }, at): TicketPartRefund[] => {
     if (!cash) return []
     const { id, ticketId, storeId } = part
     const { id: methodId, name, type } = cash
@@ -131,9 +100,7 @@ export function sharesBack(
   // Whoever makes the sale had read of this money, and hands it out.
   const amount = sum(rows, ({ amount, rounding = 0, tip = 0 }) => amount + rounding + tip)
   // Shares that the till had not heard of are others', and lie where guests had paid them, until somebody hands them out.
-  const isNew: Question = (part) => !isHeard(part)
-  const isOthers: Question = (part) => !isOwn(part)
-  const owed = takeOff(Math.max(unheard, over(held)) - said, [isNew, isOthers]).map(
+  const owed = takeOff(Math.max(unheard, over(held)) - said, inTurn.toReversed()).map(
     ({ part, less, isWhole }): ShareOwed => {
       const { id: shareId, ticketId, methodId, rounding = 0, tip = 0 } = part
       const table = billOf(state, ticketId)?.name
@@ -141,6 +108,13 @@ export function sharesBack(
       return { shareId, amount: less + (isWhole ? rounding + tip : 0), methodId, ...(table && { table }) }
     },
   )
+  // What is left of the shares is settled by the sale.
+  const kept = parts.flatMap((part): TicketPart[] => {
+    const { tendered: _notes, change: _coins, ...paid } = part
+    const amount = left.get(part) ?? 0
+    if (amount === part.amount) return [part]
+    return amount > 0 ? [{ ...paid, amount }] : []
+  })
   return { amount, owed, kept, rows }
 }
 
