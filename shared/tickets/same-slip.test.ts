@@ -2,16 +2,16 @@ import { expect, test } from 'vitest'
 import { PAYMENT_PRESETS } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { command, run, shop } from '../testing/shop.ts'
-import { isBookedElsewhere, shownAgain, slipLike } from './same-slip.ts'
+import { isBookedElsewhere, isShownAgain, slipLike } from './same-slip.ts'
 
 const slip = { methodId: 'edc-bca', amount: 25_000, reference: '481516' }
 const coffee = { itemId: 'coffee', quantity: 1 }
 
 test.each([
-  ['the same number and sum', {}, 'till-1', ['surely', true]],
-  ['a table that owed less', { amount: 20_000 }, 'till-1', ['surely', false]],
-  ['a word that is typed for every card', { reference: 'BCA' }, 'till-1', [undefined, false]],
-  ['two guests of one till', {}, 'till-2', [undefined, false]],
+  ['the same number and sum', {}, 'till-1', [true, true]],
+  ['a table that owed less', { amount: 20_000 }, 'till-1', [true, false]],
+  ['a word that is typed for every card', { reference: 'BCA' }, 'till-1', [false, false]],
+  ['two guests of one till', {}, 'till-2', [false, false]],
 ])('a slip that is shown at a second till: %s', (_name, share, deviceId, known) => {
   const start = run(
     shop({ paymentMethods: PAYMENT_PRESETS as State['paymentMethods'] }),
@@ -25,7 +25,7 @@ test.each([
   const joined = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
   const state = run(start, joined, command('sale.complete', sale, { deviceId: 'till-2' }))
   const again = command('ticket.pay', { ...slip, ...share, ticketId: 't1' }, { deviceId })
-  expect([shownAgain(state, again), isBookedElsewhere(state, again)]).toEqual(known)
+  expect([isShownAgain(state, again), isBookedElsewhere(state, again)]).toEqual(known)
 })
 
 test('of several slips of a table, the one with the same number is compared, with as much as it counts for', () => {

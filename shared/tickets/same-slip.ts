@@ -81,19 +81,9 @@ const isSameSlip = (one: Slip, other: Slip): boolean =>
 const bookedElsewhere = (state: State, command: Paying): BookedSlip[] =>
   paidBeside(state, command).filter(({ deviceId }) => deviceId !== command.deviceId)
 
-/**
- * Whether another till has the same slip, perhaps with another sum, since the table owed less there: surely by its number, or maybe,
- * where both have the same word, such as "BCA", or none. Where its table owes less by now, no part of what may be one pays there
- * until somebody has looked at both.
- */
-export function shownAgain(state: State, command: Paying): 'surely' | 'maybe' | undefined {
-  const slips = paymentSlips(command)
-  const others = bookedElsewhere(state, command).filter(({ type }) => type !== 'cash')
-  const isLike = (row: Slip) => (slip: Slip) =>
-    row.methodId === slip.methodId && (row.reference ?? '') === (slip.reference ?? '')
-  if (others.some((row) => slips.some((slip) => isSameSlip(row, slip)))) return 'surely'
-  return others.some((row) => slips.some(isLike(row))) ? 'maybe' : undefined
-}
+/** Whether another till has the same slip, perhaps with another sum, since the table owed less there. */
+export const isShownAgain = (state: State, command: Paying): boolean =>
+  bookedElsewhere(state, command).some((row) => paymentSlips(command).some((slip) => isSameSlip(row, slip)))
 
 /** Whether another till has taken the same slip as a share of a table that is still open. */
 export function isShareElsewhere(state: State, { data, deviceId }: Pick<Paying, 'data' | 'deviceId'>): boolean {

@@ -244,16 +244,6 @@ test('of a payment that was too much, its fee went back as well', async () => {
   expect(money.open().map(({ attempt }) => attempt.amount)).toEqual([15_000])
 })
 
-test('what another till may have taken already is listed whole, and pays no part of its table', async () => {
-  const { money, page, open, pays, does, shares, listed } = till()
-  money.seen(pays('qris'), open)
-  const friend = { id: 'friend', ticketId: 't1', methodId: 'qris', amount: 40_000 }
-  does(SAVED, command('ticket.pay', friend, { deviceId: 'till-2' }))
-  page.basket = []
-  await money.leave()
-  expect([shares().length, listed()]).toEqual([1, [['TICKET_OVERPAID', 'money-1', 25_000]]])
-})
-
 test('a slip that its guest showed at another till too counts there, and no longer on the payment page here', () => {
   const { money, page, open, pays, does } = till()
   Object.assign(page, { currentTicket: 't1' })

@@ -11,7 +11,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { aboveBill, aboveBillId, ticketDue } from '../../shared/tickets/payments.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { isBookedElsewhere, isShareElsewhere, shownAgain, slipLike } from '../../shared/tickets/same-slip.ts'
+import { isBookedElsewhere, isShareElsewhere, slipLike } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../shared/wire/own-words.ts'
@@ -241,8 +241,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
   async function pay(entry: InHand, share: Share, open: Ticket | undefined): Promise<void> {
     const [at, table] = [client.now(), open?.name || entry.sheet.table || t('common.openTicket')]
     const { due = 0 } = ticketDue(client.state, share.ticketId, at) ?? {}
-    const isTwice = share.amount > due && shownAgain(client.state, paying(share)) !== undefined
-    const owed = isSeenAttempt(entry) ? (isTwice ? 0 : Math.min(share.amount, due)) : share.amount
+    const owed = isSeenAttempt(entry) ? Math.min(share.amount, due) : share.amount
     const method = findById(client.state.paymentMethods, share.methodId)
     const over = withoutSurcharge(method, withFee(method, share.amount) - withFee(method, owed))
     const part = { ...share, amount: owed }

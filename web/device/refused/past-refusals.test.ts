@@ -65,20 +65,13 @@ test('of a share that went back in cash, no part is sent again to a table that o
   const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 25_000 })
   const back = command('ticket.refundPayment', { paymentId: 'p1', methodId: 'cash', reason: 'Pays in cash' })
   const row = (refused: typeof share) => ({ id: refused.id, code: 'TICKET_OVERPAID', command: refused })
-  const others = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 })
+  // A friend's card at another till is no reason to keep this one from the table.
+  const friend = { ticketId: 't1', methodId: 'edc-bca', amount: 5_000 }
+  const others = command('ticket.pay', friend, { deviceId: 'till-2' })
   const follows = (state: typeof ordered, ...rows: Array<typeof share>) =>
     followsItself({ state, rejected: rows.map(row) } as unknown as Envelope, row(share) as RejectedRow)
   const less = run(ordered, others)
   expect([follows(less, share, back), follows(less, share), follows(ordered, share, back)]).toEqual([false, true, true])
-})
-
-test('what may be a slip of another till pays no part of its table by itself', () => {
-  const pay = (reference: string, amount: number, deviceId: string) =>
-    command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount, reference }, { deviceId })
-  const state = run(ordered, pay('BCA', 20_000, 'till-2'))
-  const follows = (share: ReturnType<typeof pay>) =>
-    followsItself({ state } as Envelope, { id: share.id, code: 'TICKET_OVERPAID', command: share } as RejectedRow)
-  expect([pay('BCA', 25_000, 'till-1'), pay('481516', 25_000, 'till-1')].map(follows)).toEqual([false, true])
 })
 
 test('what is left of a share that paid less twice is listed in full', () => {

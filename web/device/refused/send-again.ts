@@ -14,7 +14,6 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, guestsOf, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
-import { shownAgain } from '../../../shared/tickets/same-slip.ts'
 import {
   changesOf,
   type Data,
@@ -181,12 +180,6 @@ function isGivenBack({ state, rejected = [] }: Envelope, row: RejectedRow): bool
   )
 }
 
-/** Whether another till may have the same slip, and its table still owes something: a part of it would pay that without money. */
-const isShownTwice = ({ state }: Envelope, { code, command }: RejectedRow): boolean =>
-  code === 'TICKET_OVERPAID' &&
-  Boolean(ticketDue(state, String(command.data.ticketId))?.due) &&
-  shownAgain(state, command) !== undefined
-
 /** Whether a refused command follows its table or its drawer by itself, so that nobody need send it again. */
 export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
   const { state } = envelope
@@ -206,7 +199,6 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
     isFit &&
     !wentBack &&
     !isGivenBack(envelope, row) &&
-    !isShownTwice(envelope, row) &&
     (row.followed ?? 0) < FOLLOW_TRIES &&
     !isDecided(row) &&
     !paidAnyway(state, command)
