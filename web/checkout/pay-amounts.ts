@@ -45,7 +45,9 @@ function sharesOwed(session: PaySession): Map<PayRow, number> {
   const isRest = (row: PayRow) => row.share === null && !row.counted && !isThere(row) && isCash(session, row)
   let more = session.rows.some(isRest) ? 0 : sum(shares, beyond)
   const owed = shares.toReversed().map((row): [PayRow, number] => {
-    const less = isThere(row) || beyond(row) ? 0 : Math.min(more, row.share ?? 0)
+    // Whoever has said what they pay by card pays that.
+    const isSaid = isThere(row) || beyond(row) || (row.counted && !isCash(session, row))
+    const less = isSaid ? 0 : Math.min(more, row.share ?? 0)
     more -= less
     return [row, (row.share ?? 0) - less]
   })
