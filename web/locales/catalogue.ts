@@ -492,7 +492,7 @@ export const catalogue = {
     fr: 'Pourcentage (1-100), ou montant en IDR.',
   },
   'promo.priceHelp': {
-    en: 'All variants are sold at this price, also the dearest.',
+    en: 'All variants are sold at this price, even the most expensive one.',
     id: 'Semua varian dijual dengan harga ini, juga yang paling mahal.',
     fr: 'Toutes les variantes sont vendues à ce prix, même la plus chère.',
   },

@@ -375,9 +375,9 @@ export const checkout = {
     fr: 'Cette addition a été payée entre-temps. Fermez puis rouvrez : c’est maintenant l’argent qui est rendu.',
   },
   'refund.owedAgain': {
-    en: 'What had been paid of this bill was taken back in the meantime. Close this and open it again: it comes off the bill now.',
+    en: 'The payment of this bill was taken back in the meantime. Close this and open it again: the bill gets smaller now.',
     id: 'Pembayaran tagihan ini baru saja dibatalkan. Tutup lalu buka lagi: sekarang tagihannya yang dikurangi.',
-    fr: 'Ce qui avait été payé de cette addition a été repris entre-temps. Fermez puis rouvrez : c’est maintenant la note qui baisse.',
+    fr: 'Le paiement de cette addition a été annulé entre-temps. Fermez puis rouvrez : c’est maintenant l’addition qui baisse.',
   },
   'refund.nothing': {
     en: 'No money goes back.',

@@ -637,12 +637,12 @@ export const shell = {
     fr: 'Le client a déjà récupéré {amount} sur cette somme. Ne les rendez pas une seconde fois.',
   },
   'syncStatus.otherDrawer': {
-    en: 'The guest has this money back. But the cash had come into the drawer of {from}: move it from there to that of {to}.',
-    id: 'Tamu sudah menerima kembali uang ini. Namun uang tunainya masuk ke laci {from}: pindahkan dari sana ke laci {to}.',
-    fr: 'Le client a récupéré cette somme. Mais les espèces étaient entrées dans le tiroir de {from} : déplacez-les de là vers celui de {to}.',
+    en: 'The guest has this money back, but out of the wrong drawer: move the cash from {from}’s drawer to {to}’s.',
+    id: 'Tamu sudah menerima kembali uang ini, tetapi dari laci yang salah: pindahkan uang tunainya dari laci {from} ke laci {to}.',
+    fr: 'Le client a récupéré cette somme, mais du mauvais tiroir : déplacez les espèces du tiroir de {from} vers celui de {to}.',
   },
   'syncStatus.takenRefused': {
-    en: 'The payment that this gives back was refused too. Settle both together.',
+    en: 'This gives back a payment that was refused too. Settle both together.',
     id: 'Pembayaran yang dikembalikan ini juga ditolak. Selesaikan keduanya bersamaan.',
     fr: 'Le paiement rendu ici a été refusé aussi. Réglez les deux ensemble.',
   },

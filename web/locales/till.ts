@@ -170,9 +170,9 @@ export const till = {
   },
   'line.freePrice': { en: 'Custom unit price', id: 'Harga satuan khusus', fr: 'Prix unitaire libre' },
   'line.priceUnnamed': {
-    en: '“{item}” has no price yet. Someone who may enter prices opens this order, types it and saves.',
-    id: '“{item}” belum ada harganya. Orang yang boleh mengisi harga membuka pesanan ini, mengetiknya, lalu menyimpan.',
-    fr: '« {item} » n’a pas encore de prix. Une personne autorisée ouvre cette commande, le saisit et l’enregistre.',
+    en: '“{item}” has no price yet. Open this order, type the price and save (needs the right to enter prices).',
+    id: '“{item}” belum ada harganya. Buka pesanan ini, isi harganya, lalu simpan (perlu izin mengisi harga).',
+    fr: '« {item} » n’a pas encore de prix. Ouvrez cette commande, saisissez le prix et enregistrez (avec le droit de saisir les prix).',
   },
   'line.inStock': { en: '{count} in stock', id: 'Stok {count}', fr: '{count} en stock' },
   'line.modifiers': { en: 'Add-ons', id: 'Tambahan', fr: 'Suppléments' },

@@ -215,7 +215,7 @@ test('nobody is told to give back the money of a refused sale that its till had 
   for (const text of ['give this money back', 'already got Rp 20000 of this money back']) {
     expect(rejectedRow(sold).text).toContain(text)
   }
-  expect(rejectedRow(refund).text).toContain('The payment that this gives back was refused too')
+  expect(rejectedRow(refund).text).toContain('This gives back a payment that was refused too')
 })
 
 test('a refused sale that gave back more cash than came by card tells both', () => {
