@@ -8,7 +8,9 @@ afterEach(() => vi.unstubAllGlobals())
 test('one screen follows another, and the sheet below stays shut until the last has gone', async () => {
   const { document, MutationObserver, happyDOM } = new GlobalWindow()
   vi.stubGlobal('MutationObserver', MutationObserver)
-  document.body.innerHTML = '<div id="modal-root"><div id="sheet"></div></div>'
+  const sheet = '<div id="sheet"><button data-action="split-open"></button></div>'
+  document.body.innerHTML = `<div id="modal-root">${sheet}</div>`
+  document.querySelector('button')?.focus()
   const open = () => openLayer(document as unknown as Document, html`<section></section>`)
   const isShut = async () => {
     await happyDOM.waitUntilComplete()
@@ -22,5 +24,9 @@ test('one screen follows another, and the sheet below stays shut until the last 
   otherCard.close()
   expect(await isShut()).toBe(true)
   code.close()
+  // What was chosen there is drawn below at once.
+  document.querySelector('#sheet')?.replaceChildren(document.createElement('input'), document.createElement('button'))
+  document.querySelector('button')?.setAttribute('data-action', 'split-open')
   expect(await isShut()).toBe(false)
+  expect(document.activeElement?.getAttribute('data-action')).toBe('split-open')
 })

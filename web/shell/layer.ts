@@ -12,12 +12,19 @@ export const BACK = { 'data-back': true }
 /** What is at hand there. A sheet under a question is hidden from everybody, and comes after it. */
 const topOf = (place: Element) => [...place.children].findLast((one) => !one.hasAttribute('aria-hidden'))
 
+/** The button that led away, also where its sheet was drawn anew since. */
+const sameButton = (button: HTMLElement | null, sheet: Element | undefined) =>
+  button?.isConnected ? button : sheet?.querySelector<HTMLElement>(`[data-action="${button?.dataset.action}"]`)
+
 /** `gone` is told once it has left the screen, by whatever way. */
 export function openLayer(page: Document, markup: Markup, gone?: () => void): Layer {
   const place = page.getElementById('modal-root') as HTMLElement
+  const before = page.activeElement as HTMLElement | null
   topOf(place)?.setAttribute('inert', '')
   place.insertAdjacentHTML('beforeend', markup.text)
   const root = place.lastElementChild as HTMLElement
+  // On a phone the keyboard would cover what there is to choose.
+  const types = page.defaultView?.matchMedia('(pointer: fine)').matches
   root.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape') return
     event.stopPropagation()
@@ -27,12 +34,13 @@ export function openLayer(page: Document, markup: Markup, gone?: () => void): La
     if (root.isConnected) return
     watcher.disconnect()
     // The next one may lie there already: what it covers stays shut.
-    topOf(place)?.removeAttribute('inert')
+    const under = topOf(place)
+    under?.removeAttribute('inert')
+    // Whoever works by keys goes on where they left.
+    if (types && page.activeElement === page.body) sameButton(before, under)?.focus()
     gone?.()
   })
   watcher.observe(place, { childList: true })
-  // On a phone the keyboard would cover what there is to choose.
-  const types = page.defaultView?.matchMedia('(pointer: fine)').matches
   const field = types ? root.querySelector('input') : null
   ;(field ?? root.querySelector('button'))?.focus()
   return { root, close: () => root.remove() }
