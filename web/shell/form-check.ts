@@ -87,8 +87,9 @@ export function neededText(form: HTMLFormElement, name: string, missing: TextKey
 /** Opens what is folded away, which can't be put right, and brings the field under the finger. */
 function leadTo(field: Field): void {
   field.closest('details')?.setAttribute('open', '')
-  if (field.type === 'radio') field.closest('.field, fieldset')?.scrollIntoView({ block: 'center' })
-  else field.focus()
+  const isChoice = field.type === 'radio'
+  if (isChoice) field.closest('.field, fieldset')?.scrollIntoView({ block: 'center' })
+  field.focus({ preventScroll: isChoice })
 }
 
 /** Nobody is left without an answer: a form that was closed or drawn anew meanwhile is answered by a notice. */
