@@ -133,9 +133,13 @@ function moneyLines(
     })
 
   function zRow(row: Digest['zs'][number]): string {
-    const { closedAt, difference, methods, reason: why } = row
+    const { staff, by, closedAt, difference, methods, reason: why } = row
+    const closed = { time: time(closedAt), amount: signed(difference) }
     return [
-      tr('digest.zRow', { name: whoInShift(row), time: time(closedAt), amount: signed(difference) }),
+      // What a drawer lacks is no matter of whoever counted it for its keeper.
+      by
+        ? tr('digest.zRowBy', { keeper: person(staff), name: who({ ...row, staff: by }), ...closed })
+        : tr('digest.zRow', { name: who(row), ...closed }),
       ...methods.map((slip) => tr('digest.zMethod', { method: slip.name, amount: signed(slip.difference) })),
       ...(why ? [tr('digest.zReason', { reason: why })] : difference ? [tr('digest.zNoReason')] : []),
     ].join(' · ')

@@ -161,6 +161,11 @@ export const digestTexts = {
     id: '{name}, ditutup {time}: selisih {amount}',
     fr: '{name}, clôture {time} : écart {amount}',
   },
+  'digest.zRowBy': {
+    en: '{keeper}’s shift, closed {time} by {name}: difference {amount}',
+    id: 'Shift {keeper}, ditutup {time} oleh {name}: selisih {amount}',
+    fr: 'Session de {keeper}, clôturée {time} par {name} : écart {amount}',
+  },
   'digest.zMethod': {
     en: '{method}: difference {amount}',
     id: '{method}: selisih {amount}',

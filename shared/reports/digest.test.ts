@@ -269,7 +269,13 @@ describe('who did it, who let them, and whose shift it was', () => {
     ['cash.move', out, 'budi', 'mia', 'Rp 9.000 · Budi (authorised by Mia) · Ana’s shift · no reason'],
     ['ticket.refundPayment', { paymentId: 'share', reason: 'Late' }, 'ana', 'mia', 'Ana (authorised by Mia) · Late'],
     ['sale.repay', repaid, 'mia', null, '(Rp 25.000) — Mia · Ana’s shift · Typo'],
-    ['shift.close', { id: 's', actualCash: 0 }, 'mia', 'owner', 'Mia (authorised by Owner) · Ana’s shift, closed'],
+    [
+      'shift.close',
+      { id: 's', actualCash: 0 },
+      'mia',
+      'owner',
+      'Ana’s shift, closed 02 Mar, 13.00 by Mia (authorised by Owner):',
+    ],
   ])('%s %o by %s, whom %s let', (type, data, doer, approver, told) => {
     const approval = approver && { approval: { staffId: approver, actions: ['permission' as const] } }
     const state = run(start, command(type, data, { actor: doer, deviceId: 'phone', at, ...approval }))
