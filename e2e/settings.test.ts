@@ -80,8 +80,11 @@ test('a shop that knows no customer yet turns a delivery platform on from its fo
   await page.getByRole('button', { name: 'GoFood', exact: true }).click()
   await page.getByLabel('Commission (%)').fill('20')
   await page.getByLabel('Active', { exact: true }).check()
-  await tap('Create a customer')
-  await confirm(page, 'Save')
+  // Whoever thinks again is back at the form, with all that stands in it.
+  for (const choice of ['Cancel', 'Save']) {
+    await tap('Create a customer')
+    await page.getByRole('dialog', { name: 'Add · Customer' }).getByRole('button', { name: choice }).click()
+  }
   expect(await page.getByLabel('Commission (%)').inputValue()).toBe('20')
   await confirm(page, 'Save')
   await page.getByRole('switch', { name: 'Active GoFood', checked: true }).waitFor()

@@ -44,10 +44,12 @@ export interface EntityForm {
 /** Made anew at each use, so that the words follow the language. */
 export type EntityForms = Readonly<Record<string, () => EntityForm>>
 
-interface EditOptions {
+export interface EditOptions {
   /** What a new record starts with. */
   prefill?: object
   saved?(id: string): unknown
+  /** Whoever gives the record up is led back to the sheet that asked for it. */
+  over?: true
 }
 
 type EntityClient = Pick<Client, 'state' | 'command' | 'roleId' | 'uid' | OpensSheets>
@@ -78,7 +80,7 @@ function fieldsRecord({ fields }: EntityForm, form: HTMLFormElement): PlainObjec
 }
 
 export function createEntityForms(client: EntityClient, forms: EntityForms) {
-  function editEntity(entity: string, id?: string, { prefill, saved }: EditOptions = {}): void {
+  function editEntity(entity: string, id?: string, { prefill, saved, over }: EditOptions = {}): void {
     const description = forms[entity]?.()
     if (!description) throw new Error(t('edit.unknownType'))
     const stored = findById(rowsOf<FormRow>({ ...client.state }, entity), id)
@@ -99,6 +101,7 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${label}`, body, submit, {
       name: `edit-${entity}`,
       change,
+      ...(over && { kind: 'dialog' }),
       // Who is added on the way has a name already, as it was looked for.
       ...(prefill && { autofocus: `[name="${row.name ? 'phone' : 'name'}"]` }),
     })

@@ -23,7 +23,7 @@ export function createCashScreens({ client, adds }: Core, deps: CashDeps) {
     ...cashOuts,
     more: aboutShift,
     showZReport: zSheet.showZReport,
-    newMember: (saved) => newPerson(client, 'staff', {}, saved),
+    newMember: (saved) => newPerson(client, 'staff', { prefill: {}, saved }),
     refusedNotice: createRefusedNotice(client, openMoney),
   })
   const cash = createCashMoves(client, { ...deps, openShift: () => shifts.openShift() })

@@ -15,7 +15,8 @@ async function pages({ client, adds, slots, platform }: Core, { older, basket }:
     past: (id) => adds.to('customerPast').map((draw) => draw(id)),
     more: (customer) =>
       html`${adds.to('customer').map((draw) => draw(customer.id))}${slots.render('customer.panel', { customer })}`,
-    newCustomer: (typed, saved) => newPerson(client, 'customers', typed.trim() ? customerDraft(typed) : {}, saved),
+    newCustomer: (typed, saved) =>
+      newPerson(client, 'customers', { prefill: typed.trim() ? customerDraft(typed) : {}, saved }),
   })
 }
 

@@ -78,7 +78,7 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
     more: () => slots.render('basket.options', { basket: client.page.basket }),
   })
   const customers = createCustomerPicker(client, {
-    editCustomer: (prefill, saved) => newPerson(client, 'customers', prefill, saved),
+    editCustomer: (prefill, saved) => newPerson(client, 'customers', { prefill, saved }),
     document,
     total: () => toCollect(basket.safeSale()),
     sellTo: basket.sellTo,
