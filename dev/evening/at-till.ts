@@ -123,12 +123,16 @@ export async function createAtTill(house: House, name: string) {
     house.guests.finishes(waiting, client.currentShift()?.id)
   }
   /** In place of the goods, where nobody sells without one. */
+  /** The sheet that asks for it is open. */
+  async function beginsShift(): Promise<void> {
+    await type('#modal-form [name="startingCash"]', house.float)
+    await takesOver(() => tap(SUBMIT))
+  }
   async function opensShift(): Promise<void> {
     await leave()
     await goTo('shifts')
     await tap('[data-action="open-shift"]')
-    await type('#modal-form [name="startingCash"]', house.float)
-    await takesOver(() => tap(SUBMIT))
+    await beginsShift()
     await leave()
     await goTo('pos')
   }
@@ -265,6 +269,7 @@ export async function createAtTill(house: House, name: string) {
     confirm,
     awake,
     unlock,
+    beginsShift,
     opensShift,
     opensOffice,
     saves,

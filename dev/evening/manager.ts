@@ -38,7 +38,7 @@ async function sendsOneBack({ fault }: House, { page, type, read, amount }: Cash
 
 /** Guests come back with a receipt, which may be any or one that `isTheirs`, and what they had goes back, or some of it. */
 export async function refund(house: House, cashier: Cashier, draw: Dice, isTheirs = (_: SaleRow) => true) {
-  const { page, goTo, clear, leave, tap, read, confirm, says, getsBack } = cashier
+  const { page, goTo, clear, leave, see, tap, read, confirm, says, getsBack, beginsShift } = cashier
   // On calm evenings its guests stand at one till alone.
   const isElsewhere = ({ id }: SaleRow) => house.shop.isCalm && house.atCounter.has(id)
   const sale = draw.pick(house.state().sales.filter((row) => row.type === 'SALE' && isTheirs(row) && !isElsewhere(row)))
@@ -49,6 +49,8 @@ export async function refund(house: House, cashier: Cashier, draw: Dice, isTheir
   // Some of them were rung up wrongly, and undone as if nobody had sold anything.
   const isUndone = draw.chance(0.3) && (await tap('[data-action="void-sale"]'))
   if (isUndone || (await tap('[data-action="refund-sale"]'))) {
+    // Nobody had opened a drawer yet.
+    if (see('#modal-form [name="startingCash"]')) await beginsShift()
     if (!isUndone && draw.chance(0.5)) await tap('[data-action="refund-all"]')
     else if (!isUndone) await sendsOneBack(house, cashier, draw)
     // A colleague's may come meanwhile, for the same receipt.

@@ -38,8 +38,6 @@ export type ShiftOpenClient = Pick<
 >
 
 export interface ShiftOpenDeps {
-  /** Takes up the payment that a missing shift held back. */
-  checkout(): unknown
   /** Opens the form of a first member of the team. */
   newMember(saved: () => unknown): unknown
 }
@@ -199,11 +197,12 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     startAtWork(form.ownerDocument)
   }
 
-  function openShift(andCheckout = false): void {
+  /** Opens a shift, and `then` takes up what waited for it. */
+  function openShift(then?: () => unknown): void {
     const staff = activeStaff()
     if (!staff.length) {
       if (client.role() !== 'owner') throw new Error(t('shift.noStaff'))
-      deps.newMember(() => openShift(andCheckout))
+      deps.newMember(() => openShift(then))
       return
     }
     const busy = tillBusyShift()
@@ -216,7 +215,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     const submit: SubmitHandler = async (form) => {
       await startShift(formValues(form))
       sheetDone(client, t('shift.opened'))
-      if (andCheckout) await deps.checkout()
+      await then?.()
     }
     client.showModal(t('shift.openTitle'), body, submit, {
       submit: t('shift.openSubmit'),

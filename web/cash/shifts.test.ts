@@ -45,7 +45,6 @@ function clientOf(state: State, actor: string, ensureShift = async (_id: string)
   const reports: string[] = []
   const shifts = createShiftUI(client, {
     more: () => '',
-    checkout() {},
     newMember() {},
     refusedNotice: () => '',
     showZReport: (id) => void reports.push(id),

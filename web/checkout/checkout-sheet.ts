@@ -143,7 +143,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (page.currentTicket && deps.requireBill(page.currentTicket)) return
     if (deps.needVoidReason(checkout)) return
     if (lacksShift(client)) {
-      deps.openShift(true)
+      deps.openShift(checkout)
       return
     }
     if (deps.extras().some((extra) => extra.goesOn?.())) return
@@ -216,6 +216,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const completion = createCompletion(client, deps, {
     ...rows,
     ...shown,
+    checkout,
     end() {
       session = null
     },

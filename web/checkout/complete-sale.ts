@@ -61,8 +61,8 @@ export interface CompletionDeps extends DrawerDeps {
   inHand: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf' | 'leave'>
   basket: Pick<Basket, 'salePayload' | 'catalogState' | 'sellTo'>
   resetBasket(): void
-  /** Opens a shift first. With `toCheckout`, the payment goes on after it. */
-  openShift(toCheckout: boolean): unknown
+  /** Opens a shift, and goes on after it. */
+  openShift(then: () => unknown): unknown
   /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
   settleConflict(error: unknown): boolean
   showReceipt(id: string, done: { change: number }): unknown
@@ -76,6 +76,8 @@ export interface CompletionDeps extends DrawerDeps {
 
 /** What completing a sale asks of the open sheet. */
 interface CompletedSheet extends ShownSheet, PayRows {
+  /** Opens the payment again, with the money that came. */
+  checkout(): void
   /** Forgets the session: the next customer comes. */
   end(): void
   /** False where guests have to hear another sum, since the prices are no longer those of the sheet. */
@@ -164,7 +166,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (elsewhere) throw new Error(elsewhere)
     // The shift was closed before this money came.
     if (open.rows.some(isThere) && lacksShift(client)) {
-      deps.openShift(true)
+      deps.openShift(sheet.checkout)
       return false
     }
     if (sheet.session() !== open || !sheet.isCurrent()) return false

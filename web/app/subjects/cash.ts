@@ -10,7 +10,7 @@ import { newPerson } from './new-person.ts'
 
 type CashDeps = Reasons &
   Pick<ZSheetDeps, 'ensureShift' | 'dispatch' | 'shareText'> &
-  Pick<ShiftDeps & CashMovesDeps, 'checkout' | 'pickPhoto'>
+  Pick<ShiftDeps & CashMovesDeps, 'pickPhoto'>
 
 /** The cash of a shift, from its opening to its count and its report. */
 export function createCashScreens({ client, adds }: Core, deps: CashDeps) {

@@ -84,7 +84,7 @@ export function createTill(core: Core, hands: TillHands) {
     dispatch,
     viewport: page.defaultView ?? undefined,
   })
-  const money = createCashScreens(core, { ...reasons, ...older, ...papers, ...photos, checkout })
+  const money = createCashScreens(core, { ...reasons, ...older, ...papers, ...photos })
   const { shifts, cash } = money
 
   const selling = createSelling(core, {
