@@ -150,7 +150,7 @@ export const till = {
     id: 'Diskon, catatan, atau jumlah…',
     fr: 'Remise, note ou quantité…',
   },
-  'till.removeLine': { en: 'Remove item', id: 'Hapus produk', fr: 'Retirer l’article' },
+  'till.removeLine': { en: 'Remove item', id: 'Hapus dari pesanan', fr: 'Retirer l’article' },
   'till.cookedRemoved': {
     en: '{name} removed. Save the order, so that the kitchen knows.',
     id: '{name} dihapus. Simpan pesanan supaya dapur tahu.',
