@@ -6,9 +6,10 @@ import { command, deepFreeze, item, run, shop } from '../../shared/testing/shop.
 import type { SubmitHandler } from '../client/client.ts'
 import { countPress } from '../client/on-screen.ts'
 import { createPageMemory } from '../client/page-memory.ts'
-import { formatMoney, setLanguage } from '../i18n.ts'
+import { formatMoney, setLanguage, signedMoney } from '../i18n.ts'
 import { type Content, html } from '../ui/html.ts'
 import { type CashMovesClient, createCashMoves } from './cash-moves.ts'
+import { closeReview } from './shift-review.ts'
 import { createShiftUI, type ShiftClient } from './shifts.ts'
 
 setLanguage('en')
@@ -139,6 +140,14 @@ test('a blind close never tells what the drawer should hold, until it is closed'
   const { shifts, reports } = clientOf(run(sold, command('shift.close', { id: 's-ana', actualCash: 120_000 })), 'ana')
   shifts.shiftDetail('s-ana')
   expect(reports).toEqual(['s-ana'])
+})
+
+test('where a shop shows what its drawer should hold, the count is compared with it before it is final', () => {
+  const context = { slips: [], openTickets: 0, partial: false, money: formatMoney } as const
+  const review = (actualCash: number) =>
+    closeReview({ id: 's', actualCash, note: '' }, { ...context, expected: { cash: 125_000, slip: () => 0 } }).text
+  expect(review(120_000)).toContain(signedMoney(-5_000, formatMoney))
+  expect(review(127_000)).toContain(signedMoney(2_000, formatMoney))
 })
 
 test('the reason for a difference is asked before a manager is called to approve it', async () => {
