@@ -15,7 +15,7 @@ const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts', 'server
 
 /** Where money is asked for, kept, booked and given back: evenings of it are played as well. */
 const MONEY =
-  /^((web|shared)\/(cash|checkout|payments|sale|tickets)\/|web\/device\/refused\/|dev\/evening\/|server\/subjects\/(attempts|commands|paid-|payments|reconciling|table-charges))|money/
+  /^((web|shared)\/(accounts|cash|checkout|orders|payments|prepaid|sale|tickets|value)\/|web\/device\/refused\/|dev\/evening\/|server\/subjects\/(attempts|commands|paid-|payments|reconciling|table-charges))|money/
 const EVENINGS = 'dev/evening/evening.test.ts'
 
 /** The tests beside work that isn't committed yet. Whoever imports it is heard by `npm test`, which takes minutes. */
@@ -25,7 +25,9 @@ function testsBeside() {
     ...git('ls-files', '-z', '--others', '--exclude-standard'),
   ]
   const tested = files.filter((file) => /^(shared|web|server|dev)\/.*\.ts$/.test(file))
-  const folders = [...new Set(tested.map(dirname))].filter(existsSync)
+  // What deposits and prepaid value pay stands below the sale, and what moves them above it: two folders, one subject.
+  const subjects = tested.map((file) => dirname(file).replace('shared/value', 'shared/prepaid'))
+  const folders = [...new Set([...tested.map(dirname), ...subjects])].filter(existsSync)
   const beside = folders.flatMap((folder) =>
     readdirSync(folder).flatMap((name) => (name.endsWith('.test.ts') ? `${folder}/${name}` : [])),
   )
