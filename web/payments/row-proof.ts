@@ -73,7 +73,7 @@ export function createRowProof(
       const isNeeded = isRequired(session, row)
       const more =
         photos.length < PROOF_ROW_PHOTOS &&
-        ghost(t('proof.photo'), 'pay-proof-photo', { id, icon: 'camera', small: true })
+        ghost(t('proof.photo'), 'pay-proof-photo', { id, icon: 'camera', small: !isNeeded || photos.length > 0 })
       const thumbs = proofThumbsHTML({
         photos,
         src: (photo) => photo,
