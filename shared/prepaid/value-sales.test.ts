@@ -38,6 +38,14 @@ describe('value sold in a basket', () => {
     expect(refusal(() => run(state, sell(['balance'], 90_000), record))).toContain(code)
   })
 
+  it.each([
+    [{ prepaid: { enabled: false } }, sell(['balance'], 90_000)],
+    [{ giftcards: { enabled: false } }, sell([giftCard(50_000)], 50_000)],
+  ])('is sold only where the shop offers it: %o', (settings, record) => {
+    const without = { ...state, settings: { ...state.settings, ...settings } }
+    expect(refusal(() => run(without, record))).toContain('PREPAID_DISABLED')
+  })
+
   it('gives back in money what was paid for the rest, and ends its card', () => {
     const sold = run(state, sell(['balance', 'class'], 140_000, { id: 's' }), sell(['class'], [byBalance(50_000)]))
     expect(
