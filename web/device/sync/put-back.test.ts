@@ -7,11 +7,12 @@ import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, item, NOON, shop } from '../../../shared/testing/shop.ts'
 import type { PushRequest } from '../../../shared/wire/exchange.ts'
+import type { Envelope } from '../envelope.ts'
 import { withCarried } from '../relay/carried.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
 import { createWhyWaits } from '../why-waits.ts'
 import { openSyncingTill, openWindow } from './fake-window.ts'
-import { missingThere } from './put-back.ts'
+import { missingThere, withSent } from './put-back.ts'
 
 const MINUTE = 60_000
 const firstState = () =>
@@ -103,6 +104,13 @@ test('a server that was put back from a copy has all again that the tills had br
   await sync(two, one, two)
   expect(dishes(state())).toEqual([[2], [2]])
   expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
+test('a small shop whose last copy is a week old gets back the last 500 things that its till did', () => {
+  const sent = Array.from({ length: 1_001 }, (_, at) => command('cash.move', {}, { id: `done-${at}` }))
+  const today = command('cash.move', {}, { id: 'today', at: '2026-03-12T04:00:00.000Z' })
+  const kept = withSent({ sent } as unknown as Envelope, [today], today.at).sent?.map(({ id }) => id)
+  expect([kept?.length, kept?.[0], kept?.at(-1)]).toEqual([501, 'done-501', 'today'])
 })
 
 test('what builds on the work of a till that was switched off follows when it comes the next day', async () => {
