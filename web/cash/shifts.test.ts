@@ -124,6 +124,14 @@ describe('the gate', () => {
   })
 })
 
+test.each([
+  ['till-2', true],
+  ['till-1', false],
+])('beside a shift of %s, a manager may open one here: %s', (deviceId, mayOpen) => {
+  const page = clientOf(run(base(), openFor('budi', deviceId)), 'owner').shifts.pages.shifts().text
+  expect(page.includes('data-action="open-shift"')).toBe(mayOpen)
+})
+
 test('a blind close never tells what the drawer should hold, until it is closed', () => {
   const cash = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
   const sold = run(base(), openFor('ana'), command('sale.complete', { ...cash, shiftId: 's-ana' }, { actor: 'ana' }))
