@@ -156,6 +156,7 @@ function till(
         ticketId: page.currentTicket,
         ...(page.ticketVersion && { expectedVersion: page.ticketVersion }),
       }),
+      pricedAt: () => clock,
       catalogState: () => state,
       sellTo: (customerId) => void Object.assign(page, { customerId }),
     },

@@ -147,7 +147,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       return
     }
     if (deps.extras().some((extra) => extra.goesOn?.())) return
-    open(openSession(client, priced()))
+    open(openSession(client, priced(), { saleId: client.uid(), pricedAt: basket.pricedAt() }))
     // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
     onceSeen(() => client.sync(false), ON_GLASS)
   }

@@ -59,7 +59,7 @@ export interface PaymentWatcher {
 export interface CompletionDeps extends DrawerDeps {
   /** Money that came and is on no receipt yet. */
   inHand: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf' | 'leave'>
-  basket: Pick<Basket, 'salePayload' | 'catalogState' | 'sellTo'>
+  basket: Pick<Basket, 'salePayload' | 'pricedAt' | 'catalogState' | 'sellTo'>
   resetBasket(): void
   /** Opens a shift, and goes on after it. */
   openShift(then: () => unknown): unknown

@@ -222,6 +222,10 @@ export type PickupLine = BasketLine & { pickupEngagementId?: string }
 export const pickedUp = ({ basket }: { basket: readonly PickupLine[] }): string | undefined =>
   basket.find((line) => line.pickupEngagementId)?.pickupEngagementId
 
+/** Whether nobody has changed the order at the till since it was opened there. */
+export const isAsOpened = ({ basket, ticketLines }: Pick<BasketMemory, 'basket' | 'ticketLines'>): boolean =>
+  JSON.stringify(basket) === JSON.stringify(ticketLines)
+
 /** What is paid here and can be opened at other tills too: a saved ticket, or an order that its customer picks up. */
 export const orderAtHand = (page: Pick<BasketMemory, 'basket' | 'currentTicket'>): string | null =>
   page.currentTicket ?? pickedUp(page) ?? null

@@ -1,8 +1,8 @@
 import { findById } from '../../shared/core/validate.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { SessionWatcher } from '../access/watchers.ts'
+import { isAsOpened } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { isAsOpened } from './load-ticket.ts'
 
 /** A table that somebody opened is theirs for some minutes. Whoever is done with it earlier gives it back at once. */
 

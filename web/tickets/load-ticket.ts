@@ -1,6 +1,14 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import { leavePlace, openTicket, reloadLines, ringUpInstead, type SeatAt, startOrderAt } from '../client/basket.ts'
+import {
+  isAsOpened,
+  leavePlace,
+  openTicket,
+  reloadLines,
+  ringUpInstead,
+  type SeatAt,
+  startOrderAt,
+} from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { goToTill } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
@@ -13,10 +21,6 @@ export interface LoadDeps {
   freezeCatalog(): void
   resetBasket(): void
 }
-
-/** Whether nobody has changed the order at the till since it was opened there. */
-export const isAsOpened = ({ basket, ticketLines }: Pick<PageMemory, 'basket' | 'ticketLines'>): boolean =>
-  JSON.stringify(basket) === JSON.stringify(ticketLines)
 
 /** What was rung up since the ticket was opened here, as an order of its own. */
 export function rungUpSince({ basket, ticketLines }: PageMemory, uid: () => string): BasketLine[] {

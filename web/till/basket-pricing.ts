@@ -13,7 +13,8 @@ import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/row
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
-import { sellTo as attachTo, freezePrices, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
+import { pricedSince } from '../../shared/tickets/open-total.ts'
+import { sellTo as attachTo, freezePrices, isAsOpened, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import { minuteOf, remembered } from '../ui/remembered.ts'
@@ -180,6 +181,12 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   // ---------- the price ----------
 
+  /** When the basket got its prices: guests pay what their bill says, until they order more. */
+  function pricedAt(): string {
+    const ticket = findById(client.state.tickets, page.currentTicket)
+    return ticket && isAsOpened(page) ? pricedSince(client.state, ticket, client.now()) : client.now()
+  }
+
   const saleMemo = remembered<SalePreview>()
 
   /** The priced basket, or another list of lines with what `extra` says of it. It never throws. */
@@ -194,7 +201,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
       ...(own && page.currentTicket && { ticketId: page.currentTicket }),
       ...extra,
     }
-    const at = client.now()
+    const at = own ? pricedAt() : client.now()
     const { state } = client
     function price(): SalePreview {
       const changed = changedOrder(client, payload.lines)
@@ -262,6 +269,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     catalogState,
     tileState,
     salePayload,
+    pricedAt,
     tillPriceContext,
     safeSale,
     unpriced,
