@@ -1,5 +1,6 @@
 import { OWNER_KEYS } from '../../shared/access/owner-key.ts'
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
+import { clockMinutes } from '../../shared/core/business-day.ts'
 import { toCSV } from '../../shared/core/csv.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { numberOf } from '../../shared/documents/source.ts'
@@ -50,8 +51,10 @@ interface ReportsDeps {
 /** A report. What a plugin brings is one table, with the report's own id. */
 type Tab = Omit<ReportTab, 'tables' | 'file' | 'when'> & { tables: readonly string[]; file?: string }
 
-/** The hours with trade, and the quiet ones between them. */
-function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
+/** The hours with trade, and the quiet ones between them: a bar's night follows its evening. */
+function busyHours(hours: readonly HourRow[], dayStartsAt: string | undefined): readonly HourRow[] {
+  const first = Math.floor(clockMinutes(dayStartsAt) / 60)
+  const rows = [...hours.slice(first), ...hours.slice(0, first)]
   const busy = ({ transactions, refunds }: HourRow) => transactions > 0 || refunds > 0
   return rows.slice(Math.max(0, rows.findIndex(busy)), rows.findLastIndex(busy) + 1)
 }
@@ -200,7 +203,8 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   function tableOf(name: string, data: ReportData, labels: Labels): Markup | '' {
     const table = tableFor(name)
     const all = table.rows(data)
-    const rows = name === 'hours' ? busyHours(all as readonly HourRow[]) : all
+    const { dayStartsAt } = findById(client.state.stores, store) ?? {}
+    const rows = name === 'hours' ? busyHours(all as readonly HourRow[], dayStartsAt) : all
     if (!rows.length) return ''
     const action = name === 'refunds' && {
       label: t('reports.col.receipt'),
