@@ -13,7 +13,7 @@ const start = shop({
   categories: [{ id: 'rooms', name: 'Rooms' }],
   items: [
     item('night', 100, { name: 'Night', categoryId: 'rooms' }),
-    item('tea', 10, { name: 'Tea' }),
+    item('tea', 20, { name: 'Tea', soldByWeight: true }),
     item('wine', 2, { name: 'Wine', variants: [{ id: 'bottle', name: 'Bottle', price: 10 }] }),
   ],
   paymentMethods: [
@@ -54,7 +54,7 @@ test('an agency reads for each line what it pays, and for which guest', () => {
         '1',
         [
           { itemId: 'night', quantity: 2 },
-          { itemId: 'tea', quantity: 1 },
+          { itemId: 'tea', quantity: 0.5 },
         ],
         210,
         'villa',
@@ -94,7 +94,7 @@ test('an agency reads for each line what it pays, and for which guest', () => {
   ])
   // Nights that the agency pays stand on no guest's bill.
   expect(read('villa')).toEqual([
-    ['charge A-1', 'Tea', 10],
+    ['charge A-1', '0,5× Tea', 10],
     ['carry', 'to Bali Tours · Voucher 118', -10],
   ])
 })

@@ -53,10 +53,13 @@ interface Goods {
   categoryId?: string | null
 }
 
-/** The first goods by name. A part of a kilo is told by its name alone. */
+/** A number as receipts write it, in each of their languages. */
+const decimal = (quantity: number) => String(quantity).replace('.', ',')
+
+/** The first goods by name: who pays for kilos once a month reads how many there were. */
 function goodsText(goods: readonly Goods[]): string {
   const names = goods.map(({ name, variantName, quantity }) =>
-    joined(Number.isInteger(quantity) && quantity > 1 ? `${quantity}× ${name}` : name, variantName),
+    joined(quantity === 1 ? name : `${decimal(quantity)}× ${name}`, variantName),
   )
   const rest = names.length - NAMED_GOODS
   return names.slice(0, NAMED_GOODS).join(', ') + (rest > 0 ? ` +${rest}` : '')
