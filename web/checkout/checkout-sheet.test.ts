@@ -921,6 +921,27 @@ describe('a payment that is not there yet', () => {
     expect(one.log.at(-1)).toBe('out 50000')
   })
 
+  test.each([
+    ['at once', 'optional', ['ticket.pay']],
+    ['on its own row where the shop asks for a photo', 'required', []],
+  ] as const)('keeps what a guest paid by a code %s', async (_, proofPhoto, kept) => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+    const paymentMethods = METHODS.map((each) => ({ ...each, proofPhoto }))
+    const { tap, type, page, ticksQris, sent } = till(
+      run({ ...state, paymentMethods }, command('ticket.save', ticket)),
+      {
+        basket: ticket.lines,
+      },
+    )
+    page.currentTicket = 't1'
+    tap('checkout')
+    type(1, '25000')
+    await tap('pay-method', { id: 'qris' })
+    ticksQris(true)
+    await tap('qris-confirm')
+    expect(sent.map(({ type }) => type)).toEqual(kept)
+  })
+
   test('pays the whole ticket once somebody left the code that was shown for a share', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const { tap, page, confirm, ticksQris, log, sent } = till(run(state, command('ticket.save', ticket)), {

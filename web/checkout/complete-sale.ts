@@ -304,11 +304,14 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       }
     })
 
-  /** Makes what one guest paid by a code a share of the table at once, so that the others can pay the rest at any till. */
+  /**
+   * Makes what one guest paid by a code a share of the table at once, so that the others can pay the rest at any till. A share
+   * holds no photo: where the shop asks for one, the payment waits for it.
+   */
   async function keepShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return
     await once(async (open) => {
-      if (losesTip(open, row)) return
+      if (losesTip(open, row) || firstGap(open, [row])) return
       try {
         await deps.takeShares(open, [row])
         sheet.show(open)
