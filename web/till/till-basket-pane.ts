@@ -74,7 +74,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     ]
     const badge = priced && tiles.lineBadge(priced)
     const note = line.note && html`<span class="line-note">${line.note}</span>`
-    return html`${dotted(texts.filter(Boolean).join(' · '))}${note}${badge}${stockMark(stockWords(line))}`
+    return html`${dotted(texts.filter(Boolean).join(' · '))} ${note}${badge} ${stockMark(stockWords(line))}`
   }
 
   /** Tells the style sheet how wide an amount is, since a long name goes on below it. All digits are as wide as a 0. */
