@@ -1,5 +1,7 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
+import { openTotal } from '../../shared/tickets/open-total.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
 import {
   isAsOpened,
   leavePlace,
@@ -35,13 +37,21 @@ export function rungUpSince({ basket, ticketLines }: PageMemory, uid: () => stri
 }
 
 export function createLoadTicket(
-  client: Pick<Client, 'state' | 'page' | 'uid' | 'render' | 'navigate' | 'toast'>,
+  client: Pick<Client, 'state' | 'page' | 'uid' | 'render' | 'navigate' | 'toast' | 'money' | 'now'>,
   deps: LoadDeps,
 ) {
   const { page } = client
 
   function assertFree(): void {
     if (page.basket.length || page.currentTicket) throw new Error(t('ticket.busy'))
+  }
+
+  /** Who ordered in a happy hour pays today's price after it: whoever takes their money reads that before they do. */
+  function tellPrices(ticket: Ticket): void {
+    const [before, after] = [ticket.updatedAt || client.now(), client.now()].map((at) =>
+      client.money(openTotal(client.state, ticket, page.activeStore, at)),
+    )
+    if (before && after && before !== after) client.toast(t('checkout.repriced', { before, after }))
   }
 
   function loadTicket(id: string): void {
@@ -51,10 +61,12 @@ export function createLoadTicket(
       return
     }
     if (page.basket.length) throw new Error(t('ticket.busy'))
-    openTicket(page, ticketById(client.state, id))
+    const ticket = ticketById(client.state, id)
+    openTicket(page, ticket)
     goToTill(page)
     deps.freezeCatalog()
     client.render()
+    tellPrices(ticket)
   }
 
   /**
