@@ -105,6 +105,14 @@ describe('what goes back', () => {
     expect(giveBack(run(house(), ...before), quantity).ways).toEqual(expected)
   })
 
+  it.each<[unknown[], Paid]>([
+    [[sell({ card: 20_000, cash: 6_000 })], { card: 6_324, cash: 1_800 }],
+    [[recharge, sell({ 'value:prepaid': 20_000, cash: 6_000 })], { 'value:prepaid': 6_200, cash: 1_800 }],
+  ])('in coins also where the shop rounds nothing', (before, expected) => {
+    const exact = house({ stores: [{ id: 'main', name: 'Main' }] as State['stores'] })
+    expect(giveBack(run(exact, ...before), 8).ways).toEqual(expected)
+  })
+
   it('in money where its order is closed and no deposit could pay it any more', () => {
     const cake = { itemId: 'cake', quantity: 1 }
     const deposit = { id: 'd', amount: 40_000, payments: payments({ card: 40_000 }) }

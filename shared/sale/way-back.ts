@@ -13,6 +13,7 @@ import { findDeposit, returnDeposits } from '../value/deposits.ts'
 import { findEngagement, isClosed } from '../value/orders.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
+import { storeCashRounding } from './cash-rounding.ts'
 import { paysOut } from './payment-rules.ts'
 import type { EffectiveSale } from './receipt-rows.ts'
 import { isCredit } from './records.ts'
@@ -29,6 +30,8 @@ import type { PaymentRow, RefundPaymentInput } from './rows.ts'
 export const AS_PAID = 'as-paid'
 /** The shop keeps the money, and the customer may spend it later. */
 export const STORE_CREDIT = 'value:credit'
+/** The smallest coin that people carry. */
+const COIN = 100
 
 /** What the shop hands out where money can't go back the way it came. */
 function handedOut(state: State): PaymentMethod | undefined {
@@ -123,6 +126,25 @@ function named({ methodId, amount, accountId, depositId, account }: PaymentRow):
   return { methodId, amount, ...charged, ...(depositId && { depositId }), ...(code && { code }) }
 }
 
+/** Nobody can hand out Rp 315.789: where a shop doesn't round cash, what was paid beside it brings the odd rupiah back. */
+function inCoins(state: State, sale: EffectiveSale, rows: PaymentRow[], at: string): PaymentRow[] {
+  const cash = rows.find(({ type }) => type === 'cash')
+  const odd = (cash?.amount ?? 0) % COIN
+  if (!odd || storeCashRounding(state, sale.storeId)) return rows
+  const left = openWays(state, sale, at).rows
+  const hasRoom = (row: PaymentRow) => {
+    const same = left.find((way) => way.methodId === row.methodId && way.accountId === row.accountId)
+    return row !== cash && same !== undefined && same.amount - row.amount >= odd
+  }
+  const other = rows.find(hasRoom)
+  if (!other) return rows
+  const parts = new Map([
+    [cash, -odd],
+    [other, odd],
+  ])
+  return rows.map((row) => ({ ...row, amount: row.amount + (parts.get(row) ?? 0) })).filter(({ amount }) => amount > 0)
+}
+
 function paymentsBy(
   state: State,
   sale: EffectiveSale,
@@ -137,7 +159,8 @@ function paymentsBy(
   if (by === AS_PAID || isOwn) {
     const only = isOwn ? by : undefined
     const rows = byOpenWays(state, sale, impliedRefundPayments(state, sale, due, lines, valueTotal, only), lines, at)
-    if (by === AS_PAID || rows.every((row) => row.methodId === by)) return rows.map(named)
+    if (by === AS_PAID) return inCoins(state, sale, rows, at).map(named)
+    if (rows.every((row) => row.methodId === by)) return rows.map(named)
     return fail('REFUND_PAYMENT_MISMATCH', `not all of ${due} goes back by "${by}"`)
   }
   return [{ methodId: by === STORE_CREDIT ? PREPAID_METHOD_ID : by, amount: due }]

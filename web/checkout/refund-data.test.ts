@@ -55,9 +55,10 @@ test('the engine takes the refund and the void that the sheets make', () => {
   const payments = wayBack(paid.state, paid.sale, { lines, by: AS_PAID, at: NOON }).payments
   const refund = run(paid.state, command('sale.refund', { saleId: 's1', lines, payments, reason: 'Cold' }))
   const given = (refund.sales.at(-1) as RefundRow).payments.map((row) => [row.methodId, row.amount])
+  // In proportion it would be 9.615 in cash, which nobody can hand out.
   expect(given).toEqual([
-    ['card', 15_385],
-    ['cash', 9_615],
+    ['card', 15_400],
+    ['cash', 9_600],
   ])
 
   const qris = sold([{ methodId: 'qris', amount: 65_000, verified: true }])
