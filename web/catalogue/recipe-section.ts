@@ -25,10 +25,20 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
   /** By row: what was stored, which may also say in which unit it is measured. */
   let stored = new Map<string, Component>()
 
-  const ingredients = (): Choice[] =>
-    ingredientsFor(client.state, itemId).map(({ id, name, unit }) => ({ id, name: unit ? `${name} (${unit})` : name }))
-
   const gone = (name: string | undefined, fallback: string) => `${name ?? fallback} · ${t('recipe.unavailable')}`
+
+  /** What the till hides stands among them, so that nobody looks for it in vain: who saves it reads what it lacks. */
+  function ingredients(): Choice[] {
+    const { items } = client.state
+    const hidden = items.filter((item) => item.active === false && !item.deleted && !item.components?.length)
+    return [
+      ...ingredientsFor(client.state, itemId).map(({ id, name, unit }) => ({
+        id,
+        name: unit ? `${name} (${unit})` : name,
+      })),
+      ...hidden.filter(({ id }) => id !== itemId).map(({ id, name }) => ({ id, name: gone(name, '') })),
+    ]
+  }
 
   /** What the row has stays in sight, also when it can no longer be used. */
   function chosenIngredient(id: string): Choice[] {

@@ -336,7 +336,7 @@ export const catalogue = {
   },
   'recipe.unavailableIngredient': {
     en: 'An ingredient is unavailable. Choose an active item without a recipe.',
-    id: 'Ada bahan yang tidak tersedia. Pilih produk aktif tanpa resep.',
+    id: 'Ada bahan yang tidak tersedia. Bahan harus “Tampil di kasir” dan tanpa resep sendiri.',
     fr: 'Un ingrédient est indisponible. Choisissez un article actif sans recette.',
   },
   'recipe.variantRequired': {
