@@ -63,7 +63,8 @@ export function createItemList(
 
     const joined = (parts: readonly Content[]): Content[] =>
       parts.filter(Boolean).flatMap((part, at) => (at ? [' · ', part] : [part]))
-    const reference = joined([sku || barcode || t('catalog.noReference'), sizes])
+    const ofSizes = variants.some((size) => size.sku || size.barcode)
+    const reference = joined([sku || barcode || (!ofSizes && t('catalog.noReference')), sizes])
     const detail = joined([category, sizes, count !== null && stockNote(count, status), hidden && t('catalog.hidden')])
     const colour = status && COLOURS[status]
     const stock = count === null ? html`<span class="nil">—</span>` : formatNumber(count)
