@@ -222,6 +222,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
       today: today(),
       range: 'dashboard-range',
       apply: 'apply-filters',
+      scope: activeStore()?.name ?? '',
     })
     return live(
       'main',
