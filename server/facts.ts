@@ -1,4 +1,3 @@
-import { leavesNoTrace } from '../shared/wire/passing.ts'
 import type {
   Address,
   Device,
@@ -46,8 +45,7 @@ export function createFacts() {
   function take(row: Fact): void {
     if (row.kind === 'damaged') throw new Error('it can no longer be read')
     if (row.kind === 'shop') known.id = row.id
-    // Earlier versions kept the others too.
-    if (row.kind === 'refused' && !leavesNoTrace(row.row, row.row.code)) known.refusals.set(row.row.commandId, row.row)
+    if (row.kind === 'refused') known.refusals.set(row.row.commandId, row.row)
     if (row.kind === 'prefix') known.prefixes.set(row.prefix, row.deviceId)
     if (row.kind === 'device') known.devices.set(row.device.id, row.device)
     if (row.kind === 'password') known.passwords.set(row.staffId, row)

@@ -45,7 +45,7 @@ function hasRoom(db: Database): boolean {
   return bavail * bsize > statSync(path).size
 }
 
-/** Copies what an earlier version wrote once only, some rows at a time. */
+/** Copies what a repair wrote once only, some rows at a time. */
 export function* copyOlder(db: Database, inOne: InOne): Generator<void> {
   const add = packer(db)
   const due = db.prepare("select name from tallies where not copied and name <> 'journal'").all()

@@ -95,19 +95,13 @@ function count(db: Database, { table, key, list }: KeptTable): void {
     select '${table}', count(*), ${sumWhere(`not ${isOld}`)}, ${old}, ${sumWhere(isOld)}, count(*) = 0 from ${table}`)
 }
 
-/** A member of the shop's memory, by which this version knows what it wrote itself: earlier ones count nothing. */
-export const COUNTS = { isCounted: true }
-const BY_OTHERS = `select 1 from state where name = 'counted' and json_valid(row) and not coalesce(json_extract(row, '$.isCounted'), false)`
-
+/** Whether a server has had this file open: one that was copied row by row is counted at its first start. */
 export const hasCounts = (db: Database): boolean =>
   db.prepare("select 1 from sqlite_schema where type = 'table' and name = 'tallies'").get() !== undefined
 
-/** Whether the file is new, or an earlier version wrote to it last. */
-export const isUncounted = (db: Database): boolean => !hasCounts(db) || db.prepare(BY_OTHERS).get() !== undefined
-
 /** Counts all that the file holds; part of a transaction. */
 export function countAll(db: Database): void {
-  db.exec(`${TABLES}; delete from tallies; delete from copies; delete from packs`)
+  db.exec(`${TABLES}; delete from copies; delete from packs`)
   for (const table of NUMBERED) db.exec(`insert into tallies select '${table}', count(*), 0, 0, 0, 1 from ${table}`)
   for (const kept of keptTables(db)) count(db, kept)
 }
@@ -144,7 +138,7 @@ interface Counted extends Count {
   copied: number
 }
 
-/** Nothing where an earlier version wrote the file, or a disk damaged the counts themselves. */
+/** Nothing where no server has had the file open, or a disk damaged the counts themselves. */
 export function countOf(db: Database, table: string): Counted | undefined {
   try {
     return db.prepare('select * from tallies where name = ?').get(table) as Counted | undefined

@@ -10,7 +10,7 @@ import { inSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
 import { programVersion } from '../versions.ts'
 import { copyOlder, packCopies } from './copies.ts'
-import { assertCounted, COUNTS, countAll, isUncounted, keepCounts, keptTables, NONE, withRow } from './counts.ts'
+import { assertCounted, countAll, hasCounts, keepCounts, keptTables, NONE, withRow } from './counts.ts'
 import { assertSound, damageIn } from './damage.ts'
 import { DamagedRow, isDamage, LEAVE_OUT, OwnerError } from './file-fault.ts'
 import { type ListTable, listTable } from './list-table.ts'
@@ -77,8 +77,6 @@ function daysAtHand(name: string): number {
 /** Members of the shop's memory that stand beside those of its state. */
 const CATALOGUES = 'catalogues'
 const COUNTED = 'counted'
-/** Earlier versions kept them there. */
-const FIGURES = 'figures'
 
 /** Only its owner knows whether there is a copy. */
 const damagedFile = (path: string, error: unknown) =>
@@ -102,7 +100,7 @@ export function openStore(path: string) {
 function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
   try {
     assertSound(db)
-    if (isUncounted(db)) inOne(() => countAll(db))
+    if (!hasCounts(db)) inOne(() => countAll(db))
     keepCounts(db)
     if (formOf(db) < FORM) inOne(() => setForm(db))
   } catch (error) {
@@ -116,7 +114,6 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
   )
   const forget = db.prepare('delete from facts where subject = ?')
   const setFigures = db.prepare('replace into figures values (1, ?, ?)')
-  const dropOlder = db.prepare('delete from state where name = ?')
   const setMember = db.prepare('replace into state values (?, ?, ?)')
   const addPhoto = db.prepare('insert or ignore into photos values (?, ?, ?)')
   const photoOf = db.prepare('select type, bytes from photos where id = ?')
@@ -148,7 +145,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
 
   function writeMemory({ state, catalogues, changes, lastCommand }: Memory): void {
     listOf(CATALOGUES).write(catalogues)
-    setValue(COUNTED, { changes, lastCommand, ...COUNTS })
+    setValue(COUNTED, { changes, lastCommand })
     for (const [name, value] of Object.entries(state)) {
       if (Array.isArray(value)) listOf(name).write(value)
       else setValue(name, value)
@@ -200,7 +197,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
   function readAll() {
     for (const stored of allOf('state')) members.set(stored.name, JSON.parse(textIn(stored, 'state')))
     const last = db.prepare('select row, sum from journal order by line desc limit 1').get()
-    const { [COUNTED]: counted, [FIGURES]: _figures, ...state } = Object.fromEntries(members)
+    const { [COUNTED]: counted, ...state } = Object.fromEntries(members)
     if (!counted && last) throw new Error('it has a journal, and no shop')
     if (!counted) return undefined
     const names = namesIn(db, 'lists')
@@ -246,14 +243,11 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
     /** The figures that were kept last. */
     figures(): KeptFigures | undefined {
       const kept = db.prepare('select row, sum from figures').get()
-      const { past, by } = (kept && isWhole(kept) ? JSON.parse(kept.row) : members.get(FIGURES)) ?? {}
+      const { past, by } = kept && isWhole(kept) ? JSON.parse(kept.row) : {}
       return past && { past, isOlder: () => by !== programVersion() }
     },
     keepFigures({ past, isOlder }: KeptFigures) {
-      inOne(() => {
-        setFigures.run(...sealed({ past, by: isOlder() ? '' : programVersion() }))
-        dropOlder.run(FIGURES)
-      })
+      inOne(() => void setFigures.run(...sealed({ past, by: isOlder() ? '' : programVersion() })))
     },
     /** Reads some at a time what the first questions would have to wait for. */
     async readAhead() {

@@ -17,18 +17,16 @@ const whole: Envelope = { version: 1, state, outbox: [], deviceId: 'till-1', car
 const changes = { outbox: [command('shift.open')], writeId: 'w2' }
 const changed = { ...whole, ...changes }
 
-test.each([
-  ['one record', { envelope: whole, stamp: 'w1' }, whole],
-  ['one record with what changed beside it', { envelope: whole, changes, stamp: 'w2' }, changed],
-])('a workspace that stands in %s opens, and stays whole', async (_, rows, expected) => {
+test('a workspace that stands in one record opens, and stays whole', async () => {
   const databases = createMemoryDatabases((entries) => {
-    for (const [key, value] of Object.entries(rows)) entries.put(value, key)
+    entries.put(whole, 'envelope')
+    entries.put('w1', 'stamp')
   })
   const window = () => createStorage({ bridge: createBridge({}), databases })
   const storage = window()
-  expect(await storage.load()).toEqual(expected)
-  await storage.update(expected.writeId, () => ({ ...expected, currentStaff: 'ana', writeId: 'w3' }))
-  expect(await window().load()).toEqual({ ...expected, currentStaff: 'ana', writeId: 'w3' })
+  expect(await storage.load()).toEqual(whole)
+  await storage.update(whole.writeId, () => ({ ...whole, currentStaff: 'ana', writeId: 'w2' }))
+  expect(await window().load()).toEqual({ ...whole, currentStaff: 'ana', writeId: 'w2' })
 })
 
 test('whatever changes, the pieces hold the latest, and a new row writes little', () => {

@@ -190,7 +190,7 @@ interface Found {
 export function readWorkspace(entries: readonly Entry[], damaged: () => void): Found {
   const pieces = entries.filter((entry): entry is [Path, string] => Array.isArray(entry[0]))
   if (pieces.length) return { stored: unnamed(readPieces(pieces, sparing(damaged))), current: true }
-  // One record, or one with what changed beside it: of a till that hasn't opened since. The next write has it in pieces.
-  const { envelope, changes } = Object.fromEntries(entries) as Record<string, Envelope | null | undefined>
-  return { stored: envelope ? { ...envelope, ...changes } : entries.length ? null : undefined, current: false }
+  // One record, of a till that hasn't opened since it was stored so: the next write has it in pieces.
+  const { envelope } = Object.fromEntries(entries) as { envelope?: Envelope | null }
+  return { stored: envelope ?? (entries.length ? null : undefined), current: false }
 }
