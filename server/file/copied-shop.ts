@@ -1,4 +1,4 @@
-import { hasPhotos, type Photo, type Photos, photoId, withReferences } from '../subjects/media.ts'
+import { hasPhotos, type Photos, photoId, withReferences } from '../subjects/media.ts'
 import { copiesOf } from './copies.ts'
 import { countedNow, countedThen, countOf, hasCounts, type KeptTable, keptTables } from './counts.ts'
 import { DamagedRow, isDamage } from './file-fault.ts'
@@ -58,7 +58,7 @@ function copyPhotos(from: Database, photos: Photos): void {
   const next = from.prepare('select rowid place, * from photos where rowid > ? order by rowid')
   try {
     for (let row = next.get(-1); row; row = next.get(row.place)) {
-      if (photoId(row.bytes) === row.id) photos.set(row.id, row as unknown as Photo)
+      if (photoId(row.bytes) === row.id) photos.set(row.id, row)
     }
   } catch (error) {
     if (!isDamage(error)) throw error

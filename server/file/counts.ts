@@ -152,7 +152,7 @@ const totalOf = ({ rows, sum }: Count) => `${rows} rows, ${sum}`
 /** What stands in a table now, to be compared with what was counted; nothing where it can't be read. */
 export function countedNow(db: Database, table: string): string | undefined {
   try {
-    return totalOf(db.prepare(`select count(*) rows, ${SUM} sum from ${table}`).get() as unknown as Count)
+    return totalOf(db.prepare(`select count(*) rows, ${SUM} sum from ${table}`).get())
   } catch {
     return undefined
   }

@@ -77,7 +77,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
     let rows: readonly Sealed[]
     let from = length
     do {
-      rows = next.all(from, from + SOME - 1) as unknown as Sealed[]
+      rows = next.all(from, from + SOME - 1)
       from += SOME
       for (const [row, rowSum] of rows) {
         recent.push(JSON.parse(textIn({ row, sum: rowSum }, table)))

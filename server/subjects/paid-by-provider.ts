@@ -17,7 +17,7 @@ const receiptsIn = ({ data }: Pick<ClientCommand, 'data'>): PlainObject[] =>
 
 function paidWith(command: ClientCommand): PaymentInput[] {
   const rows = receiptsIn(command).flatMap((made) => [made, ...(Array.isArray(made.payments) ? made.payments : [])])
-  return rows.filter((row) => isPlainObject(row) && row.attemptId != null) as unknown as PaymentInput[]
+  return rows.filter((row) => isPlainObject(row) && row.attemptId != null)
 }
 
 export function createPaidByProvider(shop: Shop) {

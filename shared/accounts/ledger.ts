@@ -157,7 +157,7 @@ const written = new WeakMap<ReceiptRow, readonly ReceivableMove[]>()
 function writtenMoves(row: ReceiptRow): readonly ReceivableMove[] {
   const known = written.get(row)
   if (known) return known
-  const moves = movesOf(row as Charged)
+  const moves = movesOf(row)
   written.set(row, moves)
   return moves
 }

@@ -117,7 +117,7 @@ export function tileLabels(items: ReadonlyArray<Pick<Item, 'id' | 'name'>>): Map
   const shared: [string, Candidate[]][] = []
   for (const [form, group] of groups) {
     if (group.length > 1) shared.push([form, group])
-    else give(group, [nth(group[0] as Candidate, 0)])
+    else give(group, [nth(group[0], 0)])
   }
   for (const [, group] of shared.sort(([one], [other]) => (one < other ? -1 : 1))) {
     group.sort(({ item: one }, { item: other }) => compare(one.name, other.name) || compare(one.id, other.id))

@@ -193,10 +193,10 @@ export function* newestWith<T extends object>(
   reading: MemberOf<T> | ((row: T) => string | null),
   value: string,
 ): Generator<T> {
-  const places = placesOf(rows, reading as Reading, value)
+  const places = placesOf(rows, reading, value)
   for (let at = places.length - 1; at >= 0; at--) {
     const row = rows[places[at] as number]
-    if (row && valueIn(row, reading as Reading) === value) yield row
+    if (row && valueIn(row, reading) === value) yield row
   }
 }
 
@@ -208,7 +208,7 @@ export function firstNaming<T extends object>(
   accepts: (row: T) => boolean = () => true,
 ): T | undefined {
   if (!rows) return undefined
-  for (const place of placesOf(rows, names as Reading, value)) {
+  for (const place of placesOf(rows, names, value)) {
     const row = rows[place]
     if (row && names(row).includes(value) && accepts(row)) return row
   }
@@ -218,7 +218,7 @@ export function firstNaming<T extends object>(
 /** The rows that name a value among others, in their order. */
 export function rowsNaming<T extends object>(rows: readonly T[] | undefined, names: Names<T>, value: string): T[] {
   if (!rows) return []
-  const found = placesOf(rows, names as Reading, value).map((place) => rows[place])
+  const found = placesOf(rows, names, value).map((place) => rows[place])
   return found.filter((row): row is T => row !== undefined && names(row).includes(value))
 }
 
@@ -249,16 +249,16 @@ export function placesWhere<T extends object, Value>(
   const parts = partsOf(rows)
   if (parts) {
     const { past, recent } = parts
-    for (const [value, places] of past.values(reading as Reading)) {
+    for (const [value, places] of past.values(reading)) {
       if (accepts(value as Value)) for (const place of places) found.push(place)
     }
     found.sort((one, other) => one - other)
     for (const place of placesWhere(recent as T[], reading, accepts)) found.push(past.length + place)
     return found
   }
-  for (const [value, places] of indexOf(rows, reading as Reading).places) {
+  for (const [value, places] of indexOf(rows, reading).places) {
     if (!accepts(value as Value)) continue
-    for (const place of listed(places)) if (valueIn(rows[place], reading as Reading) === value) found.push(place)
+    for (const place of listed(places)) if (valueIn(rows[place], reading) === value) found.push(place)
   }
   return found.sort((one, other) => one - other)
 }
@@ -279,7 +279,7 @@ export function valuesOf<T extends object, Value>(
   const parts = rows && partsOf(rows)
   if (!parts) return new Set(rowsWhere(rows, reading, () => true).map((row) => reading(row) as Value))
   const found = valuesOf(parts.recent as T[], reading)
-  for (const [value, places] of parts.past.values(reading as Reading)) if (places.length) found.add(value as Value)
+  for (const [value, places] of parts.past.values(reading)) if (places.length) found.add(value as Value)
   return found
 }
 

@@ -61,5 +61,5 @@ export function wholeState(stored: PlainObject): State {
   }
   const missing = Object.entries(fresh).filter(([name, rows]) => Array.isArray(rows) && !isList(name))
   if (!missing.length && Object.keys(fresh).every((name) => name in stored)) return stored as State
-  return { ...fresh, ...stored, ...Object.fromEntries(missing) } as State
+  return { ...fresh, ...stored, ...Object.fromEntries(missing) }
 }

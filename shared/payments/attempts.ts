@@ -73,9 +73,9 @@ function providerNews(state: AttemptState, status: Evidence['status']): Transiti
       (status === 'succeeded' && isTerminal(state) && 'LATE_SUCCESS') ||
       (status === 'succeeded' && state === 'cancel_requested' && 'SUCCEEDED_AFTER_CANCEL_REQUEST')
     if (exception) return { state: 'succeeded', outcome: 'exception', exception }
-    return isTerminal(state) ? ignored : { state: status as AttemptState, outcome: 'applied' }
+    return isTerminal(state) ? ignored : { state: status, outcome: 'applied' }
   }
-  return isForward(state, status) ? { state: status as AttemptState, outcome: 'applied' } : ignored
+  return isForward(state, status) ? { state: status, outcome: 'applied' } : ignored
 }
 
 /** What one piece of news makes of an attempt. */

@@ -1,5 +1,5 @@
 import { rowsWhere } from '../core/row-index.ts'
-import type { HistoryWindow, State } from '../state/model.ts'
+import type { State } from '../state/model.ts'
 import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { givesCredit } from '../value/named-value.ts'
@@ -68,7 +68,7 @@ export function prepaidWindow(
     return CARD_PIECES.includes(row.type) && accountCode(lots.get(row.id)?.account) !== null
   }
   const valueReceipts = (windowed.valueReceipts ?? []).filter((row) => !leaves(row))
-  const { cards: _cards, prepaidCarry: _carry, ...history } = windowed.history ?? ({} as HistoryWindow)
+  const { cards: _cards, prepaidCarry: _carry, ...history } = windowed.history ?? {}
   const held = new Map(prepaidLots({ ...windowed, valueReceipts, history }).map((lot) => [lot.lotId, lot]))
 
   const named = new Set(windowed.sales.flatMap(({ payments = [] }) => payments.flatMap(({ account }) => account ?? [])))

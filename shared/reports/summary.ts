@@ -1,6 +1,6 @@
 import { type ReceivablesFilters, type ReceivablesReport, receivablesReport } from '../accounts/statement.ts'
 import { fail } from '../core/errors.ts'
-import { type PrepaidFilters, type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
+import { type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -235,7 +235,7 @@ export function report(state: State, filters?: ReportFilters): SummaryReport
 export function report(state: State, filters: ReportFilters = {}): SummaryReport | ReceivablesReport | PrepaidReport {
   return compared<SummaryReport | ReceivablesReport | PrepaidReport>(filters, (own) => {
     if (own.kind === 'receivables') return receivablesReport(state, own as ReceivablesFilters)
-    if (own.kind === 'prepaid') return prepaidReport(state, own as PrepaidFilters)
+    if (own.kind === 'prepaid') return prepaidReport(state, own)
     const built = summaryOf(state, own)
     return runHooks('report.section', state, built, { storeId: built.storeId, kind: 'report', filters: own })
   })

@@ -50,7 +50,7 @@ export function currentRows(state: State, area: ConfigCollection | 'items'): rea
     items: () => state.items.filter((item) => !item.deleted),
   }
   const rows = hasOwn(lists, area) ? lists[area as keyof typeof lists]() : state[area as 'stores']
-  return (rows ?? []) as unknown as readonly ConfigRow[]
+  return rows ?? []
 }
 
 const innerRow = (row: unknown) =>

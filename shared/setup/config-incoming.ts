@@ -64,7 +64,7 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
     const from = stores.of(replenishFrom)
     if (from !== undefined) return { ...row, replenishFrom: from }
     ignored.push({ area: 'stores', ref: target, field: 'replenishFrom' })
-    return rest as ConfigRow
+    return rest
   }
 
   function itemRow(row: ConfigRow, current: ConfigRow | undefined): ConfigRow | null {
@@ -73,7 +73,7 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
     const availability = reach(row.availability, here, stores, whole)
     if (!availability) return null
     const { availability: _window, ...rest } = row
-    return (Object.keys(availability).length ? { ...row, availability } : rest) as ConfigRow
+    return Object.keys(availability).length ? { ...row, availability } : rest
   }
 
   /** A surcharge from before it was forbidden stays in its own shop: refused here, it would stop the whole import. */
@@ -83,7 +83,7 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
     const kept = current?.type === row.type && current?.surchargePercent === surchargePercent
     if (!forbidden || kept) return row
     ignored.push({ area: 'paymentMethods', ref: row.id, field: 'surchargePercent' })
-    return rest as ConfigRow
+    return rest
   }
 
   /** A file that was written by hand may hold what stays with its shop: its payment code, or who reads its summary. */

@@ -47,7 +47,7 @@ const MAX_NOTE = 1000
 const DAY = /^\d{4}-\d{2}-\d{2}$/
 
 function assigned(state: State, task: PlainObject): string | null {
-  const id = assigneeOf(task as Partial<Task>)
+  const id = assigneeOf(task)
   if (!id) return null
   const member = findById(state.staff, assertId(id, 'staffId'))
   return member && member.active !== false ? member.id : fail('UNKNOWN_STAFF', 'Unknown or inactive staff member')

@@ -80,7 +80,7 @@ function register(plugin: PluginInput, taken: ReadonlySet<string>): PluginRegist
   const stop = (detail: string): never => {
     throw new Error(detail)
   }
-  const { id } = (plugin ?? {}) as PluginInput
+  const { id } = plugin ?? {}
   if (typeof id !== 'string' || !PLUGIN_ID.test(id)) stop(`Invalid plugin registration: ${id}`)
   const unknown = Object.keys(plugin).find((key) => !PLUGIN_KEYS.includes(key))
   if (unknown) stop(`Plugin ${id}: unknown key ${unknown}`)

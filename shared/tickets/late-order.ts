@@ -57,7 +57,7 @@ function asNextOrder(state: State, command: ClientCommand): ClientCommand {
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
   const whole = open ? undefined : joinedTo(state, data.id)
   if (whole) return { ...command, type: 'ticket.lines.add', data: roundOf(whole, lines) }
-  const guests = guestsOf(open ?? (data as Partial<Ticket>))
+  const guests = guestsOf(open ?? data)
   const customer = data.customerId != null && { customerId: data.customerId }
   return { ...command, type: 'ticket.lines.add', data: { ...guests, ...customer, ...roundOf(data, lines), id } }
 }

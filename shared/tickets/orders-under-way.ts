@@ -68,7 +68,7 @@ function orderedAs(name: string): string[] {
 
 /** Notes what a till took off that no ticket has: a server that was put back from a copy may get the order of it later. */
 export function noteTakenBack(state: State, command: Command): void {
-  const { removed } = changesOf(command as ClientCommand)
+  const { removed } = changesOf(command)
   const there = (name: string) =>
     sum(state.tickets, (bill) =>
       sum(bill.lines, ({ id = '', quantity }) => (mayBeOf(firstId(bill, id), [name]) ? quantity : 0)),

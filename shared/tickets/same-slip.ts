@@ -51,7 +51,7 @@ export function isLeftOver(state: State, { id, ticketId, at }: TicketPart): bool
 }
 
 export const paymentSlips = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): Slip[] =>
-  type === 'ticket.pay' ? [data as Slip] : ((data.payments ?? []) as Slip[])
+  type === 'ticket.pay' ? [data] : ((data.payments ?? []) as Slip[])
 
 /**
  * Another payment of that table by the same way to pay: it may be the slip of this command, typed otherwise. Only people can tell,

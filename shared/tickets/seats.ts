@@ -1,6 +1,5 @@
 import { sum } from '../core/money.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
-import type { Ext } from '../schemas/ext.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 
@@ -24,7 +23,7 @@ export const coversOf = (ticket: Seated): number => Number(seatOf(ticket)?.cover
 
 export function seat(ticket: Seated, change: { tableId?: string; covers?: number }): void {
   const restaurant = { ...seatOf(ticket), ...change }
-  ticket.ext = { ...ticket.ext, restaurant } as Ext
+  ticket.ext = { ...ticket.ext, restaurant }
 }
 
 /** A bill that was split off counts no guests: all of that table stay counted on the first bill. */

@@ -69,7 +69,7 @@ export const hidesChanges = ({ changedFrom, expectedRevision }: Data): boolean =
 
 /** Lines of a command by their first names, which they had before any merge. */
 export const firstNamed = ({ changedFrom }: Data, lines: readonly BasketLine[]): BasketLine[] =>
-  lines.map((line) => (line.id ? { ...line, id: firstId((changedFrom ?? {}) as Data, line.id) } : line))
+  lines.map((line) => (line.id ? { ...line, id: firstId(changedFrom ?? {}, line.id) } : line))
 
 /** The dishes that guests paid, by first names, without those that were added as they paid: these never stood on the table. */
 export function paidOf(data: Data): BasketLine[] {

@@ -47,7 +47,7 @@ export function deleteTicket(state: State, command: Command<TicketDeletion>): vo
   assertNoParts(state, ticket)
   const lines = linesWithout(ticket.lines, (line, index) => findLine(since, ticketLineKey(line, index))?.quantity ?? 0)
   ticketDeleteVoid(state, command, { ...ticket, lines }, data.voidReason)
-  noteTakenBack(state, command as unknown as Command)
+  noteTakenBack(state, command)
   closeTicket(state, ticket, since, command)
 }
 

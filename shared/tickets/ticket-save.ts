@@ -103,7 +103,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   const changes = ticket && sent.changedFrom !== undefined
   if (!changes) assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
   const data = savedOver(state, ticket, sent)
-  if (changes) noteTakenBack(state, command as unknown as Command)
+  if (changes) noteTakenBack(state, command)
   // Another till took off some dishes, and this one took off the rest: the ticket is empty.
   if (changes && !(data.lines as BasketLine[]).length) {
     assertNoParts(state, ticket)

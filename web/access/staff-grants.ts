@@ -93,7 +93,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   async function requestStaffGrant(staffId: string, pin: string): Promise<GrantAnswer> {
     try {
       const deviceId = client.envelope?.deviceId
-      return ((await client.request('POST', '/api/staff/grant', { staffId, pin, deviceId })) ?? {}) as GrantAnswer
+      return (await client.request('POST', '/api/staff/grant', { staffId, pin, deviceId })) ?? {}
     } catch (error) {
       if (codeOf(error) === 'INVALID_PIN') throw failure('pin.wrong', { code: 'INVALID_PIN' })
       if (codeOf(error) === 'ORIGIN_DENIED') throw Object.assign(error as Failure, { network: true })

@@ -34,7 +34,7 @@ export function createServedAccounts(client: ServedClient) {
         const { activeStore: storeId } = client.page
         const asked = { kind: 'receivables', accountId, ...untilNow(), storeId }
         const answer = await client.request('GET', withParams(PATH, asked))
-        const { statement } = answer as unknown as StatementAnswer
+        const { statement } = answer as StatementAnswer
         if (statement) return statement
       } catch {
         // What this device holds says it as well as it can.
@@ -46,7 +46,7 @@ export function createServedAccounts(client: ServedClient) {
   async function receivables(filters: ReceivablesFilters): Promise<ReceivablesReport> {
     if (!(await serverKnows(client))) return receivablesReport(client.state, filters)
     const answer = await client.request('GET', withParams(PATH, { kind: 'receivables', ...filters }))
-    return answer as unknown as ReceivablesReport
+    return answer as ReceivablesReport
   }
 
   return { ownStatement, statementOf, receivables }

@@ -95,7 +95,7 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
       },
       { name: 'active', label: t('common.active'), type: 'checkbox' },
     ],
-    more: (row): Content => [shopsField(row as Partial<Staff>), accessRows(row as unknown as Staff)],
+    more: (row): Content => [shopsField(row), accessRows(row as unknown as Staff)],
     async read({ pin, language, ...record }, form) {
       if (pin && !PIN.test(String(pin))) throw new Error(t('edit.pinFormat'))
       const shops = client.state.stores.length > 1 && { storeIds: checkedValues(form, 'storeIds') }

@@ -197,7 +197,7 @@ export function leavePlace(page: BasketMemory): void {
   const { restaurant: _seat, ...ext } = page.basketExt ?? {}
   write(page, {
     pendingTicketName: '',
-    basketExt: Object.keys(ext).length ? (ext as Ext) : null,
+    basketExt: Object.keys(ext).length ? ext : null,
     ...(!page.orderTypePick && { diningOption: '' }),
   })
 }

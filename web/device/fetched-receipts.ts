@@ -42,7 +42,7 @@ type Carries = Pick<HistoryWindow, 'bought' | 'accountCarry' | 'valueCarry' | 'p
 /** What an added receipt charges, or takes from a deposit, no longer comes from the figure that stood in for it. */
 function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
   const stored = state.history?.accountCarry
-  const accountCarry = { ...(isPlainObject(stored) ? (stored as Record<string, number>) : {}) }
+  const accountCarry = { ...(isPlainObject(stored) ? stored : {}) }
   const valueCarry = { ...state.history?.valueCarry }
   const { history: _carried, ...books } = state
   // All that isn't a receipt is here already.

@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject } from '../../shared/core/validate.ts'
 
 /** The small texts that a device keeps for itself: choices, counts, and what it did last. */
 
@@ -46,7 +46,7 @@ export function notesOf(store: NoteStore | undefined) {
 
   function record<Row = unknown>(name: string): Record<string, Row> {
     const found = json(name)
-    return isPlainObject(found) ? (found as PlainObject as Record<string, Row>) : {}
+    return isPlainObject(found) ? (found as Record<string, Row>) : {}
   }
 
   return { read, write, json, record }

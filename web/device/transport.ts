@@ -89,7 +89,7 @@ interface TransportDeps {
 
 /** The one road to the shop server: the browser's own, or the Android app's, which holds the address and the key. */
 export function createTransport(deps: TransportDeps = {}) {
-  const { bridge = createBridge(), events = globalThis as unknown as EventTarget } = deps
+  const { bridge = createBridge(), events = globalThis } = deps
   let reportGrant: () => unknown = () => undefined
   let clockError = 0
   let unknownAddress = ''

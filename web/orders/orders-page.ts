@@ -177,7 +177,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const isOpening = !deps.document.querySelector('.orders-page')
     if (isOpening && !rows.some((row) => shows(row, filter))) filter = FILTERS.find((id) => counts[id]) ?? 'today'
     const isOffice = client.can('reports.view')
-    const options = FILTERS.map((id) => ({ id: id as Filter, label: t(`orders.filter.${id}`), count: counts[id] }))
+    const options = FILTERS.map((id) => ({ id, label: t(`orders.filter.${id}`), count: counts[id] }))
     const day = { id: 'day' as const, label: pickedDay, count: undefined }
     const filters = chips({
       label: t('orders.filters'),

@@ -1,5 +1,5 @@
 import { isTerminal, nextActions } from '../../shared/payments/attempts.ts'
-import type { AttemptState, PaymentAttempt } from '../../shared/payments/rows.ts'
+import type { AttemptState } from '../../shared/payments/rows.ts'
 import { type TextKey, t } from '../i18n.ts'
 import type { PayScreen, PayStep } from '../shell/pay-screen.ts'
 import { createPaySheet, type Followed, type PayWay } from '../shell/pay-sheet.ts'
@@ -31,7 +31,7 @@ export function attemptView({ attempt }: Pick<Followed, 'attempt'>) {
     state,
     title: `payStatus.state.${state}` as TextKey,
     kind: stateKind(state),
-    actions: nextActions((attempt ?? { state }) as Partial<PaymentAttempt>),
+    actions: nextActions(attempt ?? { state }),
     polling: !isTerminal(state) && state !== 'outcome_unknown',
     exception,
   }

@@ -43,7 +43,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   /** The receipt as it was written: proofs name its own payments, whatever was corrected since. */
   function stored(id: string | undefined): Proven | undefined {
     const { state } = client
-    return (rowById(state.sales, id) ?? settlementById(state, id)) as Proven | undefined
+    return rowById(state.sales, id) ?? settlementById(state, id)
   }
 
   function isEditable(receipt: Proven): boolean {

@@ -53,7 +53,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   async function hear(): Promise<void> {
     if (isAlone()) return
     try {
-      const { tables: heard } = (await client.request('GET', '/api/payments/tables')) as unknown as TableNews
+      const { tables: heard } = (await client.request('GET', '/api/payments/tables')) as TableNews
       // While the shop answered, a payment of this till may have begun.
       tables = heard.filter(({ id }) => !deps.own().includes(id))
     } catch {

@@ -57,7 +57,7 @@ export function createTipLater(
       title: t('tip.later'),
       errorText: client.errorText,
       submit: t('tip.add'),
-      subtitle: `${t('tip.sale', { number: receiptNumber(sale as ReceiptRecord) })} · ${money(sale.total)}`,
+      subtitle: `${t('tip.sale', { number: receiptNumber(sale) })} · ${money(sale.total)}`,
       body: html`${field('amount', t('tip.amount'), '', 'number', { money: true, min: 1, required: true, className: 'tf-large' })}${field(
         'methodId',
         t('tip.method'),

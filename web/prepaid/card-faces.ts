@@ -80,7 +80,7 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
 
   function send(saleId: string): void {
     const sale = findById(client.state.sales, saleId)
-    const [card] = sale ? issuedBy(sale as unknown as ReceiptRecord) : []
+    const [card] = sale ? issuedBy(sale) : []
     if (!sale || !card) return
     const text = t('prepaid.ecard.message', {
       business: client.state.settings.businessName ?? '',

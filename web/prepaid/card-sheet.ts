@@ -97,7 +97,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
     try {
       // Whatever passes an address on may write it down: the code itself never stands in one.
       const card = await client.request('GET', withParams('/api/value/lookup', { code: cardRef(code) }))
-      say(about(card as unknown as CardLookup))
+      say(about(card as CardLookup))
     } catch (caught) {
       const error = caught as ServerError
       if (error.status === 404 || error.code === 'UNKNOWN_CARD') say(refused(t('error.UNKNOWN_CARD')))

@@ -33,7 +33,7 @@ export function createServedPrepaid(client: ServedClient, arrived: () => void) {
       const code = isCardCode(asked.code) ? cardRef(asked.code) : asked.code
       client.request('GET', withParams('/api/reports', { kind: 'prepaid', ...asked, code, at })).then(
         (answer) => {
-          answers.set(key, answer as unknown as PrepaidReport)
+          answers.set(key, answer as PrepaidReport)
           arrived()
         },
         // What this device holds says it as well as it can.

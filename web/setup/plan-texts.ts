@@ -98,7 +98,7 @@ export function transferLabel({ area, ref }: DiffEntry, doc: ConfigDocument, sta
   // A store that is here keeps its name.
   if (area === 'stores') return nameIn(own, ref) || nameIn(listed, ref) || ref
   if (area === 'orderTypes') return nameIn(listed, ref) || nameIn(own, ref) || orderTypeName(state, ref)
-  const row = findById(listed as ConfigRow[] | undefined, ref)
+  const row = findById(listed, ref)
   const seeded =
     area === 'reasons' && typeof row?.key === 'string' ? tIf(`reasons.seed.${row.type}.${row.key}`) : undefined
   return nameIn(listed, ref) || nameIn(own, ref) || seeded || ref

@@ -42,7 +42,7 @@ export function readBackup(text: string): Envelope {
   const whole =
     isPlainObject(state) && [state.items, state.sales, state.stores].every(isList) && isPlainObject(state.settings)
   if (!whole || !isList(outbox) || !outbox.every(isQueued)) throw new Error(t('backup.invalid'))
-  return { ...(value as unknown as Envelope), state: wholeState(state) }
+  return { ...(value as Envelope), state: wholeState(state) }
 }
 
 /** A piece as it was, or as much of it as there is. */

@@ -176,7 +176,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
       document.lines.length > 0 &&
       ghost(t('labels.printReceived'), 'labels-staff-document', { id, icon: 'barcode' })
     const body = html`<div class="paper-detail stack loose">${[
-      compares ? countReview(document as CountDocument) : [state(document), about(document)],
+      compares ? countReview(document) : [state(document), about(document)],
       warnings(document),
       !compares && rows.length > 0 && listGroup(rows),
       document.note && html`<p>${document.note}</p>`,

@@ -31,7 +31,7 @@ interface Awaited {
 
 export const storedOrder = ({ state }: Pick<Client, 'state'>, id: string | undefined): PurchaseOrder | null => {
   const order = findById(state.documents, id)
-  return order?.type === 'purchase_order' ? (order as PurchaseOrder) : null
+  return order?.type === 'purchase_order' ? order : null
 }
 
 export function createPurchaseOrderSheets(

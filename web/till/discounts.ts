@@ -24,7 +24,7 @@ type Kind = DiscountType | 'comp'
 const typeOf = (chosen: unknown): DiscountType => DISCOUNT_TYPES.find((type) => type === chosen) ?? 'percent'
 
 const recordOf = (discount: DiscountSpec | null | undefined): DiscountRecord | null =>
-  isPlainObject(discount) ? (discount as DiscountRecord) : null
+  isPlainObject(discount) ? discount : null
 
 function kindOf(discount: DiscountSpec | null | undefined): Kind {
   const record = recordOf(discount)

@@ -11,7 +11,6 @@ import type { Screen } from '../client/screen.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { signInAs, workIn } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
-import type { BridgeHost } from '../device/hardware/bridge.ts'
 import { fieldGroup, switchRow } from '../ui/fields.ts'
 import { type Content, fill, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -47,7 +46,7 @@ const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, tim
 export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
   const { t, page } = client
   const { page: document } = deps
-  const fence = createOutputFence(document.defaultView as (Window & BridgeHost) | null, {
+  const fence = createOutputFence(document.defaultView, {
     allowed: (name, job) => trainingOutputAllowed(client.state, name, job),
     refusal: () => t('training.noOutput'),
     printed: () => client.toast(t('training.noOutput'), { error: true }),

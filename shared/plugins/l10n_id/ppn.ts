@@ -61,7 +61,7 @@ export function ppnRecap(
   const declared = declaredElsewhere(closures, month)
   for (const { sale, sign, local, counted } of fiscalDocuments(state, receipts, { storeId, declared })) {
     if (!counted || local.month !== month) continue
-    const found = receiptRates(state, storeId, (sale.lines ?? []) as readonly TaxedLine[])
+    const found = receiptRates(state, storeId, sale.lines ?? [])
     if (found.size) documents += 1
     for (const [rate, flow] of found) {
       const flows = rowOf(rates, rate, () => ({ sales: noSums(OF_FLOW), refunds: noSums(OF_FLOW) }))

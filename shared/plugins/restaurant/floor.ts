@@ -69,6 +69,6 @@ export function floorPlan(state: State, storeId: string = MAIN_STORE): FloorZone
 /** The table that a command is about, where this till still knows its name. */
 export function tableNamed({ tickets, restaurantTables }: State, data: PlainObject): string | undefined {
   const ticket = findById(tickets, data.ticketId ?? data.id)
-  const seat = tableOf(data as Partial<Ticket>)
+  const seat = tableOf(data)
   return ticket?.name || (typeof data.name === 'string' && data.name) || findById(restaurantTables, seat)?.name
 }

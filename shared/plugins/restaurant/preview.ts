@@ -116,7 +116,7 @@ function mergePreview(state: State, source: Ticket, { at, actor, targetId }: Pre
   try {
     total = ticketTotal(asOrdered(state), { ...pricedTicket(target), lines: [...target.lines, ...source.lines] }, at)
   } catch (error) {
-    return refused(error instanceof EngineError ? (error.code as ErrorCode) : 'INVALID_TARGET')
+    return refused(error instanceof EngineError ? error.code : 'INVALID_TARGET')
   }
   const delta = total - before.total
   return { mode: 'merge', refusal: null, before, after: { total }, delta, notes: mergeNotes(source, target, delta) }

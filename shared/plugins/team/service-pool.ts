@@ -192,7 +192,7 @@ function sharers(state: State, storeId: string, options: PoolOptions): PoolShare
     const there = presence.get(staffId)
     const member = findById(state.staff, staffId)
     const { points, coefficient, days, hours, exclude } = overrides.get(staffId) ?? {}
-    const weights: Weights = (isPlainObject(member?.ext?.team) ? member.ext.team : {}) as Weights
+    const weights: Weights = isPlainObject(member?.ext?.team) ? member.ext.team : {}
     return {
       staffId,
       name: member?.name || there?.name || staffId,

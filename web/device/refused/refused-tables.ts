@@ -38,8 +38,7 @@ import { canSignAgain, mayCome } from './sign-again.ts'
 export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
   const orders = rows.filter(({ id, command }) => ids.includes(id) && ORDERS.includes(command.type))
   const tickets = orders.map(({ command }) => orderedFor(command))
-  const isSlip = ({ command }: RejectedRow) =>
-    SENDS.includes(command.type) && tickets.includes(command.data.ticketId as string)
+  const isSlip = ({ command }: RejectedRow) => SENDS.includes(command.type) && tickets.includes(command.data.ticketId)
   return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
 }
 

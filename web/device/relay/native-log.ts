@@ -1,5 +1,5 @@
 import type { PlainObject } from '../../../shared/core/validate.ts'
-import type { LoggedEntry, LogStore } from './hub.ts'
+import type { LogStore } from './hub.ts'
 import { RelayError } from './protocol.ts'
 
 /** The hub's log, which the Android app keeps on its disk. */
@@ -7,7 +7,7 @@ export function nativeStore(native: (op: string, payload?: object) => Promise<Pl
   return {
     async load() {
       const reply = await native('logLoad')
-      return reply.ok ? (reply as { epoch?: string; lseq?: number; log?: LoggedEntry[] }) : null
+      return reply.ok ? reply : null
     },
     async append(entry, meta) {
       const { ok, error } = await native('logAppend', { entry, meta })

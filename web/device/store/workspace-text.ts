@@ -33,7 +33,7 @@ const MEMBERS: Readonly<Record<string, Write>> = {
     recordText(snapshots as object, (snapshot) => kept(snapshot, (record) => recordText(record, listText))),
   outbox: listText,
   sent: listText,
-  relay: (relay) => recordText((relay ?? {}) as object, listText),
+  relay: (relay) => recordText(relay ?? {}, listText),
   cart: (cart) => (cart ? recordText(cart, cartText) : 'null'),
 }
 
