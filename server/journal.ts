@@ -1,17 +1,15 @@
-import type { PlainObject } from '../shared/core/validate.ts'
-import type { ClientCommand } from '../shared/state/command.ts'
 import type { JournalRow } from './records.ts'
 
 /** Everything that ever happened to the shop, in its order. */
 export interface Journal {
-  readonly rows: Iterable<JournalRow>
+  readonly rows: readonly JournalRow[]
   append(row: JournalRow): void
   /** What was appended is safe from the end of this program and from a power cut; it raises where it isn't. */
   flush(): void
 }
 
 /** A journal for a shop that lives as long as this program. */
-export function memoryJournal(rows: JournalRow[] = []): Journal & { readonly rows: readonly JournalRow[] } {
+export function memoryJournal(rows: JournalRow[] = []): Journal {
   return { rows, append: (row) => void rows.push(structuredClone(row)), flush: () => undefined }
 }
 
@@ -24,15 +22,4 @@ export function journalRow(text: string): JournalRow {
     // Told below.
   }
   return { kind: 'damaged' }
-}
-
-const unnamed = ({ moneyId: _, ...money }: PlainObject): PlainObject => money
-
-/** Some days of December 2026, payments had an id of their money, and cash went back to a table without a reason: journals keep it. */
-export function inWordsOfNow(command: ClientCommand): ClientCommand {
-  if (command.type === 'cash.move') return command
-  const { payments, givesBack, ...data } = unnamed(command.data)
-  if (Array.isArray(payments)) data.payments = payments.map(unnamed)
-  if (givesBack) data.givesBack = givesBack === true ? '–' : givesBack
-  return { ...command, data }
 }

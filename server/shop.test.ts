@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import { command } from '../shared/testing/shop.ts'
 import { coffee, opened } from './testing.ts'
 
 test('what the shop refuses, or tried before something else, is nowhere in it', () => {
@@ -21,16 +20,4 @@ test('a shop that gave way to another, read again after a full disk, goes on wit
   const { length } = timers.mock.calls
   timers.mockRestore()
   expect(length).toBe(0)
-})
-
-test('a journal is read again in the words of a few days: payments named their money, and nobody said why some went back', () => {
-  const { shop, journal, restart } = opened()
-  const write = (type: string, data: object) => journal.append({ kind: 'command', command: command(type, { ...data }) })
-  const line = { id: 'c', itemId: 'coffee' }
-  write('ticket.save', { id: 't', lines: [{ ...line, quantity: 2 }] })
-  write('ticket.pay', { ticketId: 't', methodId: 'cash', amount: 50_000, moneyId: 'seen-1' })
-  const paid = { ticketId: 't', expectedPaid: 50_000, givesBack: true, voidReason: { reason: 'Sent back' } }
-  write('sale.complete', { ...paid, lines: [{ ...line, quantity: 1 }], payments: [] })
-  restart()
-  expect(shop().state.sales).toMatchObject([{ total: 25_000 }])
 })

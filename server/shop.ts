@@ -13,7 +13,7 @@ import type { Catalogue } from './catalogues.ts'
 import { createFacts, type Facts } from './facts.ts'
 import { LEAVE_OUT, OwnerError } from './file/file-fault.ts'
 import type { FileStore } from './file/store.ts'
-import { inWordsOfNow, type Journal, memoryJournal } from './journal.ts'
+import { type Journal, memoryJournal } from './journal.ts'
 import type { SendMail } from './mail.ts'
 import type { Provider } from './provider.ts'
 import type { Fact, JournalRow } from './records.ts'
@@ -48,7 +48,7 @@ export interface Shop extends Facts {
   /** Leaves to the database what happened months ago. */
   tidy(): void
 
-  readonly journal: Pick<Journal, 'rows' | 'flush'>
+  readonly journal: Pick<Journal, 'flush'>
   readonly photos: Photos
   /** Reads ahead, some at a time, the indexes for figures of years: only whoever asks for such figures waits. */
   readAhead(): Promise<void>
@@ -207,7 +207,7 @@ export function openShop(options: ShopOptions): Shop {
       line += 1
       if (line % SOME_LINES === 0) tidy()
       try {
-        if (row.kind === 'command') goOn(row.command, applied(inWordsOfNow(row.command), apply))
+        if (row.kind === 'command') goOn(row.command, applied(row.command, apply))
         else take(row)
         store?.append(row)
       } catch (error) {
@@ -230,7 +230,7 @@ export function openShop(options: ShopOptions): Shop {
     return { state, changes, lastCommand, catalogues: catalogues.rows }
   })
   if (!found)
-    readJournal(options.from ?? { name: 'the journal', rows: store ? [] : journal.rows }, options.leaveOutDamaged)
+    readJournal(options.from ?? { name: 'the journal', rows: options.journal?.rows ?? [] }, options.leaveOutDamaged)
   if (!facts.known.id) keep({ kind: 'shop', id: randomUUID() })
   journal.flush()
 

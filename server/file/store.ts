@@ -4,7 +4,6 @@ import { DAY_MS } from '../../shared/core/time.ts'
 import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { CatalogueRow } from '../catalogues.ts'
-import { journalRow } from '../journal.ts'
 import type { Fact, JournalRow } from '../records.ts'
 import { inSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
@@ -214,12 +213,6 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
   }
 
   return {
-    get rows(): Iterable<JournalRow> {
-      const all = db.prepare('select row from journal order by line')
-      return (function* () {
-        for (const { row } of all.iterate()) yield journalRow(row)
-      })()
-    },
     append: (row: JournalRow) => void rows.push(row),
     flush,
     photos: {
