@@ -44,3 +44,27 @@ test('a copy shares the history and nothing else, in the order of the state', ()
   expect(copy.items[0]).not.toBe(state.items[0])
   expect(copy).not.toHaveProperty('tips')
 })
+
+test('a shop from before a list was kept works on, and gets the list with its first row', () => {
+  const line = { id: 'l', itemId: 'coffee', quantity: 2 }
+  const day = [
+    command('ticket.save', { id: 'table', lines: [line] }),
+    command('kitchen.send', { ticketId: 'table' }),
+    command('ticket.delete', { id: 'table', voidReason: { reason: 'Left' } }),
+    command('sale.complete', { id: 'paid', lines: [line], payments: [{ methodId: 'cash', amount: 50_000 }] }),
+    command('receipt.email', { saleId: 'paid', to: 'ana@example.com' }),
+    command(
+      'entity.upsert',
+      { id: 'p', name: 'Noon', type: 'percent', value: 10, itemIds: ['tea'] },
+      { entity: 'promotions' },
+    ),
+    command(
+      'entity.upsert',
+      { id: 'milk', name: 'Milk', options: [{ id: 'oat', name: 'Oat', price: 0 }] },
+      { entity: 'modifierGroups' },
+    ),
+    command('entity.delete', { id: 'bar' }, { entity: 'stations' }),
+  ]
+  const { kitchenOrders, voids, receiptRequests, promotions, modifierGroups, staffConfig, ...older } = shop()
+  expect(run(older as State, ...day)).toEqual(run(shop(), ...day))
+})
