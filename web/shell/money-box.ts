@@ -22,9 +22,9 @@ export function methodsOf(
   const payments = (command.data.payments ?? []) as Array<{ methodId?: string }>
   const ids = part ? [part.methodId] : payments.map(({ methodId }) => methodId)
   const names = [...new Set(ids.flatMap((id) => (id ? methodName(id) : [])))]
-  const { total = 0, cash: inCash = 0 } = sale ?? {}
+  const { total = 0, taken = total, cash: inCash = 0 } = sale ?? {}
   // What a sale gave back of shares names no method.
-  const isTold = names.length ? inCash / total > 0 && inCash / total < 1 : inCash !== 0
+  const isTold = names.length ? inCash / taken > 0 && inCash / taken < 1 : inCash !== 0
   const cash = isTold && t('syncStatus.consoleCash', { amount: money(Math.abs(inCash)) })
   return [names.join(' + '), cash].filter(Boolean).join(' · ') || '—'
 }
