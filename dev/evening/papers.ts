@@ -70,7 +70,7 @@ export function* onPaper(lines: readonly string[], keeper: string): Generator<Do
     const [, sum] = VOIDS.exec(line) ?? []
     if (sum && lines.slice(at + 1).some((other) => VOIDS.exec(other)?.[1] === sum)) continue
     if (sum) yield { what: sum === 'Comp' ? sum : 'Void', amount, by: keeper }
-    const [, what, by = ''] = /^· (Void|Comp) by (\w+)/.exec(line) ?? []
+    const [, what, by = ''] = /^· (Void|Comp)s, of which by (\w+)/.exec(line) ?? []
     // It is part of the sum above.
     if (what)
       yield* [
