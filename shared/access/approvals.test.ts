@@ -180,6 +180,19 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     needs('cashier', 'cash.move', { shiftId: 'shift', type: 'out', amount: 400_000, moneyId: 'slip-1' }),
     [{ action: 'refund', amount: 400_000 }],
   ],
+  [
+    'cash that a refused sale is said to have handed out',
+    needs('cashier', 'cash.move', {
+      shiftId: 'shift',
+      type: 'out',
+      amount: 1,
+      came: [
+        { methodId: 'cash', amount: -500_000 },
+        { methodId: 'edc', amount: 500_001 },
+      ],
+    }),
+    [{ action: 'refund', amount: 500_001 }],
+  ],
   ['ice for the bar', needs('cashier', 'cash.move', { shiftId: 'shift', type: 'out', amount: 5_000 }), []],
   [
     'one that others paid since its till heard of it',

@@ -1,8 +1,12 @@
 import { differenceApproval } from '../access/approval-rules.ts'
+import { objectsIn, type PlainObject } from '../core/validate.ts'
+import type { Came } from '../payments/rows.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
+import type { State } from '../state/model.ts'
 import { namedShop, ofData, ofRow, ofShift, receiptShop } from '../state/shops.ts'
 import { cashMove } from './cash-move.ts'
 import { drawerCommand } from './drawer.ts'
+import { cashAmong } from './expected.ts'
 import { closeShift } from './shift-close.ts'
 import { openShift } from './shifts.ts'
 
@@ -10,6 +14,12 @@ import { openShift } from './shifts.ts'
 const ofOpening: ShopsOf = (data, state) => {
   if (data.origin === 'no_sale') return [namedShop(data)]
   return data.origin === 'cash_move' ? ofRow('cashMovements', 'refId')(data, state) : [receiptShop(state, data.refId)]
+}
+
+/** A guest gets back what came another way, or once too often. What a refused sale had handed out is missing in the drawer too. */
+function givenBack(state: State, { moneyId, came, amount }: PlainObject): number | null {
+  if (!moneyId && !came) return null
+  return Number(amount) + Math.max(0, -cashAmong(state, objectsIn(came) as unknown as Came[]))
 }
 
 export const CASH_COMMANDS = {
@@ -27,8 +37,7 @@ export const CASH_COMMANDS = {
     needs: 'cash.move',
     cashier: 'money',
     shops: ofShift,
-    // A guest gets back what came another way, or once too often.
-    givesBack: (_state, { moneyId, amount }) => (moneyId ? Number(amount) : null),
+    givesBack: givenBack,
     practised: true,
   },
   'drawer.open': {
