@@ -44,7 +44,7 @@ export async function createAtTill(house: House, name: string) {
 
   /** That which a text names, or the one at hand. */
   function drawerIn(text: string) {
-    const [, of] = /drawer of (\w+)/.exec(text) ?? []
+    const of = /drawer of (\w+)|from (\w+)’s drawer/.exec(text)?.slice(1).find(Boolean)
     return page.client.state.shifts.findLast(({ staffId }) => staffId === of) ?? page.client.currentShift()
   }
 

@@ -167,7 +167,7 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
       gives(-inCash)
       house.guests.pay(table, way, amountAfter('Money given back:') - inCash, drawer)
       // Or nobody hands it over, and it lies in the drawer of a colleague.
-      const [lies] = /drawer of .*/.exec(about) ?? []
+      const [lies] = /from \w+’s drawer.*/.exec(about) ?? []
       if (lies) getsBack(table, `Cash ${/Rp [\d.]+/.exec(box)} ${lies}`)
     } else {
       // What is refused again after that is kept.
