@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { receivableBalance } from '../shared/accounts/ledger.ts'
+import { receivableBalance } from '../shared/value/ledger.ts'
 import { useBrowser } from './browser.ts'
 import { IS_PLAIN, useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, openShift, says, tapItem, unlock } from './till.ts'

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { accountBalance } from '../shared/accounts/ledger.ts'
+import { accountBalance } from '../shared/value/ledger.ts'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, enrol, openShift, says, tapItem, unlock } from './till.ts'

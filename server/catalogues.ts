@@ -1,8 +1,8 @@
-import type { roleList } from '../shared/access/roles.ts'
-import type { CatalogSnapshot } from '../shared/catalogue/snapshot.ts'
 import { finished } from '../shared/core/added-up.ts'
 import { type Change, changed, changeOf } from '../shared/core/changes.ts'
 import { sameJson } from '../shared/core/json.ts'
+import type { roleList } from '../shared/schemas/role-rights.ts'
+import type { CatalogSnapshot } from '../shared/state/snapshot.ts'
 
 /**
  * The catalogue as it stood after each change of it, for sales that tills priced with it: the last ones whole, and of all

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { rightsVersion } from '../shared/access/roles.ts'
+import { rightsVersion } from '../shared/schemas/role-rights.ts'
 import type { State } from '../shared/state/model.ts'
 import { command } from '../shared/testing/shop.ts'
 import { approvalFor, verifyPin, withProof } from '../web/device/pin-crypto.ts'

@@ -1,7 +1,7 @@
 import { PROFILE_DENIAL } from '../shared/access/device-profile.ts'
-import { rightsVersion } from '../shared/access/roles.ts'
 import { EngineError } from '../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../shared/core/validate.ts'
+import { rightsVersion } from '../shared/schemas/role-rights.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import { type Answer, type Asker, answer, isAnswer, type RefusalCode, Refused, refuse } from './call.ts'
 import { isDamage, LEAVE_OUT, NotWritten, Replaced } from './file/file-fault.ts'

@@ -1,7 +1,7 @@
 import { dayWindow, endOfDay } from '../shared/core/business-day.ts'
 import { recentOf } from '../shared/core/long-list.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
-import type { ReceiptRow } from '../shared/sale/receipt-rows.ts'
+import type { ReceiptRow } from '../shared/receipts/rows.ts'
 import { HISTORY_DAYS } from '../shared/state/lists.ts'
 import type { AuditRow, State } from '../shared/state/model.ts'
 

@@ -1,7 +1,7 @@
 import { receivablesReport } from '../../shared/accounts/statement.ts'
 import { copyRows } from '../../shared/core/row-index.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
-import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, shop } from '../../shared/testing/shop.ts'
 import { figure, median } from './figures.ts'

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
-import type { ReceiptRow, SaleRow } from '../../shared/sale/receipt-rows.ts'
+import type { ReceiptRow, SaleRow } from '../../shared/receipts/rows.ts'
 import type { PaymentRow, SalePayload } from '../../shared/sale/rows.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'

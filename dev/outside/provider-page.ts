@@ -4,7 +4,7 @@ import type { Shop } from '../../server/shop.ts'
 import { createAttempts } from '../../server/subjects/attempts.ts'
 import { assertEnum } from '../../shared/core/validate.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
-import { paymentProvider } from '../../shared/state/hooks.ts'
+import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import { createProvider, PAYER_DEEDS } from './provider.ts'
 
 /**

@@ -1,12 +1,12 @@
-import { charged, chargedAccounts } from '../../shared/accounts/charged.ts'
 import type { Reading } from '../../shared/core/long-list.ts'
 import { moneyIn } from '../../shared/payments/came.ts'
 import { unproven } from '../../shared/payments/unproven.ts'
-import { approvalDay, refundOf, sentFrom, utcDay, voidOf } from '../../shared/reports/written.ts'
-import { ingredientsIn, orderTypeIn, storeIn, unitsIn } from '../../shared/sale/named-in.ts'
+import { approvalDay, refundOf, sentFrom, utcDay, voidOf } from '../../shared/receipts/written.ts'
 import type { State } from '../../shared/state/model.ts'
+import { ingredientsIn, orderTypeIn, storeIn, unitsIn } from '../../shared/state/named-in.ts'
+import { soldWith, wentTo } from '../../shared/state/where-dishes-went.ts'
 import { boughtItem } from '../../shared/stock/bought.ts'
-import { soldWith, wentTo } from '../../shared/tickets/where-dishes-went.ts'
+import { charged, chargedAccounts } from '../../shared/value/charged.ts'
 import { creditedAccounts, givesCredit, hasValue, namedValue } from '../../shared/value/named-value.ts'
 
 /** What rows are looked for by. */

@@ -1,7 +1,7 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
 import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
 import { changeOf } from '../../shared/core/changes.ts'
-import { runHooks } from '../../shared/state/hooks.ts'
+import { runHooks } from '../../shared/schemas/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'

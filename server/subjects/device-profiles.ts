@@ -4,8 +4,8 @@ import {
   type ProfileRequest,
   profileDecision,
 } from '../../shared/access/device-profile.ts'
-import { dashboardMember, dashboardShops } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { dashboardMember, dashboardShops } from '../../shared/schemas/role-rights.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, refuse } from '../call.ts'
 import type { Device } from '../records.ts'

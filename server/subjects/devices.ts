@@ -1,7 +1,7 @@
 import { DEFAULT_DEVICE_PROFILE, type DeviceProfile } from '../../shared/access/device-profile.ts'
 import { firstNaming } from '../../shared/core/row-index.ts'
 import { assertId, findById } from '../../shared/core/validate.ts'
-import { sentFrom } from '../../shared/reports/written.ts'
+import { sentFrom } from '../../shared/receipts/written.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import type { AuditRow } from '../../shared/state/model.ts'
 import { enrollCode } from '../../shared/wire/enroll-code.ts'

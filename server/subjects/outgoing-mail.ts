@@ -1,4 +1,3 @@
-import { findAccount } from '../../shared/accounts/model.ts'
 import { recentOf } from '../../shared/core/long-list.ts'
 import { documentModel } from '../../shared/documents/document.ts'
 import { MAIL_ACTOR } from '../../shared/documents/emails.ts'
@@ -12,6 +11,7 @@ import { statementModel, statementText } from '../../shared/documents/statement.
 import { documentFormat, documentText } from '../../shared/documents/text.ts'
 import { digestDue, digestRecipients } from '../../shared/reports/digest-schedule.ts'
 import type { State } from '../../shared/state/model.ts'
+import { findAccount } from '../../shared/value/account.ts'
 import type { Mail } from '../mail.ts'
 import type { Shop } from '../shop.ts'
 import { mailWords } from '../words.ts'

@@ -1,7 +1,7 @@
 import { createPublicKey, type KeyObject, randomBytes, randomUUID, verify } from 'node:crypto'
 import { decide } from '../../shared/access/decision.ts'
-import { staffRole } from '../../shared/access/roles.ts'
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { staffRole } from '../../shared/schemas/role-rights.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'

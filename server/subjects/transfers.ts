@@ -1,5 +1,5 @@
-import { roleCan, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import { memberAsking } from '../secrets.ts'

@@ -1,12 +1,12 @@
-import { type CatalogSnapshot, pricingState } from '../catalogue/snapshot.ts'
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { RoleBase } from '../schemas/permissions.ts'
+import { roleBase, roleProfile } from '../schemas/role-rights.ts'
 import type { ApprovedNeed } from '../state/command.ts'
 import { accessSpec } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
+import { type CatalogSnapshot, pricingState } from '../state/snapshot.ts'
 import { ceilingState, type RoleCaps, roleLimits } from './ceilings.ts'
 import { commandPermissions } from './command-permissions.ts'
-import type { RoleBase } from './permissions.ts'
-import { roleBase, roleProfile } from './roles.ts'
 
 /** What of a command passes the operator's ceilings. */
 

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
-import { buildCatalogSnapshot } from '../catalogue/snapshot.ts'
 import type { PlainObject } from '../core/validate.ts'
+import type { PermissionId } from '../schemas/permissions.ts'
+import { DEFAULT_ROLES } from '../schemas/role-rights.ts'
 import type { Role } from '../schemas/roles.ts'
 import type { Approval } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { buildCatalogSnapshot } from '../state/snapshot.ts'
 import { item, NOON, run, shop } from '../testing/shop.ts'
 import { giftCard, giveBack, sell, studio } from '../testing/studio.ts'
 import { approvalNeeds, type NeedsRequest } from './approval-needs.ts'
 import { approvalVerdict } from './approvals.ts'
-import type { PermissionId } from './permissions.ts'
-import { DEFAULT_ROLES } from './roles.ts'
 
 const COMP = { comp: true, name: 'Guest' }
 const percent = (value: number) => ({ type: 'percent', value, name: 'Regular' })

@@ -1,4 +1,6 @@
 import { findById, isPlainObject } from '../core/validate.ts'
+import type { PermissionId } from '../schemas/permissions.ts'
+import { DASHBOARD_BASES, roleProfile, runsShop } from '../schemas/role-rights.ts'
 import type { Approval, ApprovalAction, ApprovedNeed } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { approvalNeeds, moneyBack, type NeedsRequest } from './approval-needs.ts'
@@ -6,8 +8,6 @@ import { ceilingState, roleLimits } from './ceilings.ts'
 import { permissionOf, writtenEntity } from './command-permissions.ts'
 import { type Denial, type DenialReason, deny } from './denials.ts'
 import { approvesByKey } from './owner-key.ts'
-import type { PermissionId } from './permissions.ts'
-import { DASHBOARD_BASES, roleProfile, runsShop } from './roles.ts'
 
 /** @public */
 export const APPROVER_BASES = DASHBOARD_BASES

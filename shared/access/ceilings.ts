@@ -1,9 +1,9 @@
 import { findById } from '../core/validate.ts'
+import { ROLE_BASES, type RoleBase } from '../schemas/permissions.ts'
+import { roleBase, roleList } from '../schemas/role-rights.ts'
 import type { RoleLimits } from '../schemas/roles.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { ROLE_BASES, type RoleBase } from './permissions.ts'
-import { roleBase, roleList } from './roles.ts'
 
 /** How far a role may go before a manager's PIN is asked. */
 
@@ -44,4 +44,13 @@ export function ceilingState(state: State, caps?: readonly RoleCaps[] | null): S
     return { ...rest, base, ...(cap.limits && { limits: cap.limits }) }
   })
   return { ...state, roles }
+}
+
+/** A measure that cannot be taken asks nothing: the engine then refuses the command on its own terms. */
+export function measured<T>(measure: () => T): T | null {
+  try {
+    return measure()
+  } catch {
+    return null
+  }
 }

@@ -1,8 +1,8 @@
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { Rows } from '../schemas/fields.ts'
+import type { PermissionId } from '../schemas/permissions.ts'
 import { findCollection } from '../state/collections.ts'
 import { accessSpec } from '../state/command-table.ts'
-import type { PermissionId } from './permissions.ts'
 
 /** Which permissions a command needs, from its type and from what its data does. */
 

@@ -1,11 +1,10 @@
-import { accountCustomerId } from '../accounts/model.ts'
 import type { Shift } from '../cash/rows.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, isGiven, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { Engagement } from '../orders/rows.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
-import type { Customer } from '../schemas/people.ts'
+import { roleCan, runsShop, staffRole } from '../schemas/role-rights.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Task } from '../staff/rows.ts'
@@ -14,7 +13,6 @@ import type { OpaqueRow, State } from '../state/model.ts'
 import { MAIN_STORE, receiptShop } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { isDrawerOf, isOpenShift, keeper } from './predicates.ts'
-import { roleCan, runsShop, staffRole } from './roles.ts'
 import { staffInStore } from './write-stores.ts'
 
 /** The rules that the commands' rows name. */
@@ -144,29 +142,6 @@ export const billCopyForManagers: AccessRule = (sending) => {
   const ticket = findById(rowsOf<Ticket>(state, 'tickets'), data.ticketId)
   const storeId = ticket?.storeId || bills.at(-1)?.storeId || MAIN_STORE
   return findById(rowsOf<Store>(state, 'stores'), storeId)?.billReprintRole === 'manager' ? 'billReprint' : null
-}
-
-const address = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '')
-
-/** From a shop's till, what concerns a named customer goes to that customer's own address only. */
-function toOtherAddress(sending: Sending, customerId: unknown, to: unknown) {
-  if (!sending.bound || runsShop(sending.base)) return null
-  const customer = findById(rowsOf<Customer>(sending.state, 'customers'), customerId)
-  if (!customer) return null
-  const email = address(customer.email)
-  return email && email === address(to) ? null : 'receiptAddress'
-}
-
-export const receiptToOtherAddress: AccessRule = (sending) => {
-  const { data, state } = sending
-  return toOtherAddress(sending, rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId, data.to)
-}
-
-export const statementToOtherAddress: AccessRule = (sending) => {
-  const { accountId, recipient } = sending.data
-  // Every customer has an account, also without opening one.
-  const opened = findById(rowsOf<OpaqueRow>(sending.state, 'accounts'), accountId)
-  return toOtherAddress(sending, accountCustomerId(accountId) ?? opened?.customerId, recipient)
 }
 
 /** A price typed on a line, unless the stored ticket, whose id stands under this key, carries that very price already. */

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
+import { PERMISSIONS_VERSION, type PermissionId } from '../schemas/permissions.ts'
+import { rightsVersion, rolePermissions, seedRoles } from '../schemas/role-rights.ts'
 import type { State } from '../state/model.ts'
 import { shop } from '../testing/shop.ts'
 import type { AccessRequest } from './decision.ts'
 import { decide, grantStale, storeView } from './decision.ts'
-import { PERMISSIONS_VERSION, type PermissionId } from './permissions.ts'
-import { rightsVersion, rolePermissions, seedRoles } from './roles.ts'
 
 const shift = (id: string, staffId: string, storeId = 'main', status: 'open' | 'closed' = 'open') =>
   ({ id, staffId, storeId, status, actor: staffId, deviceId: 'd1', startingCash: 0, openedAt: '', note: '' }) as const

@@ -1,13 +1,13 @@
 import { findById, isPlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
+import { rightsVersion, roleBase, roleProfile, staffRole, staffStoreRoles } from '../schemas/role-rights.ts'
 import { accessSpec, type Sending, type Way } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { commandPermissions, permissionOf, writesEntity, writtenEntity } from './command-permissions.ts'
 import { WAYS } from './command-rules.ts'
 import { ALLOWED, type Decision, type DenialReason, deny } from './denials.ts'
 import { CASHIER_CUSTOMER_FIELDS, changesPaymentQr } from './predicates.ts'
-import { rightsVersion, roleBase, roleProfile, staffRole, staffStoreRoles } from './roles.ts'
 import { writeStores } from './write-stores.ts'
 
 export interface AccessRequest {

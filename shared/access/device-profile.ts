@@ -1,10 +1,10 @@
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { Rows } from '../schemas/fields.ts'
+import { PERMISSIONS, type PermissionId } from '../schemas/permissions.ts'
 import { accessSpec } from '../state/command-table.ts'
 import { listsWhere } from '../state/lists.ts'
 import type { State } from '../state/model.ts'
 import { commandPermissions } from './command-permissions.ts'
-import { PERMISSIONS, type PermissionId } from './permissions.ts'
 import { isOpenShift } from './predicates.ts'
 
 /** What a device may send and hold, whoever uses it: a phone for orders or a kitchen screen is no till. */

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { PlainObject } from '../core/validate.ts'
+import { DEFAULT_PERMISSIONS, PERMISSIONS_VERSION } from '../schemas/permissions.ts'
 import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'
 import { refusal, shop } from '../testing/shop.ts'
-import { DEFAULT_PERMISSIONS, PERMISSIONS_VERSION } from './permissions.ts'
 
 const stores = [
   { id: 'main', name: 'Main' },

@@ -1,15 +1,15 @@
 import { fail } from '../core/errors.ts'
 import type { Staff } from '../schemas/people.ts'
-import type { Role } from '../schemas/roles.ts'
-import type { FinalizeOptions } from '../state/finalize.ts'
 import {
   APPROVABLE,
   BASE_PERMISSIONS,
   DEFAULT_PERMISSIONS,
   PERMISSION_IDS,
   PERMISSIONS_VERSION,
-} from './permissions.ts'
-import { isSeededRole, roleBase, rolePermissions, seededBase, staffStoreRoles } from './roles.ts'
+} from '../schemas/permissions.ts'
+import { isSeededRole, roleBase, rolePermissions, seededBase, staffStoreRoles } from '../schemas/role-rights.ts'
+import type { Role } from '../schemas/roles.ts'
+import type { FinalizeOptions } from '../state/finalize.ts'
 
 /** The owner is owner everywhere, shops and roles agree, and an active owner always remains. */
 export function finalizeStaff(member: Staff, { existing, context, id, path }: FinalizeOptions<Staff>): Staff {

@@ -2,8 +2,8 @@ import type { Shift } from '../cash/rows.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import { roleBase } from '../schemas/role-rights.ts'
 import type { Settings } from '../schemas/settings.ts'
-import { roleBase } from './roles.ts'
 
 /** Questions that the access decision and the screens ask of a command's data. None of them ever throws. */
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import '../engine/commands.ts'
 import { commandPermissions } from './command-permissions.ts'

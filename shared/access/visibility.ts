@@ -1,13 +1,13 @@
 import type { Shift } from '../cash/rows.ts'
 import { findById } from '../core/validate.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
+import { roleBase, roleCan } from '../schemas/role-rights.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { isOpenShift, keeper } from './predicates.ts'
-import { roleBase, roleCan } from './roles.ts'
 
 /** What a role sees in the lists of the till. */
 

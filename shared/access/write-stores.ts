@@ -1,7 +1,7 @@
 import type { PlainObject } from '../core/validate.ts'
 import type { Rows } from '../schemas/fields.ts'
+import { type Member, roleBase, staffStoreIds } from '../schemas/role-rights.ts'
 import { accessSpec } from '../state/command-table.ts'
-import { type Member, roleBase, staffStoreIds } from './roles.ts'
 
 /** Whom a shop's writes are open to. */
 

@@ -1,6 +1,6 @@
 import type { State } from '../state/model.ts'
-import { aboutMove } from './about-line.ts'
-import { accountDuesOf } from './dues.ts'
+import { aboutMove } from '../value/about-line.ts'
+import { accountDuesOf } from '../value/dues.ts'
 import type { CarriedDue } from './rows.ts'
 
 /**

@@ -12,8 +12,8 @@ import {
 import { LIMIT_POLICIES, type LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
-import { accountChildren } from './model.ts'
-import { accountNamed, assertOpen } from './named.ts'
+import { accountChildren } from '../value/account.ts'
+import { accountNamed, assertOpen } from '../value/named-account.ts'
 import type { AccountKind, OpenedAccount } from './rows.ts'
 
 /** What an account may be given, and the groups it may stand in. */

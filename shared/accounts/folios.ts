@@ -1,8 +1,8 @@
 import { rowById } from '../core/row-index.ts'
 import { fold } from '../customers/search.ts'
 import type { State } from '../state/model.ts'
-import { receivableBalance } from './ledger.ts'
-import { type Account, servesStore } from './model.ts'
+import { type Account, servesStore } from '../value/account.ts'
+import { receivableBalance } from '../value/ledger.ts'
 import type { AccountKind, AccountRow, OpenedAccount } from './rows.ts'
 
 /** The accounts that the till charges and checks out: stays, tabs, groups and businesses. */

@@ -3,8 +3,8 @@ import { applyCommand } from '../engine/apply.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, run, shop } from '../testing/shop.ts'
-import { duesOf } from './dues.ts'
-import { receivableBalance, receivableBalances, receivableMoves } from './ledger.ts'
+import { duesOf } from '../value/dues.ts'
+import { receivableBalance, receivableBalances, receivableMoves } from '../value/ledger.ts'
 
 /** Months of charges, refunds, settlements and transfers from three tills that often have no network. */
 

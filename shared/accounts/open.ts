@@ -5,10 +5,10 @@ import type { AccountRoute } from '../sale/rows.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import type { Account } from '../value/account.ts'
+import { accountNamed } from '../value/named-account.ts'
+import { routeRules } from '../value/routes.ts'
 import { ACCOUNT_FIELDS, type AccountFields, accountFields, assertGroup, validateMembers } from './fields.ts'
-import type { Account } from './model.ts'
-import { accountNamed } from './named.ts'
-import { routeRules } from './routes.ts'
 import type { AccountRow, OpenedAccount, OpenedKind } from './rows.ts'
 
 /** Opening accounts, and changing what was agreed on them. */

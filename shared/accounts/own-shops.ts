@@ -1,11 +1,11 @@
 import { findById, valueById } from '../core/validate.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
+import { accountCustomerId, servesStore } from '../value/account.ts'
 import { depositRemaining, deposits } from '../value/deposits.ts'
+import { receivableBalances } from '../value/ledger.ts'
 import { carryMove } from '../value/receipt-moves.ts'
 import type { ValueReceipt } from '../value/rows.ts'
 import { carriedDues } from './carried.ts'
-import { receivableBalances } from './ledger.ts'
-import { accountCustomerId, servesStore } from './model.ts'
 
 /** Whether a row belongs to the shops that somebody reads. */
 type IsOwn = (row: { storeId?: string | null }) => boolean

@@ -2,11 +2,11 @@ import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { accountChildren, accountCustomerId } from '../value/account.ts'
 import { accountCode } from '../value/cards.ts'
 import { heldDeposits } from '../value/deposits.ts'
+import { receivableBalance } from '../value/ledger.ts'
 import { heldIn, prepaidLots } from '../value/lots.ts'
-import { receivableBalance } from './ledger.ts'
-import { accountChildren, accountCustomerId } from './model.ts'
 import type { AccountRow, Pocket } from './rows.ts'
 
 /** Everything that an account holds, each kind apart: none ever pays for another. */

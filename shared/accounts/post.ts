@@ -11,15 +11,15 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
-import { openShiftOf, resolveShift } from '../sale/shift.ts'
+import { openShiftOf, resolveShift } from '../receipts/shift.ts'
 import { type Command, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { storeNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
+import { type Account, limitPolicyOf, servesStore, termsOf } from '../value/account.ts'
+import { receivableBalance } from '../value/ledger.ts'
+import { accountNamed, assertOpen } from '../value/named-account.ts'
 import { addPiece, isReceiptId } from '../value/new-piece.ts'
-import { receivableBalance } from './ledger.ts'
-import { type Account, limitPolicyOf, servesStore, termsOf } from './model.ts'
-import { accountNamed, assertOpen } from './named.ts'
 import type { AccountPost } from './rows.ts'
 
 /** Charges from outside the till, such as an excursion: the service was given, so no limit refuses them. */

@@ -4,7 +4,8 @@ import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { aboutMove, accountTitle } from './about-line.ts'
+import { aboutMove, accountTitle } from '../value/about-line.ts'
+import { type Account, findAccount, termsOf } from '../value/account.ts'
 import {
   AGE_BUCKETS,
   type AgedBalance,
@@ -14,9 +15,8 @@ import {
   duesOf,
   nothingDue,
   oldestFirst,
-} from './dues.ts'
-import { receivableMoves } from './ledger.ts'
-import { type Account, findAccount, termsOf } from './model.ts'
+} from '../value/dues.ts'
+import { receivableMoves } from '../value/ledger.ts'
 import { accountPockets, type GroupBalance, groupBalance, type Pockets } from './pockets.ts'
 import type { AccountKind, LineAbout, ReceivableMove } from './rows.ts'
 

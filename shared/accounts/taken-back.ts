@@ -1,7 +1,7 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
-import { receivableMoves, type Settlement, settlementById, settlementPieces } from './ledger.ts'
+import { receivableMoves, type Settlement, settlementById, settlementPieces } from '../value/ledger.ts'
 import type { SettlementRefund } from './rows.ts'
 
 /** What still counts of the money that accounts have paid: some of it may have been taken back. */

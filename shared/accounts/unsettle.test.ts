@@ -5,9 +5,9 @@ import { findById } from '../core/validate.ts'
 import { shiftSettlements } from '../reports/shift-money.ts'
 import type { State } from '../state/model.ts'
 import { command, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
-import { accountDuesOf } from './dues.ts'
-import { receivableBalance, settlementRefunds } from './ledger.ts'
-import { findAccount } from './model.ts'
+import { findAccount } from '../value/account.ts'
+import { accountDuesOf } from '../value/dues.ts'
+import { receivableBalance, settlementRefunds } from '../value/ledger.ts'
 import { accountStatement, sinceSettled } from './statement.ts'
 
 const post = (accountId: string, amount: number, dueAt: string) =>

@@ -1,4 +1,3 @@
-import { differenceApproval } from '../access/approval-rules.ts'
 import { objectsIn, type PlainObject } from '../core/validate.ts'
 import type { Came } from '../payments/rows.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
@@ -7,7 +6,7 @@ import { namedShop, ofData, ofRow, ofShift, receiptShop } from '../state/shops.t
 import { cashMove } from './cash-move.ts'
 import { drawerCommand } from './drawer.ts'
 import { cashAmong } from './expected.ts'
-import { closeShift } from './shift-close.ts'
+import { closeShift, differenceApproval } from './shift-close.ts'
 import { openShift } from './shifts.ts'
 
 /** An automatic opening names no shop: it is that of the operation which opened the drawer. */

@@ -1,3 +1,4 @@
+import { measured } from '../access/ceilings.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow, rowById } from '../core/row-index.ts'
@@ -9,8 +10,13 @@ import {
   assertQuantity,
   assertString,
   assertUnique,
+  findById,
+  finiteOr0,
+  objectsIn,
+  type PlainObject,
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
+import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 import { holdsShift, shiftExpected, shiftMethodExpected } from './expected.ts'
@@ -125,4 +131,26 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
     status: 'closed' as const,
     closeNote: noteOf(data.note),
   })
+}
+
+function countedCash(data: PlainObject): number | null {
+  if (data.actualCash !== undefined && data.actualCash !== null) {
+    return typeof data.actualCash === 'number' && Number.isFinite(data.actualCash) ? data.actualCash : null
+  }
+  if (!Array.isArray(data.denominations)) return null
+  return sum(objectsIn(data.denominations), (row) => finiteOr0(row.value) * finiteOr0(row.count))
+}
+
+/** A drawer that was counted too far from what it should hold. */
+export const differenceApproval: ApprovalRule = (state, { data }) => {
+  const shift = findById(state.shifts, data.id)
+  const counted = countedCash(data)
+  if (shift?.status !== 'open' || counted === null) return []
+  const limit = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
+  const expected = limit > 0 ? measured(() => shiftExpected(state, shift)) : null
+  if (expected === null) return []
+  // The server, which knows the first sales of a long shift, may find one that this till can't.
+  if (!holdsShift(state, shift)) return [{ action: 'cash.difference', limit }]
+  if (Math.abs(counted - expected) <= limit) return []
+  return [{ action: 'cash.difference', amount: counted - expected, limit }]
 }

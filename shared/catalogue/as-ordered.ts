@@ -1,5 +1,4 @@
 import { foundLike } from '../core/row-index.ts'
-import type { MenuPick } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ItemUnit } from '../schemas/units.ts'
 import type { State } from '../state/model.ts'
@@ -52,19 +51,6 @@ export function shopAt(state: State, at: string): State {
   )
   return isLate ? asOrdered(state) : state
 }
-
-/** Whether guests of an open ticket have an item, or one variant of it, also as their choice in a set menu. */
-export function isOnTicket({ tickets }: State, itemId: string, variantId?: string): boolean {
-  const isIt = (dish: Pick<MenuPick, 'itemId' | 'variantId'>) =>
-    dish.itemId === itemId && (variantId === undefined || dish.variantId === variantId)
-  return tickets.some(({ lines }) => lines.some((line) => isIt(line) || line.choices?.some(isIt)))
-}
-
-/** Whether somebody ordered it for another day: it was promised, and mostly paid for. */
-export const isPromised = ({ engagements }: Pick<State, 'engagements'>, itemId: string, variantId?: string): boolean =>
-  engagements?.some(({ lines }) =>
-    lines.some((line) => line.itemId === itemId && (variantId === undefined || line.variantId === variantId)),
-  ) ?? false
 
 /** The order of guests who stayed after they paid, or whose table was closed before their till heard of it. */
 export const nextOrder = (ticketId: unknown): string => `${ticketId}-2`

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { RefundRow, SaleRow } from '../sale/receipt-rows.ts'
+import type { RefundRow, SaleRow } from '../receipts/rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import { cloneState } from '../state/copies.ts'

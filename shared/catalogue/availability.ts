@@ -1,8 +1,8 @@
 import { fail } from '../core/errors.ts'
 import { editRow, rowsBetween } from '../core/row-index.ts'
 import { allowKeys, assertFiniteNumber, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
-import type { SaleRow } from '../sale/receipt-rows.ts'
-import { refundedSoFar } from '../sale/refund-status.ts'
+import { refundedSoFar } from '../receipts/refund-status.ts'
+import type { SaleRow } from '../receipts/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { AuditRow, AvailabilityRow, PortionCount, State } from '../state/model.ts'
 import {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { SaleRow } from '../receipts/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'

@@ -1,6 +1,6 @@
 import { allocate, roundMoney } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
-import type { RefundLine } from '../sale/receipt-rows.ts'
+import type { RefundLine } from '../receipts/rows.ts'
 import type { MenuPart, SaleLine } from '../sale/rows.ts'
 
 /** One pick of a sold menu as reports count it: in its own category, at its share of the line. */

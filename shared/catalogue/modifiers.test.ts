@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { ModifierGroup } from '../schemas/modifiers.ts'
+import { ingredientUsers } from '../stock/thresholds.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import {
   assertModifierRules,
   groupCounts,
   groupUsers,
-  ingredientUsers,
   itemModifierGroups,
   optionLabels,
   resolveModifiers,

@@ -143,13 +143,6 @@ export function groupUsers(state: State, groupId: string): { items: Item[]; cate
   return { items, categories }
 }
 
-/** The groups with an option that consumes this item. */
-export function ingredientUsers(state: State, itemId: string): ModifierGroup[] {
-  return rowsOf<ModifierGroup>(state, 'modifierGroups').filter((group) =>
-    group.options.some((option) => option.ingredient?.itemId === itemId),
-  )
-}
-
 type Named = readonly Pick<FrozenModifier, 'name' | 'groupName'>[]
 
 /** What was chosen, by what was asked. */

@@ -1,4 +1,4 @@
-import { isOrderTax, serviceExempt } from '../sale/charges.ts'
+import { isOrderTax, serviceExempt } from '../receipts/charges.ts'
 import type { Item } from '../schemas/items.ts'
 import type { TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'

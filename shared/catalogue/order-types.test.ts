@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest'
-import type { SaleRow } from '../sale/receipt-rows.ts'
+import { assertOrderTypeRules } from '../checkout/order-type-rules.ts'
+import type { SaleRow } from '../receipts/rows.ts'
 import type { PaymentRow, PricedBasket } from '../sale/rows.ts'
-import type { OrderType } from '../schemas/order-types.ts'
-import { DEFAULT_ORDER_TYPES } from '../schemas/order-types.ts'
+import { DEFAULT_ORDER_TYPES, type OrderType } from '../schemas/order-types.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { orderTypeLabel } from './order-type-label.ts'
 import {
   assertExternalRef,
-  assertOrderTypeRules,
   estimatedCommission,
   frozenOrderType,
   orderTypeDining,

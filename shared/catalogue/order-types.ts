@@ -1,19 +1,13 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { percentOf, sum } from '../core/money.ts'
-import { rowsBetween } from '../core/row-index.ts'
-import { addDays } from '../core/time.ts'
 import { assertString, findById } from '../core/validate.ts'
-import { heldPart } from '../sale/held-parts.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
-import type { FrozenOrderType, PaymentRow, PricedBasket, SalePayload } from '../sale/rows.ts'
+import type { FrozenOrderType } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
-import { tableOf } from '../tickets/seats.ts'
-import { isStoredValue } from '../value/payments.ts'
 
 export const EXTERNAL_REF_MAX = 60
 
@@ -43,7 +37,7 @@ export function isSeededOrderType(id: string): boolean {
   return DEFAULT_ORDER_TYPE_IDS.includes(id)
 }
 
-const labelOf = (type: OrderType) => type.name || type.key || type.id
+export const labelOf = (type: OrderType) => type.name || type.key || type.id
 
 /**
  * The type that a sale or ticket names; without one, no rule of order types applies to it. Guests who ordered as `kept`
@@ -126,72 +120,4 @@ export function feeTotal(lines: ReadonlyArray<{ orderFee?: number }>): number {
 /** The order number of the platform, as the cashier typed it; blanks alone are no number. */
 export function assertExternalRef(value: unknown, path: string): string {
   return assertString(value, path, { min: 1, max: EXTERNAL_REF_MAX }).trim()
-}
-
-function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket, data: SalePayload): void {
-  const refuse = (at: string, what: string) =>
-    fail('ORDER_TYPE_FIELD_REQUIRED', `${at}: order type "${labelOf(type)}" needs ${what}`)
-  const needs = new Set(type.requires)
-  // Guests who pay before their order is saved are found by their table.
-  const isNamed = findById(state.tickets, data.ticketId)?.name?.trim() || tableOf(data)
-  if (needs.has('ticketName') && !isNamed) refuse('data', 'a ticket name')
-  if (needs.has('phone') && !findById(state.customers, sale.customerId)?.phone?.trim()) {
-    refuse('data', 'a customer with a phone number')
-  }
-  if ((needs.has('externalRef') || type.kind === 'platform') && !sale.externalRef) {
-    refuse('data.externalRef', 'the platform order number')
-  }
-}
-
-function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], due: number): void {
-  const refuse = (detail: string) => fail('PAYMENT_METHOD_NOT_ALLOWED', `data.payments${detail}`)
-  const label = labelOf(type)
-  for (const [index, row] of payments.entries()) {
-    // Taken on the open ticket, while the type still took it.
-    if (heldPart(row)) continue
-    const method = row.name || row.methodId
-    if (type.kind === 'platform' && row.type !== 'account') {
-      refuse(`[${index}]: a ${label} order is settled on the platform's account, not by ${method}`)
-    }
-    if (isStoredValue(row)) continue
-    if (type.paymentMethodIds?.length && !type.paymentMethodIds.includes(row.methodId)) {
-      refuse(`[${index}]: order type "${label}" does not accept ${method}`)
-    }
-  }
-  if (type.kind === 'platform' && !payments.length && due > 0) {
-    refuse(`: a ${label} order is charged to the platform's account`)
-  }
-}
-
-/** However it was typed. */
-const platformNumber = (number?: string | null): string => (number ?? '').trim().toUpperCase()
-
-/** Platforms use short numbers again: a till and the shop server both look these days around the sale, which both hold. */
-const SAME_REF_DAYS = 3
-
-/** The same platform number twice is a double entry, also when it was typed in another case. */
-function assertFreshRef(state: State, sale: PricedBasket, at: string): void {
-  const number = platformNumber(sale.externalRef)
-  if (!number) return
-  const [from, to] = [addDays(at, -SAME_REF_DAYS), addDays(at, SAME_REF_DAYS)]
-  const isSame = (row: ReceiptRow) =>
-    row.type === 'SALE' && row.storeId === sale.storeId && platformNumber(row.externalRef) === number
-  if (rowsBetween(state.sales, 'at', from, to).some(isSame)) {
-    fail('EXTERNAL_REF_TAKEN', `data.externalRef: order number ${sale.externalRef} is already on a sale of this store`)
-  }
-}
-
-/** What the type of a sale asks for at payment. */
-export function assertOrderTypeRules(
-  state: State,
-  sale: PricedBasket,
-  payments: readonly PaymentRow[],
-  data: SalePayload,
-  at: string,
-): void {
-  const type = findById(orderTypeList(state), sale.orderTypeId)
-  if (!type) return
-  assertRequiredFields(state, type, sale, data)
-  assertPaymentMethods(type, payments, sale.total)
-  assertFreshRef(state, sale, at)
 }

@@ -1,7 +1,7 @@
 import { shiftDay } from '../core/business-day.ts'
 import { rowById, rowsBetween } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
-import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { SaleRow } from '../receipts/rows.ts'
 import type { AuditRow, AvailabilityRow, PortionCount, State } from '../state/model.ts'
 import { AUDIT_OVERSOLD, AUDIT_SOLD_WHILE_PAUSED } from './availability.ts'
 import { countedIn, receiptUnits } from './availability-rows.ts'

@@ -3,8 +3,8 @@ import { allowKeys, assertId, assertInteger, assertString, findById, MAX_MONEY }
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { ticketStore } from '../state/shops.ts'
+import { billNumber, billRelease, latestBill, ticketBills } from '../tickets/bills.ts'
 import { wasOpen } from '../tickets/ticket-guards.ts'
-import { billNumber, billRelease, latestBill, ticketBills } from './bills.ts'
 
 const MAX_REVISION = 1_000_000_000
 

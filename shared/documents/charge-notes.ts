@@ -1,6 +1,6 @@
-import { receivableBalance, saleAccountParts } from '../accounts/ledger.ts'
-import { findAccount } from '../accounts/model.ts'
 import type { State } from '../state/model.ts'
+import { findAccount } from '../value/account.ts'
+import { receivableBalance, saleAccountParts } from '../value/ledger.ts'
 import type { ReceiptSource } from './source.ts'
 import type { PaperWords } from './words.ts'
 

@@ -1,12 +1,23 @@
-import { receiptToOtherAddress, statementToOtherAddress } from '../access/command-rules.ts'
-import { findAccount } from '../accounts/model.ts'
 import { fail } from '../core/errors.ts'
 import { replaceRow, rowById } from '../core/row-index.ts'
-import { allowKeys, assertEnum, assertId, assertISODate, assertString, isDayString } from '../core/validate.ts'
+import {
+  allowKeys,
+  assertEnum,
+  assertId,
+  assertISODate,
+  assertString,
+  findById,
+  isDayString,
+} from '../core/validate.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
+import { rowsOf } from '../schemas/fields.ts'
+import type { Customer } from '../schemas/people.ts'
+import { runsShop } from '../schemas/role-rights.ts'
 import { type Command, traceOf } from '../state/command.ts'
-import type { CommandTable } from '../state/command-table.ts'
-import type { State } from '../state/model.ts'
+import type { AccessRule, CommandTable, Sending } from '../state/command-table.ts'
+import type { OpaqueRow, State } from '../state/model.ts'
 import { anyShop, ofSale } from '../state/shops.ts'
+import { accountCustomerId, findAccount } from '../value/account.ts'
 import type { EmailRequest } from './rows.ts'
 
 /** Requests to send a document by e-mail. The shop server sends them, and keeps their status up to date. */
@@ -84,6 +95,29 @@ function emailOutcome(state: State, command: Command<EmailOutcome>): void {
   if (command.actor !== MAIL_ACTOR) fail('SERVER_COMMAND', 'email.outcome is emitted by the server only')
   const row = rowById(state.receiptRequests, assertId(data.id, 'data.id', { command: true }))
   if (row) replaceRow(state.receiptRequests, row, { ...row, status })
+}
+
+const address = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '')
+
+/** From a shop's till, what concerns a named customer goes to that customer's own address only. */
+function toOtherAddress(sending: Sending, customerId: unknown, to: unknown) {
+  if (!sending.bound || runsShop(sending.base)) return null
+  const customer = findById(rowsOf<Customer>(sending.state, 'customers'), customerId)
+  if (!customer) return null
+  const email = address(customer.email)
+  return email && email === address(to) ? null : 'receiptAddress'
+}
+
+export const receiptToOtherAddress: AccessRule = (sending) => {
+  const { data, state } = sending
+  return toOtherAddress(sending, rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId, data.to)
+}
+
+export const statementToOtherAddress: AccessRule = (sending) => {
+  const { accountId, recipient } = sending.data
+  // Every customer has an account, also without opening one.
+  const opened = findById(rowsOf<OpaqueRow>(sending.state, 'accounts'), accountId)
+  return toOtherAddress(sending, accountCustomerId(accountId) ?? opened?.customerId, recipient)
 }
 
 export const EMAIL_COMMANDS = {

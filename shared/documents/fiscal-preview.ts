@@ -1,6 +1,6 @@
 import { findById } from '../core/validate.ts'
+import { isOrderTax } from '../receipts/charges.ts'
 import { calculateSale } from '../sale/basket.ts'
-import { isOrderTax } from '../sale/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import { PRICES_INCLUDE } from '../schemas/stores.ts'

@@ -1,11 +1,11 @@
-import { receivableBalance, settledAccount, settlementById } from '../accounts/ledger.ts'
 import { joinPayments } from '../accounts/settle.ts'
 import { leftOfSettlement, rowsOfPayment } from '../accounts/taken-back.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import { isKeptDeposit } from '../orders/kept-deposit.ts'
-import { effectiveSale } from '../sale/records.ts'
+import { effectiveSale } from '../receipts/records.ts'
 import type { State } from '../state/model.ts'
+import { receivableBalance, settledAccount, settlementById } from '../value/ledger.ts'
 import type { ReceiptRecord } from './source.ts'
 import type { PaperWords } from './words.ts'
 

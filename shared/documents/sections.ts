@@ -1,8 +1,8 @@
 import { findById } from '../core/validate.ts'
-import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { SaleRow } from '../receipts/rows.ts'
 import { saleTipTotal } from '../sale/tips.ts'
+import { runHooks } from '../schemas/hooks.ts'
 import { UI_LANGUAGES, type UiLanguage } from '../schemas/languages.ts'
-import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 
 /** The blocks of a document in printing order; plugins put theirs before the footer. */

@@ -1,6 +1,6 @@
 import { rowById } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
-import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
+import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow, SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 

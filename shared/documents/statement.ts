@@ -1,4 +1,3 @@
-import { accountTitle } from '../accounts/about-line.ts'
 import {
   type AccountStatement,
   accountStatement,
@@ -9,6 +8,7 @@ import {
 import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
+import { accountTitle } from '../value/about-line.ts'
 import { headerBlock, ofShop, paramsBlock, RENDER_VERSION } from './presentation.ts'
 import type { PaperWords } from './words.ts'
 

@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
-import { type ChargedReceipt, isOrderTax, pricesIncluded, saleCharges } from '../sale/charges.ts'
+import { type ChargedReceipt, isOrderTax, pricesIncluded, saleCharges } from '../receipts/charges.ts'
 import type { State } from '../state/model.ts'
 import type { PaperWords } from './words.ts'
 

@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { localDay } from '../core/time.ts'
-import { refundedSoFar } from '../sale/refund-status.ts'
+import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { PaymentRow, ValueLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, cardTail } from '../value/cards.ts'

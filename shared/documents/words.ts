@@ -55,3 +55,9 @@ export function nameOfMember(
   if (!id) return '—'
   return findById(staff, id)?.name || t(OWNER_KEYS.includes(id) ? 'common.role.owner' : 'common.otherStaff')
 }
+
+/** The language of the receipts; Indonesian where they follow each device. */
+export function digestLanguage(state: Pick<State, 'settings'>): 'id' | 'en' | 'fr' {
+  const { receiptLanguage } = state.settings
+  return receiptLanguage === 'en' || receiptLanguage === 'fr' ? receiptLanguage : 'id'
+}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { sum } from '../core/money.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { deepFreeze } from '../testing/shop.ts'
 import { demoSeedLabels } from './demo.ts'

@@ -1,11 +1,10 @@
-import { orderApproval } from '../access/approval-rules.ts'
 import { depositIntoOwnDrawer, withDepositBack } from '../access/command-rules.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { anyShop, namedShop } from '../state/shops.ts'
 import { engagementHeld, findEngagement } from '../value/orders.ts'
 import { cancelEngagement } from './cancel.ts'
-import { readyApproval, saveEngagement } from './save.ts'
+import { orderApproval, readyApproval, saveEngagement } from './save.ts'
 import { markEngagement } from './status.ts'
 import { autocancelEngagement } from './unpaid.ts'
 

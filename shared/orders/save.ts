@@ -1,8 +1,9 @@
 import { fail, unlessRefused } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { addDays } from '../core/time.ts'
-import { allowKeys, assertEnum, assertId, assertISODate, assertString, findById } from '../core/validate.ts'
+import { allowKeys, assertEnum, assertId, assertISODate, assertString, findById, objectsIn } from '../core/validate.ts'
 import { VALUE_COMMANDS } from '../prepaid/commands.ts'
+import { discountNeeds } from '../sale/discount-approval.ts'
 import type { PaymentInput } from '../sale/rows.ts'
 import { type Command, passedOn } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
@@ -184,4 +185,11 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
     VALUE_COMMANDS['deposit.take'].run(state, passedOn(command, taken))
   }
   return row
+}
+
+/** What is taken off an order is off its pickup too, which asks nothing any more. */
+export const orderApproval: ApprovalRule = (state, { data, ...sending }) => {
+  const { storeId, customerId } = data
+  const lines = objectsIn(data.lines).map(({ id: _id, toOrder: _part, documentId: _paper, ...line }) => line)
+  return discountNeeds(state, { ...sending, data: { storeId, customerId, lines } })
 }

@@ -1,5 +1,5 @@
 import { firstNaming, rowById } from '../core/row-index.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { PaymentInput } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 

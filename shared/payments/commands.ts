@@ -1,8 +1,7 @@
-import { customerApproval } from '../access/approval-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { ofSale } from '../state/shops.ts'
 import { paymentProofCommand } from './proof-history.ts'
-import { saleCustomerCommand } from './sale-customer.ts'
+import { customerApproval, saleCustomerCommand } from './sale-customer.ts'
 
 export const PAYMENT_COMMANDS = {
   'sale.paymentProof': { run: paymentProofCommand, needs: 'sale.complete', cashier: 'free', shops: ofSale },

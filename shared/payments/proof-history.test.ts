@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { SaleRow } from '../receipts/rows.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'

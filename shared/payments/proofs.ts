@@ -1,6 +1,5 @@
 import { fail } from '../core/errors.ts'
 import { cashPhotos } from '../core/photos.ts'
-import { rowsWith } from '../core/row-index.ts'
 import {
   allowKeys,
   assertEach,
@@ -12,10 +11,9 @@ import {
   isPlainObject,
   optionalText,
 } from '../core/validate.ts'
-import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { PaymentInput, PaymentProof, PaymentRow } from '../sale/rows.ts'
+import { paymentProvider } from '../schemas/hooks.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
-import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { ATTEMPT_ID, ATTEMPT_ID_TEXT } from './attempts.ts'
@@ -113,13 +111,4 @@ export function parseOfflineAt(value: unknown, at: string): string | null {
     fail('PROOF_INVALID', 'data.offlineAt: the till went offline before this sale, never after it')
   }
   return offlineAt
-}
-
-/** The customer given to a sale afterwards, with the points they received. */
-export function customerOverride(
-  state: State,
-  sale: Pick<SaleRow, 'id'>,
-): { customerId: string | null; customerName: string | null; loyaltyEarned: number } | null {
-  const last = rowsWith(state.saleCustomers, 'saleId', sale.id).at(-1)
-  return last ? { customerId: last.to, customerName: last.toName ?? null, loyaltyEarned: last.points.earned } : null
 }

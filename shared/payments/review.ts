@@ -1,9 +1,9 @@
-import { type Settlement, settlementPieces, settlementRefunds } from '../accounts/ledger.ts'
 import { groupBy } from '../core/groups.ts'
 import { sum, sumsBy } from '../core/money.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
-import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
+import { type Settlement, settlementPieces, settlementRefunds } from '../value/ledger.ts'
 import { type EffectiveProof, paymentProofsOf } from './proof-history.ts'
 import { saleCustomerOf } from './sale-customer.ts'
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { customerStats } from '../customers/search.ts'
+import { effectiveSale } from '../receipts/records.ts'
 import { findSales } from '../sale/find-sales.ts'
-import { effectiveSale } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { customersOf, receiptsOf } from './sale-customer.ts'

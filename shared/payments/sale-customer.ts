@@ -2,11 +2,12 @@ import { fail } from '../core/errors.ts'
 import { wholePercentOf } from '../core/money.ts'
 import { editRow, inOrder, rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, findById } from '../core/validate.ts'
-import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
-import { effectivePayments, isCredit } from '../sale/records.ts'
-import { refundedSoFar } from '../sale/refund-status.ts'
+import { effectivePayments, isCredit } from '../receipts/records.ts'
+import { refundedSoFar } from '../receipts/refund-status.ts'
+import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Command } from '../state/command.ts'
+import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { receiptNamed, rowNamed } from '../state/named.ts'
 import type { SaleCustomerRow } from './rows.ts'
@@ -124,4 +125,10 @@ export function saleCustomerCommand(state: State, command: Command<SaleCustomerC
   state.saleCustomers ??= []
   state.saleCustomers.push(row)
   return row
+}
+
+/** Whoever changes the customer of a paid sale moves its points, and what is owed. */
+export const customerApproval: ApprovalRule = (state, { base, data }) => {
+  const amount = rowById(state.sales, data.saleId)?.total
+  return base === 'cashier' ? [{ action: 'customer', ...(amount !== undefined && { amount }) }] : []
 }

@@ -1,4 +1,4 @@
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 
 /** Sales with a transfer that nobody had photographed by then, by which they are found among those of years. */
 export const unproven = ({ type, payments }: ReceiptRow): true | null =>

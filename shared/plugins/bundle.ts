@@ -1,7 +1,7 @@
-import type { PermissionId, RoleBase } from '../access/permissions.ts'
 import type { Text, TextRow } from '../core/texts.ts'
+import type { PluginInput } from '../schemas/hooks.ts'
+import type { PermissionId, RoleBase } from '../schemas/permissions.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import type { PluginInput } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 
 /** What a plugin is made of: a manifest of plain data, rules that run on every till and server, and its texts. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import type { RoleBase } from '../access/permissions.ts'
+import type { RoleBase } from '../schemas/permissions.ts'
 import { anyShop } from '../state/shops.ts'
 import { refusal } from '../testing/shop.ts'
 import { type CommandDeclaration, localesOf, type PluginBundle, type PluginManifest } from './bundle.ts'

@@ -1,4 +1,4 @@
-import { installPlugins, type PluginInput } from '../state/hooks.ts'
+import { installPlugins, type PluginInput } from '../schemas/hooks.ts'
 import {
   type LoadedPlugin,
   PLUGIN_LANGUAGES,

@@ -1,5 +1,5 @@
 import { isPlainObject } from '../core/validate.ts'
-import { PLUGIN_ID } from '../state/hooks.ts'
+import { PLUGIN_ID } from '../schemas/hooks.ts'
 import type { PluginManifest } from './bundle.ts'
 
 /** The version of the engine and of its hook points that every manifest declares its range against. */

@@ -1,6 +1,6 @@
-import { APPROVABLE, BASE_PERMISSIONS, ROLE_BASES, type RoleBase } from '../access/permissions.ts'
-import { DASHBOARD_BASES, runsShop } from '../access/roles.ts'
 import { isPlainObject } from '../core/validate.ts'
+import { APPROVABLE, BASE_PERMISSIONS, ROLE_BASES, type RoleBase } from '../schemas/permissions.ts'
+import { DASHBOARD_BASES, runsShop } from '../schemas/role-rights.ts'
 import type { CommandSpec } from '../state/command-table.ts'
 import type { CommandDeclaration, PluginBundle, PluginEngine, PluginManifest } from './bundle.ts'
 import { stop } from './manifest.ts'

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { pluginActive } from '../state/hooks.ts'
+import { pluginActive } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { loadedPlugins, loadPlugins, usePlugins } from './loader.ts'

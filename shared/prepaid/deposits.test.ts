@@ -1,9 +1,9 @@
 import { describe, expect, it, test } from 'vitest'
-import { accountBalance } from '../accounts/ledger.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { depositRemaining, heldDeposits } from '../value/deposits.ts'
+import { accountBalance } from '../value/ledger.ts'
 import type { DepositRefund } from '../value/rows.ts'
 
 const state = shop({

@@ -1,4 +1,3 @@
-import { customerAccountId } from '../accounts/model.ts'
 import { takeMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import {
@@ -11,6 +10,7 @@ import {
 } from '../core/validate.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { customerAccountId } from '../value/account.ts'
 import { assertCode, cardAccount, cardExists, cardTail, isCardRef, maskCode } from '../value/cards.ts'
 import { addPiece, type MoneyTaking, pieceCustomer, pieceId, pieceStore, TAKING_KEYS } from '../value/new-piece.ts'
 import type { PrepaidIssue } from '../value/rows.ts'

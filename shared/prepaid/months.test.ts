@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { receivableBalance } from '../accounts/ledger.ts'
 import { sum } from '../core/money.ts'
 import { CARDS, CUSTOMERS, PASS_USE, prepaidMonths } from '../testing/prepaid-months.ts'
 import { cardAccount } from '../value/cards.ts'
+import { receivableBalance } from '../value/ledger.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { prepaidReport } from './report.ts'
 

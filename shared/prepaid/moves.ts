@@ -1,6 +1,6 @@
 import { byText } from '../core/groups.ts'
 import { rowsWhere, rowsWith } from '../core/row-index.ts'
-import { effectivePayments } from '../sale/records.ts'
+import { effectivePayments } from '../receipts/records.ts'
 import type { State } from '../state/model.ts'
 import { lotKind, type PrepaidKind, prepaidLots } from '../value/lots.ts'
 import { hasValue } from '../value/named-value.ts'

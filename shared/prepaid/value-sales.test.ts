@@ -1,10 +1,10 @@
 import { describe, expect, it, test } from 'vitest'
-import { accountBalance } from '../accounts/ledger.ts'
-import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { SaleRow } from '../receipts/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, NOON, refusal, run } from '../testing/shop.ts'
 import { byBalance, GIFT, giftCard, giveBack, OTHER_GIFT, sell, studio, withPass } from '../testing/studio.ts'
+import { accountBalance } from '../value/ledger.ts'
 import { customerPrepaid, prepaidBalance, prepaidLots, unitsBalance } from '../value/lots.ts'
 
 const LATER = '2026-03-20T04:00:00.000Z'

@@ -1,11 +1,11 @@
 import type { CashMovement } from '../cash/rows.ts'
 import { findById } from '../core/validate.ts'
+import { amountOf } from '../receipts/amounts.ts'
+import { writtenAt } from '../receipts/written.ts'
 import type { State } from '../state/model.ts'
-import { amountOf } from './amounts.ts'
 import { amountsOf, groupsOf, newestFirst, reasonKey, type Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
 import { staffNameOf } from './who.ts'
-import { writtenAt } from './written.ts'
 
 function cashOutRow(state: State, row: CashMovement) {
   return {

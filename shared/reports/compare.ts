@@ -1,7 +1,7 @@
 import { isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { isPlainObject } from '../core/validate.ts'
-import { assertFilters, type ReportFilters } from './filters.ts'
+import { assertFilters, type ReportFilters } from '../receipts/filters.ts'
 
 /** One figure beside the same figure a week earlier. */
 interface Compared {

@@ -1,13 +1,13 @@
 import { byText, groupBy } from '../core/groups.ts'
-import type { ReceiptRow, RefundRow, SaleRow } from '../sale/receipt-rows.ts'
+import { amountOf } from '../receipts/amounts.ts'
+import { isCancelled, isVoid, lineComp, ticketComp } from '../receipts/figures.ts'
+import { dishSold } from '../receipts/names.ts'
+import type { ReceiptRow, RefundRow, SaleRow } from '../receipts/rows.ts'
+import { writtenAt } from '../receipts/written.ts'
 import type { State } from '../state/model.ts'
 import type { VoidRow } from '../tickets/rows.ts'
-import { amountOf } from './amounts.ts'
 import { amountsOf, eventsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
-import { dishSold } from './names.ts'
-import { isCancelled, isVoid, lineComp, ticketComp } from './receipts.ts'
 import { doerOf, promisedBy, staffNameOf } from './who.ts'
-import { writtenAt } from './written.ts'
 
 /** What left the till without being sold: voided sales, dishes taken off after the kitchen had them, and comps. */
 

@@ -17,12 +17,6 @@ export function digestRecipients(store: Pick<Store, 'digestRecipients'>): string
   return Array.isArray(digestRecipients) ? digestRecipients.filter(Boolean) : []
 }
 
-/** The language of the receipts; Indonesian where they follow each device. */
-export function digestLanguage(state: Pick<State, 'settings'>): 'id' | 'en' | 'fr' {
-  const { receiptLanguage } = state.settings
-  return receiptLanguage === 'en' || receiptLanguage === 'fr' ? receiptLanguage : 'id'
-}
-
 /** The business day whose summary a store is to be sent; from its sending time on, the same all day. */
 export function digestDue(state: State, store: Store | undefined, now: number): string | null {
   if (!store || store.active === false || store.digestEnabled !== true || !digestRecipients(store).length) return null

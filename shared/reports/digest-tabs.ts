@@ -1,5 +1,3 @@
-import { receivableMoves } from '../accounts/ledger.ts'
-import { accountCustomerId, servesStore } from '../accounts/model.ts'
 import { accountPockets, pocketsSettled } from '../accounts/pockets.ts'
 import type { ReceivableMove } from '../accounts/rows.ts'
 import { overdueOf, receivablesReport } from '../accounts/statement.ts'
@@ -7,9 +5,11 @@ import { byText } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
+import { rowOf } from '../receipts/amounts.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { rowOf } from './amounts.ts'
+import { accountCustomerId, servesStore } from '../value/account.ts'
+import { receivableMoves } from '../value/ledger.ts'
 
 /** A tab is told from this age on. */
 const AGEING_DAYS = 7

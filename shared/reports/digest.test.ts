@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from 'vitest'
 import type { Text } from '../core/texts.ts'
 import type { PlainObject } from '../core/validate.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { salesBreakdown } from './breakdown.ts'

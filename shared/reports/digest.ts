@@ -8,9 +8,12 @@ import { sum } from '../core/money.ts'
 import { firstNaming, rowById, rowsWith } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
 import { prepaidDigest } from '../prepaid/day.ts'
-import { storeIn } from '../sale/named-in.ts'
+import type { ReportFilters } from '../receipts/filters.ts'
+import { reportScope } from '../receipts/scope.ts'
+import { writtenAt } from '../receipts/written.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { storeIn } from '../state/named-in.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
@@ -28,11 +31,8 @@ import {
   type ServerFacts,
 } from './digest-outside.ts'
 import { ageingTabs, namedAccounts } from './digest-tabs.ts'
-import type { ReportFilters } from './filters.ts'
-import { reportScope } from './scope.ts'
 import { report } from './summary.ts'
 import { approverOf, inShift, personOf, whoDid } from './who.ts'
-import { writtenAt } from './written.ts'
 
 interface DigestOptions extends ServerFacts {
   /** A store, or "all". */

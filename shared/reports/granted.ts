@@ -1,8 +1,8 @@
 import { sum } from '../core/money.ts'
-import type { EffectiveSale } from '../sale/receipt-rows.ts'
+import { amountOf, plus, rowOf } from '../receipts/amounts.ts'
+import { ticketComp } from '../receipts/figures.ts'
+import type { EffectiveSale } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, plus, rowOf } from './amounts.ts'
-import { ticketComp } from './receipts.ts'
 import { doerOf, promisedBy, staffNameOf } from './who.ts'
 
 /** What a sale took off its prices, and why. A refund grants nothing. */

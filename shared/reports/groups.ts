@@ -1,8 +1,8 @@
 import { groupBy } from '../core/groups.ts'
 import { pick } from '../core/json.ts'
 import { roundQuantity } from '../core/validate.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
-import { plus } from './amounts.ts'
+import { plus } from '../receipts/amounts.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 
 /** Rows told together: by reason, by person, by item. */
 

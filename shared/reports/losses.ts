@@ -1,10 +1,10 @@
-import type { ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
+import { amountOf } from '../receipts/amounts.ts'
+import { isCancelled } from '../receipts/figures.ts'
+import { dishSold } from '../receipts/names.ts'
+import type { ReceiptRow, RefundRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { amountOf } from './amounts.ts'
 import { type ControlRow, origin } from './control.ts'
 import { amountsOf, eventsOf, groupsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
-import { dishSold } from './names.ts'
-import { isCancelled } from './receipts.ts'
 import { staffNameOf } from './who.ts'
 
 /** Goods given back that did not return to stock. */

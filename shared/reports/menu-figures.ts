@@ -1,8 +1,8 @@
 import type { MenuPartShare } from '../catalogue/menu-parts.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import { addQuantity, noSums, plus, rowOf, type Sums } from '../receipts/amounts.ts'
+import { dishToday, nameToday } from '../receipts/names.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { addQuantity, noSums, plus, rowOf, type Sums } from './amounts.ts'
-import { dishToday, nameToday } from './names.ts'
 import { addTurnover, TURNOVER } from './turnover.ts'
 
 /** Set menus sold, and what was chosen in them. */

@@ -1,9 +1,9 @@
 import { roundMoney } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import { amountOf, noSums, plus, rowOf, type Sums } from '../receipts/amounts.ts'
+import { netOf, type ReceiptFigures } from '../receipts/figures.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, noSums, plus, rowOf, type Sums } from './amounts.ts'
-import { netOf, type ReceiptFigures } from './receipts.ts'
 
 const OF_TYPE = [
   'tickets',

@@ -1,6 +1,6 @@
 import { describe, expect, it, test } from 'vitest'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import { findSales } from '../sale/find-sales.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
 import { SALES_EXPORT_HEADER, salesExportRows, salesInRange, salesLineExportRows } from './sales-export.ts'
 

@@ -1,4 +1,3 @@
-import { chargedNames } from '../accounts/about-line.ts'
 import { menuPartShares } from '../catalogue/menu-parts.ts'
 import { dayWindow, isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -6,13 +5,14 @@ import { rowsWith } from '../core/row-index.ts'
 import { DAY_MS, dayBefore, dayIn } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
 import { PROOF_EXPORT_COLUMNS, proofCells, saleHasProof } from '../payments/review.ts'
-import { saleCharges } from '../sale/charges.ts'
+import { saleCharges } from '../receipts/charges.ts'
+import { correctedSale } from '../receipts/records.ts'
+import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundLine, RefundRow } from '../receipts/rows.ts'
+import { receiptsBetween } from '../receipts/scope.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
-import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundLine, RefundRow } from '../sale/receipt-rows.ts'
-import { correctedSale } from '../sale/records.ts'
 import type { SaleLine, TipShare } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { receiptsBetween } from './scope.ts'
+import { chargedNames } from '../value/about-line.ts'
 
 /**
  * Receipts as rows of cells for the accountant, the same from a device and from the shop server. A refund has negative

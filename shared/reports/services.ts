@@ -1,11 +1,11 @@
 import { clockMinutes } from '../core/business-day.ts'
+import { amountOf, noSums, rowOf } from '../receipts/amounts.ts'
+import { isValueOnly } from '../receipts/figures.ts'
+import type { ReportFilters } from '../receipts/filters.ts'
+import { type ReportScope, reportScope } from '../receipts/scope.ts'
 import type { Service, Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { amountOf, noSums, rowOf } from './amounts.ts'
-import type { ReportFilters } from './filters.ts'
-import { isValueOnly } from './receipts.ts'
-import { type ReportScope, reportScope } from './scope.ts'
 import { addTurnover, COUNTED, type CountedTurnover } from './turnover.ts'
 
 /** What was sold at lunch, at dinner and in between. */

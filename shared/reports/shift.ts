@@ -8,22 +8,23 @@ import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import { engagementShiftSummary } from '../orders/reports.ts'
 import { prepaidShiftSummary } from '../prepaid/day.ts'
-import { billOf, heldPart, ticketParts } from '../sale/held-parts.ts'
-import { effectiveSale } from '../sale/records.ts'
+import { addSums, amountOf, noSums, plus, signedAmountOf } from '../receipts/amounts.ts'
+import { compAmountOf, isCancelled, isVoid, receiptFigures, roundingOf, voidedSales } from '../receipts/figures.ts'
+import { billOf, heldPart, ticketParts } from '../receipts/held-parts.ts'
+import { nameToday } from '../receipts/names.ts'
+import { effectiveSale } from '../receipts/records.ts'
+import { writtenAt } from '../receipts/written.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { shiftTips } from '../sale/tip-movements.ts'
-import { runHooks } from '../state/hooks.ts'
+import { runHooks } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { outsideMethods, outsideRevenue } from '../value/pieces.ts'
-import { addSums, amountOf, noSums, plus, signedAmountOf } from './amounts.ts'
 import { approvalSummary } from './approvals.ts'
 import { cashOutSummary } from './cash-outs.ts'
 import { controlRows, controlSummary } from './control.ts'
 import type { Selection } from './groups.ts'
-import { nameToday } from './names.ts'
 import { addOrderType, type OrderTypeRow, orderTypeRows } from './order-types.ts'
-import { compAmountOf, isCancelled, isVoid, receiptFigures, roundingOf, voidedSales } from './receipts.ts'
 import { billSummary } from './shift-bills.ts'
 import {
   createImputations,
@@ -34,7 +35,6 @@ import {
   voidMoney,
 } from './shift-money.ts'
 import { addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
-import { writtenAt } from './written.ts'
 
 /** Shares paid on tickets; the open ones are held there until somebody collects the rest. */
 const OF_PARTS = ['count', 'amount', 'refundCount', 'refunds', 'openCount', 'open'] as const

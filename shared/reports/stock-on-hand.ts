@@ -1,11 +1,11 @@
 import { fail } from '../core/errors.ts'
 import { mulMoney } from '../core/money.ts'
 import { findById, isPlainObject, MAX_MONEY, roundQuantity } from '../core/validate.ts'
+import { amountOf, plus } from '../receipts/amounts.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { itemHasVariants, stockOf } from '../stock/ledger.ts'
 import { alerting, isKeptIn, lowStockThreshold, statusOf } from '../stock/thresholds.ts'
-import { amountOf, plus } from './amounts.ts'
 
 interface LowStockRow {
   itemId: string

@@ -1,9 +1,9 @@
 import { describe, expect, it, test } from 'vitest'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReportFilters } from '../receipts/filters.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { compare } from './compare.ts'
-import type { ReportFilters } from './filters.ts'
 import { report } from './summary.ts'
 
 const NIGHT = '2026-03-01T17:30:00.000Z'

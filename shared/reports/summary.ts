@@ -1,11 +1,6 @@
 import { type ReceivablesFilters, type ReceivablesReport, receivablesReport } from '../accounts/statement.ts'
 import { fail } from '../core/errors.ts'
 import { type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
-import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
-import { effectiveSale } from '../sale/records.ts'
-import type { PaymentRow } from '../sale/rows.ts'
-import { runHooks } from '../state/hooks.ts'
-import type { State } from '../state/model.ts'
 import {
   addQuantity,
   addSums,
@@ -16,11 +11,7 @@ import {
   type Sums,
   signedAmountOf,
   soldQuantity,
-} from './amounts.ts'
-import { compared, type WithComparison } from './compare.ts'
-import type { ReportFilters } from './filters.ts'
-import { type MethodToday, methodToday, takeTodaysNames } from './names.ts'
-import { averageOf } from './order-types.ts'
+} from '../receipts/amounts.ts'
 import {
   addCharges,
   CHARGES,
@@ -31,8 +22,17 @@ import {
   type ReceiptFigures,
   receiptFigures,
   revenueShare,
-} from './receipts.ts'
-import { type ReportScope, reportScope } from './scope.ts'
+} from '../receipts/figures.ts'
+import type { ReportFilters } from '../receipts/filters.ts'
+import { type MethodToday, methodToday, takeTodaysNames } from '../receipts/names.ts'
+import { effectiveSale } from '../receipts/records.ts'
+import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
+import { type ReportScope, reportScope } from '../receipts/scope.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import { runHooks } from '../schemas/hooks.ts'
+import type { State } from '../state/model.ts'
+import { compared, type WithComparison } from './compare.ts'
+import { averageOf } from './order-types.ts'
 import { stockOnHand } from './stock-on-hand.ts'
 import { addTax, addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
 import { windowTips } from './tips.ts'

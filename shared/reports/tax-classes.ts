@@ -1,9 +1,9 @@
-import { isOrderTax } from '../sale/charges.ts'
+import { amountOf, plus, rowOf } from '../receipts/amounts.ts'
+import { isOrderTax } from '../receipts/charges.ts'
+import { netOf, type ReceiptFigures, usesFiscalClasses } from '../receipts/figures.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, plus, rowOf } from './amounts.ts'
-import { netOf, type ReceiptFigures, usesFiscalClasses } from './receipts.ts'
 
 /** The turnover as it is declared: by fiscal class. */
 export interface TaxClassRow {

@@ -1,7 +1,7 @@
+import { plus } from '../receipts/amounts.ts'
+import type { ReportScope } from '../receipts/scope.ts'
 import { type TipSummary, tipMovements, tipSummary } from '../sale/tip-movements.ts'
 import type { State } from '../state/model.ts'
-import { plus } from './amounts.ts'
-import type { ReportScope } from './scope.ts'
 
 /** Tips stand beside every other figure, and in none. */
 export interface WindowTips extends TipSummary {

@@ -1,4 +1,4 @@
-import { plus, type Sums } from './amounts.ts'
+import { plus, type Sums } from '../receipts/amounts.ts'
 import { labelOrder } from './order-types.ts'
 
 /** Receipt totals, taxes and service included: what was sold, given back, and what remains. */

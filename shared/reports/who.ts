@@ -2,10 +2,10 @@ import { OWNER_KEYS } from '../access/owner-key.ts'
 import { newestWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { Engagement } from '../orders/rows.ts'
+import { approvalDay, dayWritten } from '../receipts/written.ts'
 import type { Trace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { findEngagement } from '../value/orders.ts'
-import { approvalDay, dayWritten } from './written.ts'
 
 /** Whom reports name for a row: who did it, who let them, and who kept the shift that it stands in. */
 

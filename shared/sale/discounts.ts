@@ -11,11 +11,11 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
+import { isOrderTax, itemTaxClass } from '../receipts/charges.ts'
 import { DISCOUNT_KINDS, DISCOUNT_TYPES } from '../schemas/discount-kinds.ts'
 import { TAX_CLASSES, type TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
-import { parseReason } from '../state/reasons.ts'
-import { isOrderTax, itemTaxClass } from './charges.ts'
+import { assertDiscountReason, parseReason } from '../state/reasons.ts'
 import type { DiscountDetail, SaleLine } from './rows.ts'
 
 const SPEC_KEYS = ['id', 'type', 'value', 'name', 'reasonId', 'comp', 'note'] as const
@@ -94,4 +94,12 @@ export function lineTaxClass(
     ? findById(state.taxes, paid.taxId)?.taxClass || 'food_beverage'
     : itemTaxClass(state, findById(state.items, line.itemId) ?? { categoryId: line.categoryId })
   return TAX_CLASSES.find((known) => known === taxClass) ?? 'unclassified'
+}
+
+/** Every manual discount of a sale or ticket says why; loyalty points excuse the ticket discount they pay through. */
+export function assertSaleReasons(data: unknown): void {
+  if (!isPlainObject(data)) return
+  const lines = Array.isArray(data.lines) ? data.lines : []
+  for (const [index, line] of lines.entries()) assertDiscountReason(line?.discount, `data.lines[${index}].discount`)
+  assertDiscountReason(data.discount, 'data.discount', { points: Number(data.redeemedPoints) > 0 })
 }

@@ -1,11 +1,11 @@
 import { saleVisible } from '../access/visibility.ts'
-import { chargedNames } from '../accounts/about-line.ts'
 import { paymentProofsOf } from '../payments/proof-history.ts'
 import { customersOf } from '../payments/sale-customer.ts'
+import { saleTime } from '../receipts/receipt-lists.ts'
+import { effectivePayments } from '../receipts/records.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { saleTime } from './receipt-lists.ts'
-import type { ReceiptRow } from './receipt-rows.ts'
-import { effectivePayments } from './records.ts'
+import { chargedNames } from '../value/about-line.ts'
 
 /** Which receipts the list keeps. It runs over years of them at every letter typed. */
 

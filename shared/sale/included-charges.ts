@@ -1,8 +1,8 @@
 import { allocate, roundMoney, spread, sum } from '../core/money.ts'
+import { includedChargeLine, isOrderTax, serviceExempt } from '../receipts/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { includedChargeLine, isOrderTax, serviceExempt } from './charges.ts'
 import { retotal } from './line-totals.ts'
 import type { SaleLine, TaxDetail } from './rows.ts'
 

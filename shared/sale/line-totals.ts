@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
-import { summarizeTaxes } from './records.ts'
+import { summarizeTaxes } from '../receipts/records.ts'
 import type { DiscountDetail, SaleLine } from './rows.ts'
 
 /** The sums of a line before the ticket's discount, its taxes and the order's charges are known. */

@@ -1,9 +1,9 @@
 import { fail } from '../core/errors.ts'
 import { assertMoney, findById } from '../core/validate.ts'
-import { paymentProvider } from '../state/hooks.ts'
+import { CREDIT_TYPES } from '../receipts/records.ts'
+import { paymentProvider } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { CREDIT_TYPES } from './records.ts'
 import type { PaymentInput, PaymentRow } from './rows.ts'
 
 /** A tip is money in hand: never a debt, and never value that was paid for earlier. */

@@ -78,3 +78,15 @@ export function saleTerms(state: State, store: Store, data: SalePayload, at: str
 }
 
 export type SaleTerms = ReturnType<typeof saleTerms>
+
+/** A payment screen keeps its prices this long; a till's clock may run a little ahead. */
+export const PRICED_WINDOW = 30 * 60_000
+const CLOCK_TOLERANCE = 60_000
+
+export function assertPricedAt(pricedAt: string | undefined, at: string): void {
+  if (!pricedAt) return
+  const lag = Date.parse(at) - Date.parse(pricedAt)
+  if (!(lag >= -CLOCK_TOLERANCE && lag <= PRICED_WINDOW)) {
+    fail('PRICED_AT_OUT_OF_RANGE', 'data.pricedAt must be within the 30 minutes before the sale')
+  }
+}

@@ -1,4 +1,3 @@
-import { frozenRoutes } from '../accounts/routes.ts'
 import { fail } from '../core/errors.ts'
 import { percentOf, sum } from '../core/money.ts'
 import {
@@ -15,10 +14,11 @@ import {
   MAX_MONEY,
 } from '../core/validate.ts'
 import { paymentProof, settleProof } from '../payments/proofs.ts'
+import { paymentProvider, runHooks } from '../schemas/hooks.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
-import { paymentProvider, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { valueMethod } from '../value/payments.ts'
+import { frozenRoutes } from '../value/routes.ts'
 import { type CashRounding, cashRoundingFor, spreadRounding } from './cash-rounding.ts'
 import { settleTip } from './payment-tips.ts'
 import type { PaymentInput, PaymentRow, SaleLine, SaleSettlement, SplitPart } from './rows.ts'

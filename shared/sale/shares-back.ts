@@ -1,10 +1,10 @@
-import { reasonGiven } from '../accounts/named.ts'
 import { sum } from '../core/money.ts'
 import { allowKeys, assertArray, assertMoney, isPlainObject, optionalText } from '../core/validate.ts'
+import { billOf } from '../receipts/held-parts.ts'
+import type { ShareOwed } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPart, TicketPartRefund } from '../tickets/rows.ts'
-import { billOf } from './held-parts.ts'
-import type { ShareOwed } from './receipt-rows.ts'
+import { reasonGiven } from '../value/named-account.ts'
 import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
 
 /**

@@ -1,11 +1,11 @@
 import { fail } from '../core/errors.ts'
 import { allocate, includedTax, percentOf, sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
+import { includedChargeLine, isOrderTax, itemTaxClass } from '../receipts/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { includedChargeLine, isOrderTax, itemTaxClass } from './charges.ts'
 import { retotal } from './line-totals.ts'
 import type { SaleLine, TaxDetail } from './rows.ts'
 

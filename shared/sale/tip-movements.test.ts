@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CashMovement } from '../cash/rows.ts'
+import type { ReceiptRow, TipRow } from '../receipts/rows.ts'
 import { shop } from '../testing/shop.ts'
-import type { ReceiptRow, TipRow } from './receipt-rows.ts'
 import type { PaymentRow } from './rows.ts'
 import { shiftTips, tipCash, tipMethodAmount, tipRows } from './tip-movements.ts'
 

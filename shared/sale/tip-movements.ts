@@ -1,10 +1,10 @@
 import { groupBy } from '../core/groups.ts'
 import { allocate, sum, sumsBy } from '../core/money.ts'
 import { rowsBetween, rowsWith } from '../core/row-index.ts'
+import { heldPart } from '../receipts/held-parts.ts'
+import type { ReceiptRow, TipRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { heldPart } from './held-parts.ts'
 import { poolsTips } from './payment-tips.ts'
-import type { ReceiptRow, TipRow } from './receipt-rows.ts'
 
 /** One list of signed movements out of every place where a tip is frozen; all tip figures are read from it. */
 

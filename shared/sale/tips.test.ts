@@ -1,10 +1,10 @@
 import { describe, expect, test } from 'vitest'
 import type { Shift } from '../cash/rows.ts'
+import type { RefundRow, SaleRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { settleTip } from './payment-tips.ts'
-import type { RefundRow, SaleRow } from './receipt-rows.ts'
 import type { PaymentInput, PaymentRow, PricedBasket, SalePayload } from './rows.ts'
 import { parseTipStaff, refundTip, saleTip, saleTipStaff, saleTipTotal, tipSuggestions } from './tips.ts'
 

@@ -1,11 +1,11 @@
 import { fail } from '../core/errors.ts'
 import { spreadByAmount, sum } from '../core/money.ts'
 import { assertId } from '../core/validate.ts'
+import { heldPart } from '../receipts/held-parts.ts'
 import type { State } from '../state/model.ts'
 import { imputeDeposit } from '../value/deposits.ts'
 import { DEPOSIT_METHOD_ID, isStoredValue, PREPAID_METHOD_ID, type TakenValue } from '../value/payments.ts'
 import { imputePrepaid } from '../value/prepaid-payments.ts'
-import { heldPart } from './held-parts.ts'
 import type { PaymentInput, PaymentRow, PricedBasket, SaleSettlement } from './rows.ts'
 
 /** Payments with money that the shop already holds, and payments for value that it will hold. */

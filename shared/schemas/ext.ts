@@ -1,8 +1,8 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { assertPlainObject, isForbiddenKey, isPlainObject, type PlainObject } from '../core/validate.ts'
-import { registeredPlugins } from '../state/hooks.ts'
 import { type Field, optional, type Validator, validateRecord } from './fields.ts'
+import { registeredPlugins } from './hooks.ts'
 
 /** What plugins keep on core records, by plugin id. Core rules carry it along and never decide by it. */
 export type Ext = Record<string, PlainObject>

@@ -12,8 +12,8 @@ import {
   type Read,
   reader,
 } from '../core/validate.ts'
-import { findPlugin } from '../state/hooks.ts'
 import { oneOf } from './fields.ts'
+import { findPlugin } from './hooks.ts'
 import { integerIn } from './validators.ts'
 
 /** The optional blocks of the shop settings: a shop that never wrote one has no such key, and the feature is off. */

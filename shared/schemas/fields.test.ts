@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
-import { installPlugins, registeredPlugins } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { saved } from '../testing/entities.ts'
 import { item, NOON, refusal, shop } from '../testing/shop.ts'
 import { FIELD } from './fields.ts'
+import { installPlugins, registeredPlugins } from './hooks.ts'
 
 const customers = [{ id: 'budi', name: 'Budi', phone: '0812345', creditLimit: 50_000, points: 12 }]
 

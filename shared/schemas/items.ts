@@ -18,10 +18,10 @@ import {
   reader,
   roundQuantity,
 } from '../core/validate.ts'
-import { itemKinds } from '../state/hooks.ts'
 import { validateAllergens, validateDiet } from './allergens.ts'
 import { ext } from './ext.ts'
 import { bool, custom, int, money, optional, ref, rowsOf, type SeededRow, str, type Validator } from './fields.ts'
+import { itemKinds } from './hooks.ts'
 import { validateMenu } from './menus.ts'
 import { validateAvailability, validateComponents } from './recipes.ts'
 import { type VariantUnit, validateUnits, validateVariantUnits } from './units.ts'

@@ -1,7 +1,7 @@
 import { assertEnum } from '../core/validate.ts'
-import { paymentProviders } from '../state/hooks.ts'
 import { ext } from './ext.ts'
 import { bool, custom, oneOf, optional, type SeededRow, str } from './fields.ts'
+import { paymentProviders } from './hooks.ts'
 import { assertPercent } from './validators.ts'
 
 export const PAYMENT_TYPES = ['cash', 'card', 'transfer', 'ewallet', 'qris', 'other', 'account'] as const

@@ -1,4 +1,3 @@
-import { roleBase, roleList } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
 import {
   assertEnum,
@@ -26,6 +25,7 @@ import {
   type Validator,
 } from './fields.ts'
 import { UI_LANGUAGES, type UiLanguage } from './languages.ts'
+import { roleBase, roleList } from './role-rights.ts'
 import { LIMIT_POLICIES } from './stores.ts'
 import { integerIn, validateEmail, validateSomeRefs } from './validators.ts'
 

@@ -1,7 +1,7 @@
-import { PERMISSION_IDS, type PermissionId, ROLE_BASES } from '../access/permissions.ts'
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertArray, assertMoney } from '../core/validate.ts'
 import { bool, custom, oneOf, optional, type Row, readonly, str } from './fields.ts'
+import { PERMISSION_IDS, type PermissionId, ROLE_BASES } from './permissions.ts'
 import { assertPercent } from './validators.ts'
 
 /** What a role may be built on. */

@@ -1,6 +1,6 @@
-import { isSeededRole } from '../access/roles.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
+import { isSeededRole } from '../schemas/role-rights.ts'
 import type { State } from '../state/model.ts'
 import { CONFIG_COLLECTIONS, type ConfigDocument, type ConfigRow } from './config-document.ts'
 import { currentRows, DROPPED_FIELDS } from './config-export.ts'

@@ -1,15 +1,15 @@
-import { DEFAULT_ROLES } from '../access/roles.ts'
 import { sameJson } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
 import { findLoadedPlugin } from '../plugins/loader.ts'
-import activities from '../profiles/activities.json' with { type: 'json' }
-import cafe from '../profiles/cafe.json' with { type: 'json' }
-import lodging from '../profiles/lodging.json' with { type: 'json' }
-import restaurant from '../profiles/restaurant.json' with { type: 'json' }
-import retail from '../profiles/retail.json' with { type: 'json' }
 import { PAYMENT_TYPES, type PaymentType } from '../schemas/payment-methods.ts'
+import { DEFAULT_ROLES } from '../schemas/role-rights.ts'
 import type { Settings } from '../schemas/settings.ts'
 import { findGuardedKey } from './guarded-keys.ts'
+import activities from './profiles/activities.json' with { type: 'json' }
+import cafe from './profiles/cafe.json' with { type: 'json' }
+import lodging from './profiles/lodging.json' with { type: 'json' }
+import restaurant from './profiles/restaurant.json' with { type: 'json' }
+import retail from './profiles/retail.json' with { type: 'json' }
 
 /** What a kind of business starts with: plugins, proofs of payment and order types. Never a price, never a role. */
 

@@ -1,4 +1,3 @@
-import { runsShop } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
 import { editRow } from '../core/row-index.ts'
 import {
@@ -12,6 +11,7 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
+import { runsShop } from '../schemas/role-rights.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import {

@@ -1,7 +1,7 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
-import { runsShop } from '../access/roles.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
+import { runsShop } from '../schemas/role-rights.ts'
 import type { State } from '../state/model.ts'
 import { awaitsGoods } from '../stock/purchase-orders.ts'
 import { sessionAssignee } from './counts.ts'

@@ -1,4 +1,4 @@
-import type { CommandPermissionId } from '../access/permissions.ts'
+import type { CommandPermissionId } from '../schemas/permissions.ts'
 import type { State } from './model.ts'
 import { type OpenWork, REMOVAL_RULES, type RemovalRule } from './removal.ts'
 

@@ -1,7 +1,7 @@
 import type { DenialReason } from '../access/denials.ts'
-import { BASE_PERMISSIONS, type CommandPermissionId, type RoleBase } from '../access/permissions.ts'
 import type { PlainObject } from '../core/validate.ts'
 import type { Rows } from '../schemas/fields.ts'
+import { BASE_PERMISSIONS, type CommandPermissionId, type RoleBase } from '../schemas/permissions.ts'
 import type { ApprovedNeed, Command } from './command.ts'
 import type { State } from './model.ts'
 

@@ -1,6 +1,6 @@
 import { type Names, rowsNaming, rowsWith } from '../core/row-index.ts'
-import { wentTo } from '../tickets/where-dishes-went.ts'
 import type { OpaqueRow, State } from './model.ts'
+import { wentTo } from './where-dishes-went.ts'
 
 type Member<Row> = keyof Row & string
 /** By which member a row names another one, or how to read it. */

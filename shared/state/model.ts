@@ -19,7 +19,7 @@ import type {
   TimeclockConfig,
   TimeEntry,
 } from '../plugins/team/rows.ts'
-import type { PaymentCorrection, ReceiptRow, TipRow } from '../sale/receipt-rows.ts'
+import type { PaymentCorrection, ReceiptRow, TipRow } from '../receipts/rows.ts'
 import type { Category, CustomerGroup, Discount, Tax } from '../schemas/catalogue.ts'
 import type { Table, Zone } from '../schemas/floor.ts'
 import type { Item } from '../schemas/items.ts'

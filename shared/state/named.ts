@@ -1,7 +1,7 @@
 import { type ErrorCode, fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { assertId, findById } from '../core/validate.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from './model.ts'
 

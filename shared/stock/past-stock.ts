@@ -1,7 +1,7 @@
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { roundUnitCost } from './average-cost.ts'
 import { PURCHASE_TYPES } from './bought.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { findSerial, serialSummary } from './serials.ts'

@@ -1,6 +1,7 @@
-import { ingredientUsers } from '../catalogue/modifiers.ts'
 import { findById, isActive, isPlainObject } from '../core/validate.ts'
+import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
+import type { ModifierGroup } from '../schemas/modifiers.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { itemHasVariants, stockOf } from './ledger.ts'
@@ -99,4 +100,11 @@ export function stockStatus(
 export function stockAlerts(state: State, item: Item | null | undefined, storeId = MAIN_STORE): StockSlot[] {
   const alarms = stockSlots(state, item, storeId).filter((slot) => alerting(slot.status))
   return item && alarms.length && isKeptIn(state, item, storeId) ? alarms : []
+}
+
+/** The groups with an option that consumes this item. */
+export function ingredientUsers(state: State, itemId: string): ModifierGroup[] {
+  return rowsOf<ModifierGroup>(state, 'modifierGroups').filter((group) =>
+    group.options.some((option) => option.ingredient?.itemId === itemId),
+  )
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { SaleRow } from '../receipts/rows.ts'
 import { findUnit, type ItemUnit } from '../schemas/units.ts'
 import type { StaffDocument } from '../staff/rows.ts'
 import type { State } from '../state/model.ts'

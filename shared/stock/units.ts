@@ -1,10 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { firstNaming } from '../core/row-index.ts'
 import { hasOwn, isPlainObject, objectsIn, roundQuantity } from '../core/validate.ts'
-import { ofVariant, unitsIn } from '../sale/named-in.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import { findUnit, type ItemUnit, type VariantUnit } from '../schemas/units.ts'
 import type { State } from '../state/model.ts'
+import { ofVariant, unitsIn } from '../state/named-in.ts'
 
 /** Stock always moves in base units; an extra unit holds a fixed number of them. */
 

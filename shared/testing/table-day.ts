@@ -1,5 +1,5 @@
+import { refundStatus } from '../receipts/refund-status.ts'
 import { computeBasket } from '../sale/basket.ts'
-import { refundStatus } from '../sale/refund-status.ts'
 import type { BasketLine, PaymentInput } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ticketPaid } from '../sale/held-parts.ts'
+import { ticketPaid } from '../receipts/held-parts.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { copyOf, toldOf } from './changes-since.ts'

@@ -1,4 +1,3 @@
-import { deletionApproval, voidApproval } from '../access/approval-rules.ts'
 import { typedPrice } from '../access/command-rules.ts'
 import { findById } from '../core/validate.ts'
 import { rowsOf } from '../schemas/fields.ts'
@@ -15,6 +14,7 @@ import { claimTicket } from './ticket-claim.ts'
 import { deleteTicket } from './ticket-delete.ts'
 import { addTicketLines } from './ticket-lines.ts'
 import { saveTicket } from './ticket-save.ts'
+import { deletionApproval, voidApproval } from './void-approval.ts'
 
 /** Whoever serves guests does it in their own name, and may practise it. */
 const serving = { cashier: 'self', waiter: 'self', practised: true } as const

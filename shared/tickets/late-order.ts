@@ -1,7 +1,7 @@
 import { nextOrder } from '../catalogue/as-ordered.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
-import { joinedTo } from '../sale/held-parts.ts'
+import { joinedTo } from '../receipts/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { approvalNeeds } from '../access/approval-needs.ts'
-import { ticketPaid } from '../sale/held-parts.ts'
+import { ticketPaid } from '../receipts/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'

@@ -1,9 +1,9 @@
-import { billRelease, latestBill, ticketBills } from '../documents/bills.ts'
 import type { BillRow } from '../documents/rows.ts'
 import { computeBasket } from '../sale/basket.ts'
-import { PRICED_WINDOW } from '../sale/complete.ts'
 import type { PricedBasket } from '../sale/rows.ts'
+import { PRICED_WINDOW } from '../sale/sale-terms.ts'
 import type { State } from '../state/model.ts'
+import { billRelease, latestBill, ticketBills } from './bills.ts'
 import type { Ticket } from './rows.ts'
 import { pricedTicket, ticketKeys } from './ticket-record.ts'
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { shiftExpected, shiftMethodExpected } from '../cash/expected.ts'
-import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { SaleRow } from '../receipts/rows.ts'
 import { tipRows, tipSummary } from '../sale/tip-movements.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'

@@ -1,10 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import type { PlainObject } from '../core/validate.ts'
-import { billHeld } from '../documents/bills.ts'
-import { joinedTo, ticketPaid } from '../sale/held-parts.ts'
+import { joinedTo, ticketPaid } from '../receipts/held-parts.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { billHeld } from './bills.ts'
 import type { Ticket } from './rows.ts'
 import { ticketTotal } from './ticket-record.ts'
 

@@ -9,7 +9,7 @@ import {
   idText,
   type PlainObject,
 } from '../core/validate.ts'
-import { assertSaleReasons } from '../sale/complete.ts'
+import { assertSaleReasons } from '../sale/discounts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertArray, assertQuantity, idText, roundQuantity } from '../core/validate.ts'
-import { ticketPaid, ticketParts } from '../sale/held-parts.ts'
+import { ticketPaid, ticketParts } from '../receipts/held-parts.ts'
 import type { BasketLine, LineShare, SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart } from './rows.ts'

@@ -2,8 +2,8 @@ import { fail } from '../core/errors.ts'
 import { inOrder, replaceRow, rowById, rowsNaming, rowsWith } from '../core/row-index.ts'
 import { assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { wentTo } from '../state/where-dishes-went.ts'
 import type { KitchenOrder } from './rows.ts'
-import { wentTo } from './where-dishes-went.ts'
 
 /** The slips that a ticket has to do with, found among those of years. */
 

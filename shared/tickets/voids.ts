@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
+import { shiftAtWork } from '../receipts/shift.ts'
 import type { BasketLine } from '../sale/rows.ts'
-import { shiftAtWork } from '../sale/shift.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import { isReplayed } from '../state/copies.ts'
 import type { State } from '../state/model.ts'

@@ -1,4 +1,4 @@
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 
 /** The deposits, lots and cards that receipts name, by which they are found among those of years. */

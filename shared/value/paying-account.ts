@@ -1,7 +1,7 @@
-import { customerAccountId } from '../accounts/model.ts'
 import { fail } from '../core/errors.ts'
 import { assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { customerAccountId } from './account.ts'
 import { accountCode, assertCode, cardAccount, cardExists, maskCode } from './cards.ts'
 import { accountMembers } from './lots.ts'
 

@@ -1,8 +1,8 @@
-import { settledInShift, unsettledInShift } from '../accounts/ledger.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
+import { settledInShift, unsettledInShift } from './ledger.ts'
 import type { ValueReceipt } from './rows.ts'
 
 /** What money and value outside the sales do to a drawer: taken in, given out, or neither. */

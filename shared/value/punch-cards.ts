@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { allocate, prorate, sum } from '../core/money.ts'
 import { allowKeys, assertId, isPlainObject } from '../core/validate.ts'
-import type { EffectiveSale, RefundLine } from '../sale/receipt-rows.ts'
+import type { EffectiveSale, RefundLine } from '../receipts/rows.ts'
 import type { BasketLine, LotShare, PaymentRow, PricedBasket, RedeemedUnits, SaleLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'

@@ -1,5 +1,5 @@
-import { roleList } from '../../shared/access/roles.ts'
 import { isActive } from '../../shared/core/validate.ts'
+import { roleList } from '../../shared/schemas/role-rights.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { failure } from '../device/failure.ts'

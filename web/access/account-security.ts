@@ -1,5 +1,5 @@
-import { runsShop } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { runsShop } from '../../shared/schemas/role-rights.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'

@@ -1,3 +1,4 @@
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import {
   APPROVABLE,
   BASE_PERMISSIONS,
@@ -6,9 +7,8 @@ import {
   PERMISSIONS,
   type PermissionId,
   ROLE_BASES,
-} from '../../shared/access/permissions.ts'
-import { isSeededRole, roleApprovals, roleList, rolePermissions } from '../../shared/access/roles.ts'
-import { findById, type PlainObject } from '../../shared/core/validate.ts'
+} from '../../shared/schemas/permissions.ts'
+import { isSeededRole, roleApprovals, roleList, rolePermissions } from '../../shared/schemas/role-rights.ts'
 import { ROLE_LIMIT_KEYS, type Role, type RoleLimits } from '../../shared/schemas/roles.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'

@@ -1,6 +1,13 @@
-import { roleBase, roleList, runsShop, staffRole, staffStoreIds, staffStoreRoles } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
+import {
+  roleBase,
+  roleList,
+  runsShop,
+  staffRole,
+  staffStoreIds,
+  staffStoreRoles,
+} from '../../shared/schemas/role-rights.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import { accountSession } from '../client/account-session.ts'
 import type { Client, OpensSheets } from '../client/client.ts'

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { rightsVersion } from '../../shared/access/roles.ts'
+import { rightsVersion } from '../../shared/schemas/role-rights.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
 import type { PageMemory } from '../client/page-memory.ts'

@@ -1,6 +1,3 @@
-import { accountTitle } from '../../shared/accounts/about-line.ts'
-import { AGE_BUCKETS } from '../../shared/accounts/dues.ts'
-import { limitPolicyOf, termsOf } from '../../shared/accounts/model.ts'
 import { BUCKETS } from '../../shared/accounts/pockets.ts'
 import {
   type AccountStatement,
@@ -12,6 +9,9 @@ import {
 } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import type { State } from '../../shared/state/model.ts'
+import { accountTitle } from '../../shared/value/about-line.ts'
+import { limitPolicyOf, termsOf } from '../../shared/value/account.ts'
+import { AGE_BUCKETS } from '../../shared/value/dues.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { watchPresses } from '../client/watch-presses.ts'

@@ -1,13 +1,13 @@
-import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { isOpenFolio } from '../../shared/accounts/folios.ts'
-import { receivableBalance } from '../../shared/accounts/ledger.ts'
-import { type Account, customerAccountId, findAccount, servesStore, termsOf } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { addDays } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { AccountRoute } from '../../shared/sale/rows.ts'
 import type { Approval } from '../../shared/state/command.ts'
+import { accountTitle } from '../../shared/value/about-line.ts'
+import { type Account, customerAccountId, findAccount, servesStore, termsOf } from '../../shared/value/account.ts'
+import { receivableBalance } from '../../shared/value/ledger.ts'
 import {
   type OpenSheet,
   type PayExtra,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
+import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { Client } from '../client/client.ts'
 import type { PayingOut } from '../client/paying-out.ts'
 import { createCredit } from './credit.ts'

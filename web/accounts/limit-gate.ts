@@ -1,6 +1,6 @@
-import { accountTitle } from '../../shared/accounts/about-line.ts'
-import { type Account, limitPolicyOf } from '../../shared/accounts/model.ts'
 import type { Approval } from '../../shared/state/command.ts'
+import { accountTitle } from '../../shared/value/about-line.ts'
+import { type Account, limitPolicyOf } from '../../shared/value/account.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { type Layer, openLayer } from '../shell/layer.ts'

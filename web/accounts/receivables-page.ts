@@ -1,7 +1,7 @@
-import { AGE_BUCKETS, type AgeBucket } from '../../shared/accounts/dues.ts'
 import type { AccountKind } from '../../shared/accounts/rows.ts'
 import { type ReceivableRow, type ReceivablesReport, receivablesCsv } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
+import { AGE_BUCKETS, type AgeBucket } from '../../shared/value/dues.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'

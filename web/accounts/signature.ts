@@ -1,4 +1,4 @@
-import { findAccount } from '../../shared/accounts/model.ts'
+import { findAccount } from '../../shared/value/account.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { askOnDisplay } from '../device/display/ask.ts'

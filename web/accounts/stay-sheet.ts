@@ -1,6 +1,6 @@
-import { runsShop } from '../../shared/access/roles.ts'
 import { isFolioKind } from '../../shared/accounts/folios.ts'
-import { type Account, findAccount } from '../../shared/accounts/model.ts'
+import { runsShop } from '../../shared/schemas/role-rights.ts'
+import { type Account, findAccount } from '../../shared/value/account.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'

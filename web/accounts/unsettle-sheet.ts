@@ -1,7 +1,7 @@
-import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/accounts/ledger.ts'
 import { leftOfRow, leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { paysOut } from '../../shared/sale/payment-rules.ts'
+import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
 import { moneyShift } from '../client/money-shift.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import type { SaleRow } from '../../shared/receipts/rows.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { createDrawer } from '../checkout/drawer.ts'
 import { applyHere } from '../client/apply-here.ts'

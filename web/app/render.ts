@@ -1,5 +1,5 @@
-import { runsShop } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { runsShop } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
 import { drawnInHurry, openMenu, openOperatorMenu, openPage } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'

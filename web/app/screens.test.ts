@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { PluginSettings } from '../../shared/schemas/features.ts'
-import { installPlugins } from '../../shared/state/hooks.ts'
+import { installPlugins } from '../../shared/schemas/hooks.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'

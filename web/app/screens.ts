@@ -1,5 +1,5 @@
 import type { PluginId } from '../../shared/plugins/index.ts'
-import { pluginActive } from '../../shared/state/hooks.ts'
+import { pluginActive } from '../../shared/schemas/hooks.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
 import { countPress } from '../client/on-screen.ts'
 import type { EnterListener, FieldListener, LateScreen, Screen } from '../client/screen.ts'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { DEFAULT_PERMISSIONS, type PermissionId } from '../../shared/access/permissions.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
+import { DEFAULT_PERMISSIONS, type PermissionId } from '../../shared/schemas/permissions.ts'
 import { signInAs } from '../client/signed-in.ts'
 import { UI_SLOTS } from '../client/slots.ts'
 import { createMemoryStorage } from '../device/store/memory-storage.ts'

@@ -1,7 +1,7 @@
-import { roleCan, runsShop, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
+import { roleCan, runsShop, staffRole } from '../../shared/schemas/role-rights.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'

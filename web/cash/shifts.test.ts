@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
-import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, deepFreeze, item, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../client/client.ts'

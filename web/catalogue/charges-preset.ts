@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { type ChargesPreset, storeServiceRate } from '../../shared/sale/charges.ts'
+import { type ChargesPreset, storeServiceRate } from '../../shared/receipts/charges.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'

@@ -1,7 +1,7 @@
 import type { ItemEntry } from '../../shared/catalogue/item-draft.ts'
 import { countsStock, usualTaxes } from '../../shared/catalogue/new-item.ts'
 import { parseTags } from '../../shared/catalogue/promotion-form.ts'
-import { isOrderTax, itemTaxClass, serviceExempt } from '../../shared/sale/charges.ts'
+import { isOrderTax, itemTaxClass, serviceExempt } from '../../shared/receipts/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../client/client.ts'
 import { isMediaRef } from '../device/media.ts'

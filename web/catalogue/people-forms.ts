@@ -1,5 +1,5 @@
-import { roleBase, roleList } from '../../shared/access/roles.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
+import { roleBase, roleList } from '../../shared/schemas/role-rights.ts'
 import type { Client } from '../client/client.ts'
 import { hashPin } from '../device/pin-crypto.ts'
 import { languageOptions, t } from '../i18n.ts'

@@ -1,6 +1,6 @@
 import { firstTaxed, usualClass } from '../../shared/catalogue/new-item.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { isOrderTax } from '../../shared/sale/charges.ts'
+import { isOrderTax } from '../../shared/receipts/charges.ts'
 import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts'
 import { discountKind } from '../../shared/schemas/discount-kinds.ts'
 import type { Client, OpensSheets } from '../client/client.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { buildCatalogSnapshot, pricingState } from '../../shared/catalogue/snapshot.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
+import { buildCatalogSnapshot, pricingState } from '../../shared/state/snapshot.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'

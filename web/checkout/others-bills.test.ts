@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { effectiveSale } from '../../shared/sale/records.ts'
-import { AS_PAID, wayBack } from '../../shared/sale/way-back.ts'
+import { AS_PAID, wayBack } from '../../shared/checkout/way-back.ts'
+import { effectiveSale } from '../../shared/receipts/records.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { t } from '../i18n.ts'
 import { othersBills } from './others-bills.ts'

@@ -1,8 +1,8 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { joinedTo } from '../../shared/receipts/held-parts.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
-import { joinedTo } from '../../shared/sale/held-parts.ts'
 import type {
   BasketLine,
   LineShare,
@@ -12,9 +12,9 @@ import type {
   SalePayload,
   SplitPart,
 } from '../../shared/sale/rows.ts'
+import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
-import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { isStoredValue } from '../../shared/value/payments.ts'
 import { isPickup, orderAtHand } from '../client/basket.ts'

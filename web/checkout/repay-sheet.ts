@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { paymentProvider } from '../../shared/state/hooks.ts'
+import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'

@@ -1,5 +1,5 @@
+import { rehearseSale } from '../../shared/checkout/rehearse.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { rehearseSale } from '../../shared/sale/rehearse.ts'
 import type { Approval } from '../../shared/state/command.ts'
 import { paidCopy } from '../../shared/tickets/line-worth.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'

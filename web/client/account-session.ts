@@ -1,5 +1,5 @@
-import { dashboardShops } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { dashboardShops } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Envelope } from '../device/envelope.ts'
 

@@ -1,5 +1,5 @@
-import { applyWithCatalog } from '../../shared/catalogue/snapshot.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
+import { applyWithCatalog } from '../../shared/state/snapshot.ts'
 import type { Apply } from '../device/engine-rules.ts'
 
 /** How a device applies a command: by the shop's own rules, at the prices that it was rung up with. */

@@ -1,6 +1,6 @@
-import type { PermissionId } from '../../shared/access/permissions.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
+import type { PermissionId } from '../../shared/schemas/permissions.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Envelope } from '../device/envelope.ts'

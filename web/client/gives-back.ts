@@ -1,4 +1,4 @@
-import { runsShop } from '../../shared/access/roles.ts'
+import { runsShop } from '../../shared/schemas/role-rights.ts'
 import type { Client } from './client.ts'
 
 /** Money that was taken leaves the shop again by a manager alone. */

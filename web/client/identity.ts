@@ -6,10 +6,10 @@ import {
   profilePermits,
 } from '../../shared/access/device-profile.ts'
 import { OWNER_KEY } from '../../shared/access/owner-key.ts'
-import type { PermissionId } from '../../shared/access/permissions.ts'
-import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
+import type { PermissionId } from '../../shared/schemas/permissions.ts'
+import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import { drawerOf } from '../device/drawers.ts'
 import type { Envelope } from '../device/envelope.ts'

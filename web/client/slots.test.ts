@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { pluginActive } from '../../shared/state/hooks.ts'
+import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { createAdds } from '../app/adds.ts'
 import { html } from '../ui/html.ts'

@@ -1,5 +1,3 @@
-import { receivableBalance } from '../../shared/accounts/ledger.ts'
-import { customerAccountId } from '../../shared/accounts/model.ts'
 import { valueById } from '../../shared/core/validate.ts'
 import {
   addStats,
@@ -10,8 +8,10 @@ import {
   searchedIn,
 } from '../../shared/customers/search.ts'
 import { customersOf } from '../../shared/payments/sale-customer.ts'
-import { signedTotal } from '../../shared/sale/receipt-lists.ts'
+import { signedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
+import { customerAccountId } from '../../shared/value/account.ts'
+import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'

@@ -1,7 +1,7 @@
 import { isDrawerOf, isOpenShift } from '../../shared/access/predicates.ts'
-import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { roleBase, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type Envelope, isOwnServer } from './envelope.ts'

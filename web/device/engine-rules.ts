@@ -1,6 +1,6 @@
-import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
+import type { CatalogSnapshot } from '../../shared/state/snapshot.ts'
 
 /** The rules of the business, as the parts of a device are handed them. */
 

@@ -1,5 +1,5 @@
-import type { Member } from '../../shared/access/roles.ts'
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import type { Member } from '../../shared/schemas/role-rights.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { type Bytes, fromBase64, toBase64, toHex, utf8 } from './bytes.ts'
 import { failure } from './failure.ts'

@@ -1,4 +1,4 @@
-import { runsShop } from '../../shared/access/roles.ts'
+import { runsShop } from '../../shared/schemas/role-rights.ts'
 import type { Client } from '../client/client.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
 

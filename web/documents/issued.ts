@@ -3,7 +3,7 @@ import { frozenPresentation, receiptCopies, receiptOriginal } from '../../shared
 import { ofShop, receiptPresentation } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptTime } from '../../shared/documents/source.ts'
-import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { Client } from '../client/client.ts'
 import { notesOf } from '../device/notes.ts'
 import { receiptWords } from './receipt-words.ts'

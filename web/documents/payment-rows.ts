@@ -2,7 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { withPaymentNames } from '../../shared/documents/payment-names.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { collectedRows, documentFormat } from '../../shared/documents/text.ts'
-import { heldPart } from '../../shared/sale/held-parts.ts'
+import { heldPart } from '../../shared/receipts/held-parts.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { Paper } from './paper.ts'
 

@@ -8,9 +8,9 @@ import {
   receiptTime,
   sellsValueOnly,
 } from '../../shared/documents/source.ts'
-import { lineGoods } from '../../shared/sale/charges.ts'
-import { refundedMoney } from '../../shared/sale/receipt-lists.ts'
-import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import { lineGoods } from '../../shared/receipts/charges.ts'
+import { refundedMoney } from '../../shared/receipts/receipt-lists.ts'
+import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { chargeLines, optionLines, orderNotes, type Paper, promotionNotes, reversalLines, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'

@@ -1,7 +1,7 @@
 import { paymentName } from '../../shared/documents/payment-names.ts'
 import { DEFAULT_BUSINESS_NAME, storeRegistration, withTaxLines } from '../../shared/documents/presentation.ts'
 import { type ReceiptRecord, receiptNumber, receiptTime, sellsValueOnly } from '../../shared/documents/source.ts'
-import { lineGoods, saleCharges } from '../../shared/sale/charges.ts'
+import { lineGoods, saleCharges } from '../../shared/receipts/charges.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
 import { signedMoney } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'

@@ -8,7 +8,7 @@ import {
   sellsValueOnly,
 } from '../../shared/documents/source.ts'
 import { RULE } from '../../shared/documents/text.ts'
-import { lineGoods } from '../../shared/sale/charges.ts'
+import { lineGoods } from '../../shared/receipts/charges.ts'
 import { cardCodes } from './card-codes.ts'
 import { chargeLines, optionLines, type Paper, promotionNotes, reversalLines, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'

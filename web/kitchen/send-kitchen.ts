@@ -1,6 +1,6 @@
 import { asOrdered } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { pluginActive } from '../../shared/state/hooks.ts'
+import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { ticketStore } from '../../shared/state/shops.ts'
 import type { KitchenOrder } from '../../shared/tickets/rows.ts'
 import { freezeTicketLines, slipDelta } from '../../shared/tickets/slips.ts'

@@ -1,7 +1,7 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { isOnWord } from '../../shared/payments/came.ts'
 import type { Came, KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
-import { isDrawerOpen } from '../../shared/sale/shift.ts'
+import { isDrawerOpen } from '../../shared/receipts/shift.ts'
 import { shareOwed } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { ActionTable, Client } from '../client/client.ts'

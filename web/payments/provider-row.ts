@@ -3,7 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { KnownAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
 import { surchargeFor } from '../../shared/sale/payment-rules.ts'
-import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
+import { paymentProvider, pluginActive } from '../../shared/schemas/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { givenBack, onTopOf, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {

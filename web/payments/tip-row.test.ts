@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import type { SaleRow } from '../../shared/receipts/rows.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { openSession } from '../checkout/open-session.ts'
 import { changeMethod, keepingExact, rowDue } from '../checkout/pay-amounts.ts'

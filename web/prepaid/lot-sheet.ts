@@ -1,6 +1,6 @@
-import { accountCustomerId } from '../../shared/accounts/model.ts'
 import { endOfDay } from '../../shared/core/business-day.ts'
 import { accountLabel } from '../../shared/prepaid/report.ts'
+import { accountCustomerId } from '../../shared/value/account.ts'
 import { accountCode } from '../../shared/value/cards.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
 import type { Client, OpensSheets } from '../client/client.ts'

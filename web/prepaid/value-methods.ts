@@ -1,7 +1,7 @@
-import { customerAccountId } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentInput, PricedBasket } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { customerAccountId } from '../../shared/value/account.ts'
 import { freeDeposits } from '../../shared/value/deposits.ts'
 import { prepaidBalance } from '../../shared/value/lots.ts'
 import { DEPOSIT_METHOD_ID, PREPAID_METHOD_ID } from '../../shared/value/payments.ts'

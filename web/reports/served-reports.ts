@@ -1,7 +1,7 @@
 import { DAY_MS } from '../../shared/core/time.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
+import type { ReportFilters } from '../../shared/receipts/filters.ts'
 import { type SalesBreakdown, salesBreakdown } from '../../shared/reports/breakdown.ts'
-import type { ReportFilters } from '../../shared/reports/filters.ts'
 import { type CellRow, salesInRange, shopExportRows } from '../../shared/reports/sales-export.ts'
 import { report, type SummaryReport } from '../../shared/reports/summary.ts'
 import type { Client } from '../client/client.ts'

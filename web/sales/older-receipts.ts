@@ -1,6 +1,6 @@
 import { holdsShift } from '../../shared/cash/expected.ts'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
-import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { PaymentCorrection, ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
 import { isReceiptId } from '../../shared/value/new-piece.ts'
 import type { Client } from '../client/client.ts'

@@ -1,4 +1,3 @@
-import { chargedNames } from '../../shared/accounts/about-line.ts'
 import { groupBy } from '../../shared/core/groups.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { receiptName } from '../../shared/documents/source.ts'
@@ -12,10 +11,11 @@ import {
   type Refunds,
   refundsBySale,
   saleTime,
-} from '../../shared/sale/receipt-lists.ts'
-import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import { effectivePayments } from '../../shared/sale/records.ts'
+} from '../../shared/receipts/receipt-lists.ts'
+import { effectivePayments } from '../../shared/receipts/records.ts'
+import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
+import { chargedNames } from '../../shared/value/about-line.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, getLanguage, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'

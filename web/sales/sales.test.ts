@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { PaymentCorrection, ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'

@@ -1,7 +1,7 @@
 import { clockMinutes } from '../../shared/core/business-day.ts'
 import { findById } from '../../shared/core/validate.ts'
+import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { findSales, type SaleQuery } from '../../shared/sale/find-sales.ts'
-import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { showRows } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { fiscalPreview } from '../../shared/documents/fiscal-preview.ts'
-import { isOrderTax, storeServiceRate } from '../../shared/sale/charges.ts'
+import { isOrderTax, storeServiceRate } from '../../shared/receipts/charges.ts'
 import type { Tax } from '../../shared/schemas/catalogue.ts'
 import { TAX_CLASSES } from '../../shared/schemas/validators.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'

@@ -1,6 +1,6 @@
 import { estimatedCommission, orderTypeDining } from '../../shared/catalogue/order-types.ts'
+import { serviceExempt } from '../../shared/receipts/charges.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
-import { serviceExempt } from '../../shared/sale/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import {
   ORDER_TYPE_KINDS,

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
-import { billReprintRole, billRequiredInStore, refundRestockDefault } from '../../shared/documents/bills.ts'
 import { BILL_REPRINT_ROLES, type Store } from '../../shared/schemas/stores.ts'
+import { billReprintRole, billRequiredInStore, refundRestockDefault } from '../../shared/tickets/bills.ts'
 import type { Client } from '../client/client.ts'
 import type { FieldListener } from '../client/screen.ts'
 import { formatNumber, t } from '../i18n.ts'

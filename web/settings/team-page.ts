@@ -1,6 +1,6 @@
-import { staffStoreRoles } from '../../shared/access/roles.ts'
 import { isActive } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
+import { staffStoreRoles } from '../../shared/schemas/role-rights.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'

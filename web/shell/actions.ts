@@ -1,4 +1,4 @@
-import { pluginActive } from '../../shared/state/hooks.ts'
+import { pluginActive } from '../../shared/schemas/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Action, ActionTable } from '../client/client.ts'
 

@@ -1,9 +1,9 @@
-import { accountTitle } from '../../shared/accounts/about-line.ts'
-import { receivableBalance } from '../../shared/accounts/ledger.ts'
-import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { accountTitle } from '../../shared/value/about-line.ts'
+import { customerAccountId, findAccount } from '../../shared/value/account.ts'
 import { findDeposit, givenBackSince } from '../../shared/value/deposits.ts'
+import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 

@@ -1,5 +1,5 @@
-import { roleList } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { roleList } from '../../shared/schemas/role-rights.ts'
 import type { Role } from '../../shared/schemas/roles.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t, tIf } from '../i18n.ts'

@@ -1,4 +1,4 @@
-import { runsShop } from '../../shared/access/roles.ts'
+import { runsShop } from '../../shared/schemas/role-rights.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'

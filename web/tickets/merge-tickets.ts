@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import { dishLines } from '../../shared/tickets/lost-dishes.ts'
 import { inPlaceOrder, placeNames } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'

@@ -1,7 +1,7 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
-import { pluginActive } from '../../shared/state/hooks.ts'
+import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'

@@ -1,7 +1,7 @@
 import { asOrdered } from '../../shared/catalogue/as-ordered.ts'
 import { unlessRefused } from '../../shared/core/errors.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import { lineAmount } from '../../shared/sale/charges.ts'
+import { lineAmount } from '../../shared/receipts/charges.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
 import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'

@@ -1,6 +1,6 @@
 import { prorate, sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import { attachCustomer, noteOnOrder, payWithPoints, resetBasket, ringUpInstead, serveAs } from '../client/basket.ts'

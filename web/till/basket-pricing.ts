@@ -1,9 +1,3 @@
-import {
-  buildCatalogSnapshot,
-  type CatalogSnapshot,
-  localCatalogVersion,
-  pricingState,
-} from '../../shared/catalogue/snapshot.ts'
 import { clone } from '../../shared/core/json.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -13,6 +7,12 @@ import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/row
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
+import {
+  buildCatalogSnapshot,
+  type CatalogSnapshot,
+  localCatalogVersion,
+  pricingState,
+} from '../../shared/state/snapshot.ts'
 import { pricedSince } from '../../shared/tickets/open-total.ts'
 import { sellTo as attachTo, freezePrices, isAsOpened, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'

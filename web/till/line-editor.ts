@@ -1,7 +1,7 @@
 import { modifierProblems } from '../../shared/catalogue/modifiers.ts'
 import { MAX_MONEY, MAX_QUANTITY } from '../../shared/core/validate.ts'
+import { lineAmount } from '../../shared/receipts/charges.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
-import { lineAmount } from '../../shared/sale/charges.ts'
 import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
 import { lacksPrice, unnamedPrice } from '../../shared/sale/open-price.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'

@@ -1,4 +1,4 @@
-import { joinedTo } from '../../shared/sale/held-parts.ts'
+import { joinedTo } from '../../shared/receipts/held-parts.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'

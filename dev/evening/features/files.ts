@@ -1,5 +1,5 @@
 import { sum, sumsBy } from '../../../shared/core/money.ts'
-import { effectivePayments, moved } from '../../../shared/sale/records.ts'
+import { effectivePayments, moved } from '../../../shared/receipts/records.ts'
 import type { PaymentRow } from '../../../shared/sale/rows.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { PIECE_TYPES } from '../../../shared/value/pieces.ts'

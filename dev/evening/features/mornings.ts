@@ -1,6 +1,6 @@
 import type { Shift } from '../../../shared/cash/rows.ts'
 import { sum, sumsBy } from '../../../shared/core/money.ts'
-import { effectivePayments, moved } from '../../../shared/sale/records.ts'
+import { effectivePayments, moved } from '../../../shared/receipts/records.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import { allDone, type Done } from '../doings.ts'

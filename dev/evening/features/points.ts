@@ -1,6 +1,6 @@
 import { sum } from '../../../shared/core/money.ts'
 import { isKeptDeposit } from '../../../shared/orders/kept-deposit.ts'
-import type { ReceiptRow } from '../../../shared/sale/receipt-rows.ts'
+import type { ReceiptRow } from '../../../shared/receipts/rows.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import type { Fault } from '../books.ts'
 import type { Feature, Person } from '../feature.ts'

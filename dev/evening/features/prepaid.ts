@@ -1,4 +1,4 @@
-import type { RefundRow } from '../../../shared/sale/receipt-rows.ts'
+import type { RefundRow } from '../../../shared/receipts/rows.ts'
 import type { Dice } from '../../../shared/testing/random-day.ts'
 import { item } from '../../../shared/testing/shop.ts'
 import { accountCode, cardTail } from '../../../shared/value/cards.ts'

@@ -1,6 +1,6 @@
-import { customerAccountId } from '../../../shared/accounts/model.ts'
 import type { AccountPost } from '../../../shared/accounts/rows.ts'
 import { sum } from '../../../shared/core/money.ts'
+import { customerAccountId } from '../../../shared/value/account.ts'
 import type { Fault } from '../books.ts'
 import type { Cashier } from '../cashier.ts'
 import type { Feature } from '../feature.ts'

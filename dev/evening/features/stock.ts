@@ -1,6 +1,6 @@
 import { sum, sumsBy } from '../../../shared/core/money.ts'
 import { findById, roundQuantity } from '../../../shared/core/validate.ts'
-import type { RefundRow } from '../../../shared/sale/receipt-rows.ts'
+import type { RefundRow } from '../../../shared/receipts/rows.ts'
 import type { SaleLine } from '../../../shared/sale/rows.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { State } from '../../../shared/state/model.ts'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { dashboardMember } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
+import { dashboardMember } from '../../../shared/schemas/role-rights.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
 import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
 import { createCount } from '../../guesses.ts'

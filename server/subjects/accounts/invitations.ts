@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { roleBase, roleList } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
+import { roleBase, roleList } from '../../../shared/schemas/role-rights.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import type { Invitation } from '../../records.ts'
 import type { Shop } from '../../shop.ts'

@@ -1,5 +1,5 @@
 import { findById } from '../../../shared/core/validate.ts'
-import { digestLanguage } from '../../../shared/reports/digest-schedule.ts'
+import { digestLanguage } from '../../../shared/documents/words.ts'
 import { type Call, refuse } from '../../call.ts'
 import type { Link } from '../../records.ts'
 import { issue, open } from '../../secrets.ts'

@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { dashboardMember, dashboardShops, rightsVersion } from '../../../shared/access/roles.ts'
 import { assertId, findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
+import { dashboardMember, dashboardShops, rightsVersion } from '../../../shared/schemas/role-rights.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import type { Shop } from '../../shop.ts'
 import { enrolDevice } from '../devices.ts'

@@ -1,5 +1,5 @@
-import { rightsVersion, roleBase } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import { rightsVersion, roleBase } from '../../../shared/schemas/role-rights.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
 import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
 import { issue, keysOf, nameOf, noteUse, open } from '../../secrets.ts'

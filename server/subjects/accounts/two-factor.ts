@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { dashboardMember, roleBase } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
+import { dashboardMember, roleBase } from '../../../shared/schemas/role-rights.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import { createGuard } from '../../guesses.ts'
 import { TWO_FACTOR_POLICIES } from '../../records.ts'

@@ -1,3 +1,4 @@
+import { assertArchiveOpen } from '../../../shared/checkout/archive.ts'
 import { assertMonth, monthEnded, monthRange, nextMonth, shiftMonth } from '../../../shared/plugins/l10n_id/months.ts'
 import {
   type Closure,
@@ -7,11 +8,10 @@ import {
   isTaxed,
 } from '../../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
-import { receiptsBetween } from '../../../shared/reports/scope.ts'
-import { assertArchiveOpen } from '../../../shared/sale/archive.ts'
+import { receiptsBetween } from '../../../shared/receipts/scope.ts'
 import { fiscalMonth, fiscalTimeZone } from '../../../shared/sale/fiscal-month.ts'
+import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { Command } from '../../../shared/state/command.ts'
-import { pluginActive } from '../../../shared/state/hooks.ts'
 import { refuse } from '../../call.ts'
 import { keptList } from '../../lists.ts'
 import type { Shop } from '../../shop.ts'

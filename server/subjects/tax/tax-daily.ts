@@ -4,7 +4,7 @@ import { shiftDay } from '../../../shared/core/business-day.ts'
 import { fiscalCsv, fiscalTransactions } from '../../../shared/plugins/l10n_id/exports.ts'
 import { config, PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
-import { pluginActive } from '../../../shared/state/hooks.ts'
+import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { Shop } from '../../shop.ts'
 
 /** Writes the receipts of yesterday into a file for each taxed store, where the owner asked for it; each day once. */

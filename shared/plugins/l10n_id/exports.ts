@@ -1,8 +1,8 @@
 import { rowById } from '../../core/row-index.ts'
-import { addSums, noSums } from '../../reports/amounts.ts'
-import { voidedSales } from '../../reports/receipts.ts'
-import type { ReceiptRow } from '../../sale/receipt-rows.ts'
-import { effectivePayments } from '../../sale/records.ts'
+import { addSums, noSums } from '../../receipts/amounts.ts'
+import { voidedSales } from '../../receipts/figures.ts'
+import { effectivePayments } from '../../receipts/records.ts'
+import type { ReceiptRow } from '../../receipts/rows.ts'
 import type { State } from '../../state/model.ts'
 import type { PpnRecap } from './ppn.ts'
 import {

@@ -1,7 +1,7 @@
 import { addedUp, finished } from '../../core/added-up.ts'
 import { sum } from '../../core/money.ts'
-import { rowOf } from '../../reports/amounts.ts'
-import type { ReceiptRow } from '../../sale/receipt-rows.ts'
+import { rowOf } from '../../receipts/amounts.ts'
+import type { ReceiptRow } from '../../receipts/rows.ts'
 
 /** Receipt numbers that no sale carries. The tax office asks after each; a refusal explains it. */
 

@@ -1,6 +1,6 @@
 import { roundMoney, sum } from '../../core/money.ts'
-import { addSums, noSums, rowOf, type Sums } from '../../reports/amounts.ts'
-import { receiptsBetween } from '../../reports/scope.ts'
+import { addSums, noSums, rowOf, type Sums } from '../../receipts/amounts.ts'
+import { receiptsBetween } from '../../receipts/scope.ts'
 import { fiscalTimeZone } from '../../sale/fiscal-month.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
 import type { State } from '../../state/model.ts'

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { sum } from '../../core/money.ts'
-import type { ReceiptRow } from '../../sale/receipt-rows.ts'
+import type { ReceiptRow } from '../../receipts/rows.ts'
 import type { State } from '../../state/model.ts'
 import { busyMonth } from '../../testing/month.ts'
 import { refusal, shop } from '../../testing/shop.ts'

@@ -1,7 +1,7 @@
 import { EngineError } from '../../core/errors.ts'
 import { clone } from '../../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../../core/validate.ts'
-import { isOrderTax } from '../../sale/charges.ts'
+import { isOrderTax } from '../../receipts/charges.ts'
 import type { Tax } from '../../schemas/catalogue.ts'
 import type { TaxClass } from '../../schemas/validators.ts'
 import type { State } from '../../state/model.ts'

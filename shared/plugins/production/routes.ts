@@ -2,10 +2,10 @@ import { fail } from '../../core/errors.ts'
 import { assertEach, assertId, findById, type PlainObject } from '../../core/validate.ts'
 import type { Category } from '../../schemas/catalogue.ts'
 import { type FieldContext, rowsOf } from '../../schemas/fields.ts'
+import type { HookContext } from '../../schemas/hooks.ts'
 import type { Item } from '../../schemas/items.ts'
 import type { ModifierGroup } from '../../schemas/modifiers.ts'
 import { type Station, stationList } from '../../schemas/stations.ts'
-import type { HookContext } from '../../state/hooks.ts'
 import { productionData } from '../../tickets/kitchen-data.ts'
 
 /** The stations that an item or a category is sent to. No list at all follows the category, then the shop's default. */

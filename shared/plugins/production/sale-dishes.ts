@@ -1,4 +1,4 @@
-import type { SaleRow } from '../../sale/receipt-rows.ts'
+import type { SaleRow } from '../../receipts/rows.ts'
 import type { BasketLine } from '../../sale/rows.ts'
 
 /** The lines of a receipt as a station reads an order; of a set menu, the dishes that its guest chose. */

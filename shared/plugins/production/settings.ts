@@ -1,4 +1,4 @@
-import { pluginActive } from '../../state/hooks.ts'
+import { pluginActive } from '../../schemas/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { pluginConfig } from '../switches.ts'
 import { manifest } from './manifest.ts'

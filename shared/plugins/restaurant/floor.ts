@@ -1,7 +1,7 @@
 import { groupBy } from '../../core/groups.ts'
 import { findById, isActive, type PlainObject } from '../../core/validate.ts'
 import type { Table, Zone } from '../../schemas/floor.ts'
-import { pluginActive } from '../../state/hooks.ts'
+import { pluginActive } from '../../schemas/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
 import { byName, ticketKey } from '../../tickets/places.ts'

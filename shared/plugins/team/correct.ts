@@ -1,5 +1,4 @@
 import { OWNER_KEYS } from '../../access/owner-key.ts'
-import { runsShop } from '../../access/roles.ts'
 import { fail } from '../../core/errors.ts'
 import { editRow } from '../../core/row-index.ts'
 import {
@@ -16,6 +15,7 @@ import {
   isGiven,
   type PlainObject,
 } from '../../core/validate.ts'
+import { runsShop } from '../../schemas/role-rights.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { openStoreNamed } from '../../state/named.ts'

@@ -1,7 +1,7 @@
 import { dayWindow, isDay } from '../../core/business-day.ts'
 import { hasOwn, isPlainObject } from '../../core/validate.ts'
+import { pluginActive } from '../../schemas/hooks.ts'
 import type { Store } from '../../schemas/stores.ts'
-import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { shopTimeZone } from '../../state/time-zone.ts'
 import { pluginConfig } from '../switches.ts'

@@ -1,6 +1,6 @@
 import { toCSV } from '../../core/csv.ts'
 import { sum } from '../../core/money.ts'
-import { aroundDays } from '../../reports/scope.ts'
+import { aroundDays } from '../../receipts/scope.ts'
 import { tipRows } from '../../sale/tip-movements.ts'
 import type { State } from '../../state/model.ts'
 import { dayFormatter } from './commissions.ts'

@@ -1,4 +1,4 @@
-import { runsShop } from '../../../shared/access/roles.ts'
+import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import type { ActionTable } from '../../client/client.ts'
 import { createLocalRelay } from '../../device/relay/controller.ts'
 import { relayChip, relaySection } from '../../device/relay/panel.ts'

@@ -1,4 +1,4 @@
-import { pluginActive } from '../../../shared/state/hooks.ts'
+import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import { type Screen, whenOpened } from '../../client/screen.ts'
 import { t } from '../../i18n.ts'
 import { countNotice, createTradeHome, tradeConfig } from '../../plugins/trade/home.ts'

@@ -1,6 +1,6 @@
 import type { DeviceProfile } from '../../../shared/access/device-profile.ts'
-import { DASHBOARD_BASES } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import { DASHBOARD_BASES } from '../../../shared/schemas/role-rights.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { sheetDone } from '../../client/sheet-done.ts'
 import { formatDate, t, tIf } from '../../i18n.ts'

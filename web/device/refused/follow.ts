@@ -1,5 +1,5 @@
 import { findById } from '../../../shared/core/validate.ts'
-import { joinedTo } from '../../../shared/sale/held-parts.ts'
+import { joinedTo } from '../../../shared/receipts/held-parts.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'

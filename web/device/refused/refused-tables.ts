@@ -1,7 +1,7 @@
 import { ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
 import { findById, roundQuantity } from '../../../shared/core/validate.ts'
 import { sendAsItFits } from '../../../shared/plugins/production/late-send.ts'
-import { ticketParts } from '../../../shared/sale/held-parts.ts'
+import { ticketParts } from '../../../shared/receipts/held-parts.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { copyOf, toldOf } from '../../../shared/tickets/changes-since.ts'

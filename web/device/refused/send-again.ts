@@ -1,5 +1,3 @@
-import { settlementById } from '../../../shared/accounts/ledger.ts'
-import { stateWithCatalog } from '../../../shared/catalogue/snapshot.ts'
 import { unlessRefused } from '../../../shared/core/errors.ts'
 import { present } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
@@ -11,6 +9,7 @@ import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { stateWithCatalog } from '../../../shared/state/snapshot.ts'
 import { dishesRefused, guestsOf, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
@@ -24,6 +23,7 @@ import {
   ORDERS,
   withData,
 } from '../../../shared/tickets/table-work.ts'
+import { settlementById } from '../../../shared/value/ledger.ts'
 import { partFacts } from '../../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../../shared/wire/own-words.ts'
 import { restId } from '../../../shared/wire/refusal-row.ts'

@@ -1,6 +1,6 @@
 import { decide } from '../../../shared/access/decision.ts'
-import { staffRole } from '../../../shared/access/roles.ts'
 import { findById, isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import { staffRole } from '../../../shared/schemas/role-rights.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { canonical, commandText, helloText, type Roster } from '../../../shared/wire/relay-texts.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { buildCatalogSnapshot } from '../../../shared/catalogue/snapshot.ts'
+import { buildCatalogSnapshot } from '../../../shared/state/snapshot.ts'
 import { dice } from '../../../shared/testing/random-day.ts'
 import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'

@@ -1,7 +1,7 @@
-import { type CatalogSnapshot, freezeItems, saysTheSame } from '../../../shared/catalogue/snapshot.ts'
 import { type Change, changed, changeOf } from '../../../shared/core/changes.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { type CatalogSnapshot, freezeItems, saysTheSame } from '../../../shared/state/snapshot.ts'
 import type { Envelope, StoredEnvelope } from '../envelope.ts'
 import { failure } from '../failure.ts'
 import { randomId } from '../random-id.ts'

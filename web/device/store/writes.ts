@@ -1,5 +1,5 @@
-import { freezesPrices } from '../../../shared/catalogue/snapshot.ts'
 import { present } from '../../../shared/core/json.ts'
+import { freezesPrices } from '../../../shared/state/snapshot.ts'
 import { isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope, StoredEnvelope } from '../envelope.ts'

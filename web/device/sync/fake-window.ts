@@ -1,5 +1,5 @@
-import { buildCatalogSnapshot } from '../../../shared/catalogue/snapshot.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
+import { buildCatalogSnapshot } from '../../../shared/state/snapshot.ts'
 import { NOON } from '../../../shared/testing/shop.ts'
 import { applyHere } from '../../client/apply-here.ts'
 import type { Envelope } from '../envelope.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
+import type { SaleRow } from '../../../shared/receipts/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, NOON, shop } from '../../../shared/testing/shop.ts'
 import { receiptPrefix } from '../../../shared/wire/receipt-prefix.ts'

@@ -1,6 +1,6 @@
-import { pricingState, saysTheSame } from '../../../shared/catalogue/snapshot.ts'
 import { present } from '../../../shared/core/json.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { pricingState, saysTheSame } from '../../../shared/state/snapshot.ts'
 import { changesCatalog, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { PullAnswer } from '../../../shared/wire/exchange.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'

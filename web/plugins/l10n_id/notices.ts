@@ -1,6 +1,6 @@
-import { runsShop } from '../../../shared/access/roles.ts'
 import { METERAI_DUTY, meteraiAtPayment, PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
-import { pluginActive } from '../../../shared/state/hooks.ts'
+import { pluginActive } from '../../../shared/schemas/hooks.ts'
+import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'

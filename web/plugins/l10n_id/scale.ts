@@ -10,7 +10,7 @@ import {
   scaleOn,
   scaleProposal,
 } from '../../../shared/plugins/l10n_id/scales.ts'
-import { isOrderTax } from '../../../shared/sale/charges.ts'
+import { isOrderTax } from '../../../shared/receipts/charges.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
 import { resolveTaxes } from '../../../shared/sale/taxes.ts'
 import type { Item } from '../../../shared/schemas/items.ts'

@@ -1,6 +1,6 @@
-import { runsShop } from '../../../shared/access/roles.ts'
 import { activeStations } from '../../../shared/plugins/production/routing.ts'
 import { productionActive } from '../../../shared/plugins/production/settings.ts'
+import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'

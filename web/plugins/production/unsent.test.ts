@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
+import type { SaleRow } from '../../../shared/receipts/rows.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../../shared/testing/shop.ts'
 import { createPageMemory } from '../../client/page-memory.ts'

@@ -1,6 +1,6 @@
 import type { PaymentIntent } from '../../../shared/payments/rows.ts'
+import { paymentProvider } from '../../../shared/schemas/hooks.ts'
 import type { PaymentMethod } from '../../../shared/schemas/payment-methods.ts'
-import { paymentProvider } from '../../../shared/state/hooks.ts'
 import type { Tone } from '../../ui/kit.ts'
 
 /** How a payment by a live QRIS code stands, as the screen and the customer display tell it. */

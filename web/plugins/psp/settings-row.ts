@@ -1,7 +1,7 @@
 import { findById } from '../../../shared/core/validate.ts'
 import type { PaymentException } from '../../../shared/payments/rows.ts'
 import { isPspMethod } from '../../../shared/plugins/psp/engine.ts'
-import { pluginActive } from '../../../shared/state/hooks.ts'
+import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'

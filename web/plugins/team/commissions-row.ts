@@ -1,6 +1,6 @@
-import { runsShop } from '../../../shared/access/roles.ts'
 import { isActive } from '../../../shared/core/validate.ts'
 import { currentRules } from '../../../shared/plugins/team/commission-rules.ts'
+import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'

@@ -1,7 +1,7 @@
 import { expect, it, test, vi } from 'vitest'
-import { receivableBalance } from '../../../shared/accounts/ledger.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
+import { receivableBalance } from '../../../shared/value/ledger.ts'
 import type { SubmitHandler } from '../../client/client.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
 import { type CollectClient, createCollect, oldestPaidFirst } from './collect.ts'

@@ -1,5 +1,5 @@
-import { runsShop } from '../../../shared/access/roles.ts'
 import { countedItems } from '../../../shared/plugins/trade/figures.ts'
+import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import type { HearingClient } from '../../client/hear-others.ts'
 import type { Screen } from '../../client/screen.ts'

@@ -1,7 +1,7 @@
-import { runsShop } from '../../../shared/access/roles.ts'
 import { isActive } from '../../../shared/core/validate.ts'
 import { isRegistered } from '../../../shared/plugins/l10n_id/rules.ts'
 import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/plugins/trade/figures.ts'
+import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import type { Client, HiddenKind } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import type { AddedReport } from '../../reports/report-tabs.ts'

@@ -1,0 +1,42 @@
+import { fromOwnDrawer, typedPrice, voidOfClosedShift, whileOwnShiftIsOpen } from '../access/command-rules.ts'
+import { chargesPreset } from '../receipts/charges.ts'
+import { tipCommand } from '../sale/tips.ts'
+import type { CommandTable } from '../state/command-table.ts'
+import { anyShop, ofDataAnd, ofSale } from '../state/shops.ts'
+import { archiveCommand } from './archive.ts'
+import { saleApproval, saleComplete } from './complete.ts'
+import { repaySale } from './corrections.ts'
+import { paidTooMuch } from './pay-basket.ts'
+import { refundPreview } from './refund-preview.ts'
+import { refundSale } from './refunds.ts'
+
+export const SALE_COMMANDS = {
+  'sale.complete': {
+    run: saleComplete,
+    needs: 'sale.complete',
+    alsoNeeds: typedPrice('ticketId'),
+    cashier: 'money',
+    shops: ofDataAnd('tickets', 'ticketId'),
+    approval: saleApproval,
+    givesBack: paidTooMuch,
+    practised: true,
+    endsBasket: true,
+    relayed: { atomic: true },
+  },
+  'sale.refund': {
+    run: refundSale,
+    needs: 'sale.refund',
+    cashier: fromOwnDrawer,
+    shops: ofSale,
+    refuses: voidOfClosedShift,
+    givesBack(state, data) {
+      const { total, valueTotal = 0 } = refundPreview(state, data)
+      return total + valueTotal
+    },
+    practised: true,
+  },
+  'sale.repay': { run: repaySale, needs: 'sale.refund', shops: ofSale },
+  'sale.archive': { run: archiveCommand, needs: null, only: 'owner', shops: anyShop },
+  'sale.tip': { run: tipCommand, needs: 'sale.complete', cashier: whileOwnShiftIsOpen, shops: ofSale },
+  'settings.chargesPreset': { run: chargesPreset, needs: null, only: 'owner', shops: anyShop },
+} satisfies CommandTable

@@ -1,0 +1,133 @@
+import { recordSaleAvailability } from '../catalogue/availability.ts'
+import { assertMenuRules } from '../catalogue/menus.ts'
+import { assertModifierRules } from '../catalogue/modifiers.ts'
+import { fail } from '../core/errors.ts'
+import { rowsWith } from '../core/row-index.ts'
+import { allowKeys, assertId, assertString, findById } from '../core/validate.ts'
+import { countSale } from '../payments/sale-customer.ts'
+import { assertSaleIdFree, RECEIPT_NUMBER } from '../receipts/records.ts'
+import type { SaleRow } from '../receipts/rows.ts'
+import { ofDrawer, resolveShift } from '../receipts/shift.ts'
+import { computeBasket, SALE_KEYS } from '../sale/basket.ts'
+import { discountNeeds } from '../sale/discount-approval.ts'
+import { assertSaleReasons, lineTaxClass } from '../sale/discounts.ts'
+import type { BasketLine, PricedBasket, SalePayload } from '../sale/rows.ts'
+import { assertPricedAt } from '../sale/sale-terms.ts'
+import { moveSoldStock } from '../sale/sold-stock.ts'
+import { defaultTipStaff, saleTip } from '../sale/tips.ts'
+import { pluginActive, runHooks } from '../schemas/hooks.ts'
+import { type Command, traceOf } from '../state/command.ts'
+import type { ApprovalRule } from '../state/command-table.ts'
+import type { State } from '../state/model.ts'
+import { wasSent } from '../tickets/station-picture.ts'
+import { payOpenTicket } from '../tickets/ticket-paid.ts'
+import { voidNeeds } from '../tickets/void-approval.ts'
+import { pickupComplete } from '../value/engagements.ts'
+import { valueSalePiece } from '../value/value-lines.ts'
+import { payBasket } from './pay-basket.ts'
+
+/** The plugin whose fiscal classes a sale freezes on its lines. */
+export const FISCAL_CLASS_PLUGIN = 'l10n_id'
+
+export function freezesTaxClass(state: State, storeId: string): boolean {
+  return pluginActive(state, FISCAL_CLASS_PLUGIN, storeId)
+}
+
+/**
+ * A receipt keeps the number its till printed: a taken one refuses the sale, and is never changed to fit. The numbers of
+ * the system that the shop had before are no till's of today.
+ */
+export function assertReceiptNumber(state: State, value: unknown): string {
+  const number = assertString(value, 'data.number', { min: 3, max: 18 })
+  if (!RECEIPT_NUMBER.test(number)) fail('INVALID_RECEIPT_NUMBER', 'data.number must look like <PREFIX>-<n>')
+  if (rowsWith(state.sales, 'number', number).some((receipt) => !receipt.archived)) {
+    fail('RECEIPT_NUMBER_TAKEN', `receipt number ${number} is already used`)
+  }
+  return number
+}
+
+function priceSale(state: State, data: SalePayload, at: string): PricedBasket {
+  const basket = computeBasket(state, data, { at, value: true })
+  if (!freezesTaxClass(state, basket.storeId)) return basket
+  return { ...basket, lines: basket.lines.map((line) => ({ ...line, taxClass: lineTaxClass(state, line) })) }
+}
+
+function rewardCustomer(state: State, basket: PricedBasket, at: string): void {
+  const known = findById(state.customers, basket.customerId)
+  const points = basket.loyaltyEarned - basket.redeemedPoints
+  if (known) countSale(state, known, 1, points, basket.total).lastVisitAt = at
+}
+
+function storeValueLines(state: State, sale: SaleRow): void {
+  for (const line of sale.valueLines ?? []) {
+    line.lotId = `${sale.id}:${line.id}`
+    state.valueReceipts ??= []
+    state.valueReceipts.push(valueSalePiece(sale, line, sale.customerId))
+  }
+}
+
+/** Turns a paid basket into a stored sale: everything is judged before anything is written. */
+export function completeSale(
+  state: State,
+  command: Command<SalePayload>,
+  { batch = false }: { batch?: boolean } = {},
+): SaleRow {
+  // Pricing judges the whole payload before anything else reads it.
+  const data = allowKeys(command.data, SALE_KEYS, 'data') as unknown as SalePayload
+  const { at } = command
+  const basket = priceSale(state, data, at)
+  assertPricedAt(data.pricedAt, at)
+  const id = assertSaleIdFree(state, data.id == null ? command.id : assertId(data.id, 'data.id'), 'data.id')
+  assertSaleReasons(data)
+  const { ticketId } = data
+  const isNew = (line: BasketLine) => line.engagementLineId == null && (!ticketId || !wasSent(state, ticketId, line))
+  assertModifierRules(state, data.lines, 'data.lines', isNew)
+  assertMenuRules(state, data.lines)
+  const number = data.number == null ? null : assertReceiptNumber(state, data.number)
+  const shift = batch && !data.shiftId ? null : resolveShift(state, data.shiftId, basket.storeId, command.deviceId)
+
+  const settlement = payBasket(state, command, basket, { batch, saleId: id, shift })
+  runHooks('sale.validate', state, basket, { storeId: basket.storeId, command, settlement })
+
+  moveSoldStock(state, id, basket, command)
+  rewardCustomer(state, basket, at)
+  const sale: SaleRow = {
+    id,
+    type: 'SALE',
+    ...(number && { number }),
+    ...basket,
+    payments: settlement.payments,
+    paid: settlement.paid,
+    tendered: settlement.tendered,
+    change: settlement.change,
+    ...(settlement.surcharge && { surcharge: settlement.surcharge }),
+    ...(settlement.rounding && { rounding: settlement.rounding }),
+    ...(settlement.back.amount && { sharesBack: settlement.back.amount }),
+    ...(settlement.back.owed.length > 0 && { sharesOwed: settlement.back.owed }),
+    ...ofDrawer(shift, command),
+    ...traceOf(command),
+    ...(data.offlineAt && { offlineAt: data.offlineAt }),
+  }
+  const servedBy = defaultTipStaff(state, data, sale)
+  if (servedBy && servedBy !== sale.staffId) sale.servedBy = servedBy
+  Object.assign(sale, saleTip(state, basket, settlement.payments, data, sale))
+  storeValueLines(state, sale)
+  recordSaleAvailability(state, sale, command)
+  state.ticketPayments?.push(...settlement.back.rows)
+  state.sales.push(sale)
+  pickupComplete(state, sale, command)
+  return sale
+}
+
+/** The command a till sends: the sale, then what closes the ticket it was paid from. */
+export function saleComplete(state: State, command: Command<SalePayload>): void {
+  const sale = completeSale(state, command)
+  runHooks('sale.afterComplete', state, sale, { storeId: sale.storeId, command })
+  payOpenTicket(state, sale, command)
+}
+
+/** Discounts beyond the role's, comps, and dishes that the kitchen already had. */
+export const saleApproval: ApprovalRule = (state, sending) => [
+  ...discountNeeds(state, sending),
+  ...voidNeeds(state, sending.data.ticketId, sending.data),
+]

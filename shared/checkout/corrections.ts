@@ -1,0 +1,138 @@
+import { fail, unlessRefused } from '../core/errors.ts'
+import { clone } from '../core/json.ts'
+import { sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
+import { allowKeys, assertArray, assertId, assertString, isPlainObject, optionalText } from '../core/validate.ts'
+import { heldPart } from '../receipts/held-parts.ts'
+import { effectivePayments, effectiveSale } from '../receipts/records.ts'
+import { refundedSoFar } from '../receipts/refund-status.ts'
+import type { PaymentCorrection, SaleRow } from '../receipts/rows.ts'
+import { isDrawerOpen } from '../receipts/shift.ts'
+import { storeCashRounding } from '../sale/cash-rounding.ts'
+import type { PaymentInput, PaymentRow, SaleSettlement } from '../sale/rows.ts'
+import { MAX_PAYMENTS, settlePayments } from '../sale/settlement.ts'
+import { saleTipTotal } from '../sale/tips.ts'
+import { type Command, traceOf } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { receiptNamed } from '../state/named.ts'
+import { reasonIdOf } from '../state/reasons.ts'
+import { imputeAccountRows } from '../value/charges.ts'
+import { rowAccount } from '../value/ledger.ts'
+import { isChargeSettled } from '../value/paid-charges.ts'
+
+export const REPAY_KEYS = ['id', 'saleId', 'payments', 'reason', 'reasonId', 'note'] as const
+
+const MAX_REASON = 300
+
+/** Equal for the same payments, in whatever order they stand. */
+export function paymentKey(rows: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'amount'>>): string {
+  return JSON.stringify(rows.map(({ methodId, amount }) => [methodId, amount]).sort())
+}
+
+/** A sale whose money can still be put down to other methods: nothing else has happened to it yet. */
+function correctableSale(state: State, value: unknown): SaleRow {
+  const refuse = (detail: string) => fail('REPAY_NOT_ALLOWED', detail)
+  const sale = receiptNamed(state, value)
+  if (sale.archived) return refuse('an archived receipt keeps its payments')
+  if (sale.type !== 'SALE') return refuse('only a sale receipt can change its payment method')
+  if (sale.system) refuse('nobody paid this receipt: the shop kept money that it held')
+  if (refundedSoFar(state, sale.id).length) refuse('this receipt was refunded or voided: refund it instead')
+  if (sale.payments.some(heldPart)) refuse('parts of this receipt were paid on its open ticket, in their own shifts')
+  if (sale.valueLines?.length || sale.payments.some((row) => row.redeem !== undefined)) {
+    refuse('this receipt sold or used prepaid value: refund it instead')
+  }
+  const current = effectiveSale(state, sale)
+  const isSettled = current.payments.some((row) => {
+    const account = row.type === 'account' ? rowAccount(current, row) : null
+    return account !== null && isChargeSettled(state, account, sale.id)
+  })
+  if (isSettled) refuse('what this receipt charged to an account was settled since: refund it instead')
+  if (sale.tip || saleTipTotal(state, sale) !== 0) refuse('this receipt carries a tip: refund it instead')
+  return sale
+}
+
+/** Whether a till offers to put the money of a receipt down to another method. */
+export const isCorrectable = (state: State, saleId: string): boolean =>
+  unlessRefused(() => correctableSale(state, saleId)) !== null
+
+/** A drawer that was counted, or a day that is over, is never rewritten. */
+function assertStillOpen(state: State, sale: SaleRow, at: string): void {
+  if (isDrawerOpen(state, sale, at)) return
+  fail(
+    'REPAY_SHIFT_CLOSED',
+    sale.shiftId
+      ? 'the shift of this receipt is closed: refund it instead'
+      : 'only a receipt of today can change its payment method',
+  )
+}
+
+function settleAgain(state: State, sale: SaleRow, value: unknown): SaleSettlement {
+  const path = 'data.payments'
+  const payments = assertArray(value, path, { min: 1, max: MAX_PAYMENTS })
+  const others = payments.filter(
+    (payment) => isPlainObject(payment) && rowById(state.paymentMethods, payment.methodId)?.type !== 'cash',
+  ) as Array<{ amount?: unknown }>
+  if (sum(others, ({ amount }) => (Number.isSafeInteger(amount) ? (amount as number) : 0)) > sale.total) {
+    fail('REPAY_TOTAL_MISMATCH', `the payments exceed the ${sale.total} of the receipt`)
+  }
+  const rounding = storeCashRounding(state, sale.storeId)
+  const settlement = settlePayments(state, sale.total, payments, path, rounding, sale.lines, sale.storeId)
+  if (settlement.due > 0) {
+    fail('REPAY_TOTAL_MISMATCH', `the payments cover ${settlement.paid} of the ${sale.total} of the receipt`)
+  }
+  return settlement
+}
+
+interface PaymentChange {
+  id?: string
+  saleId: string
+  payments: PaymentInput[]
+  reason: string
+  reasonId?: string | null
+  note?: string | null
+}
+
+/** `sale.repay`: the money of a receipt was put down to the wrong method. The sale itself never changes. */
+export function repaySale(state: State, command: Command<PaymentChange>): PaymentCorrection {
+  const data = allowKeys(command.data, REPAY_KEYS, 'data')
+  const id = data.id == null ? command.id : assertId(data.id, 'data.id')
+  if (rowById(state.paymentCorrections, id)) fail('CORRECTION_EXISTS', `data.id: correction "${id}" already exists`)
+  const sale = correctableSale(state, data.saleId)
+  assertStillOpen(state, sale, command.at)
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
+  if (!reason) fail('INVALID_STRING', 'data.reason is required')
+  const reasonId = reasonIdOf(state, data.reasonId, reason, 'void')
+  const note = optionalText(data.note, 'data.note', { max: 1000 })
+
+  const { payments: to, tendered, change, surcharge, rounding } = settleAgain(state, sale, data.payments)
+  // The customer may have been put right since the sale, and it is that one who owes what is charged now.
+  const current = effectiveSale(state, sale)
+  if (to.some((row) => row.type === 'account' && !row.accountId) && !current.customerId) {
+    fail('ACCOUNT_CUSTOMER_REQUIRED', 'An account payment needs a customer attached to the sale')
+  }
+  const from = clone(effectivePayments(state, sale))
+  imputeAccountRows(state, to, current, command, from)
+  if (paymentKey(from) === paymentKey(to)) fail('REPAY_UNCHANGED', 'these are already the payments of the receipt')
+
+  const row: PaymentCorrection = {
+    id,
+    saleId: sale.id,
+    storeId: sale.storeId,
+    ...(sale.number !== undefined && { number: sale.number }),
+    total: sale.total,
+    from,
+    to,
+    tendered,
+    change,
+    ...(surcharge && { surcharge }),
+    ...(rounding && { rounding }),
+    reason,
+    ...(reasonId && { reasonId }),
+    ...(note && { note }),
+    shiftId: sale.shiftId ?? null,
+    ...traceOf(command),
+  }
+  state.paymentCorrections ??= []
+  state.paymentCorrections.push(row)
+  return row
+}

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { effectiveSale } from '../receipts/records.ts'
+import type { SaleRow } from '../receipts/rows.ts'
+import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import type { State } from '../state/model.ts'
+import { command, item, NOON, run, shop } from '../testing/shop.ts'
+import { receivableBalance } from '../value/ledger.ts'
+import { AS_PAID, isOpenWay, wayBack } from './way-back.ts'
+
+const METHODS = (['cash', 'card', 'account'] as const).map(
+  (type): PaymentMethod => ({ id: type, name: type, type, active: true }),
+)
+const items = [item('soup', 30_000), item('beer', 20_000), item('rice', 45_000)]
+const lines = [
+  { id: 'a', itemId: 'soup', quantity: 1 },
+  { id: 'b', itemId: 'beer', quantity: 2 },
+  { id: 'c', itemId: 'rice', quantity: 1 },
+]
+const dish = (lineId: number, quantity = 1) => ({ lineId, quantity })
+
+const saleOf = (state: State) => effectiveSale(state, state.sales[0] as SaleRow)
+
+/** What goes back of some dishes, by which method. */
+function back(state: State, goods: ReturnType<typeof dish>[], by = AS_PAID) {
+  const { payments, rows } = wayBack(state, saleOf(state), { lines: goods, by, at: NOON })
+  const after = run(state, command('sale.refund', { saleId: 's', lines: goods, payments, reason: 'Cold' }))
+  return { after, ways: Object.fromEntries(rows.map((paid) => [paid.methodId, paid.amount])) }
+}
+
+/** Anna has the soup and a beer on her room, Budi a beer by card; what is left is paid in cash. */
+function divided(): State {
+  const payments = [
+    { methodId: 'account', accountId: 'room', amount: 50_000, part: { lineShares: [dish(1), dish(2)] } },
+    { methodId: 'card', amount: 20_000, part: { label: 'Budi', lineShares: [dish(2)] } },
+    { methodId: 'cash', amount: 45_000 },
+  ]
+  const open = command('account.open', { id: 'room', kind: 'folio', label: 'Room' })
+  return run(shop({ items, paymentMethods: METHODS }), open, command('sale.complete', { id: 's', lines, payments }))
+}
+
+test.each<[what: string, goods: ReturnType<typeof dish>[], ways: object]>([
+  ['a soup', [dish(1)], { account: 30_000 }],
+  ['what nobody named', [dish(3)], { cash: 45_000 }],
+  ['a beer of two guests', [dish(2)], { account: 10_000, card: 10_000 }],
+  ['all of it', [dish(1), dish(2, 2), dish(3)], { account: 50_000, card: 20_000, cash: 45_000 }],
+])('%s goes back to whoever paid it', (_what, goods, ways) => {
+  expect(back(divided(), goods).ways).toEqual(ways)
+})
+
+test('one dish after the other gives each guest their own', () => {
+  let state = divided()
+  const total: Record<string, number> = {}
+  for (const goods of [dish(2), dish(1), dish(2), dish(3)]) {
+    const { after, ways } = back(state, [goods])
+    state = after
+    for (const [way, amount] of Object.entries(ways)) total[way] = (total[way] ?? 0) + Number(amount)
+  }
+  expect(total).toEqual({ account: 50_000, card: 20_000, cash: 45_000 })
+  expect(receivableBalance(state, 'room')).toBe(0)
+})
+
+test('a room can be chosen alone for as much as it was charged, and no more', () => {
+  const state = divided()
+  expect(back(state, [dish(3)], 'account').ways).toEqual({ account: 45_000 })
+  const isOpen = (goods: ReturnType<typeof dish>[]) =>
+    isOpenWay(state, saleOf(state), { lines: goods, by: 'account', at: NOON }, false)
+  expect([isOpen([dish(3)]), isOpen([dish(1), dish(3)])]).toEqual([true, false])
+})
+
+test('guests who paid their dishes at the table and left get them back as well', () => {
+  const pay = (methodId: string, lineId: string, amount: number) =>
+    command('ticket.pay', { ticketId: 't', methodId, amount, lineShares: [{ lineId, quantity: 1 }] })
+  const cash = { ticketId: 't', payments: [{ methodId: 'cash', amount: 65_000 }] }
+  const state = run(
+    shop({ items, paymentMethods: METHODS }),
+    command('ticket.save', { id: 't', name: 'Table 1', lines }),
+    ...[pay('card', 'a', 30_000), pay('card', 'b', 20_000), command('sale.complete', { id: 's', lines, ...cash })],
+  )
+  expect(back(state, [dish(1)]).ways).toEqual({ card: 30_000 })
+  expect(back(state, [dish(3)]).ways).toEqual({ cash: 45_000 })
+})

@@ -1,0 +1,82 @@
+import { labelOf } from '../catalogue/order-types.ts'
+import { fail } from '../core/errors.ts'
+import { rowsBetween } from '../core/row-index.ts'
+import { addDays } from '../core/time.ts'
+import { findById } from '../core/validate.ts'
+import { heldPart } from '../receipts/held-parts.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
+import type { PaymentRow, PricedBasket, SalePayload } from '../sale/rows.ts'
+import { type OrderType, orderTypeList } from '../schemas/order-types.ts'
+import type { State } from '../state/model.ts'
+import { tableOf } from '../tickets/seats.ts'
+import { isStoredValue } from '../value/payments.ts'
+
+/** What a sale of an order type must name, and how it may be paid. */
+
+function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket, data: SalePayload): void {
+  const refuse = (at: string, what: string) =>
+    fail('ORDER_TYPE_FIELD_REQUIRED', `${at}: order type "${labelOf(type)}" needs ${what}`)
+  const needs = new Set(type.requires)
+  // Guests who pay before their order is saved are found by their table.
+  const isNamed = findById(state.tickets, data.ticketId)?.name?.trim() || tableOf(data)
+  if (needs.has('ticketName') && !isNamed) refuse('data', 'a ticket name')
+  if (needs.has('phone') && !findById(state.customers, sale.customerId)?.phone?.trim()) {
+    refuse('data', 'a customer with a phone number')
+  }
+  if ((needs.has('externalRef') || type.kind === 'platform') && !sale.externalRef) {
+    refuse('data.externalRef', 'the platform order number')
+  }
+}
+
+function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], due: number): void {
+  const refuse = (detail: string) => fail('PAYMENT_METHOD_NOT_ALLOWED', `data.payments${detail}`)
+  const label = labelOf(type)
+  for (const [index, row] of payments.entries()) {
+    // Taken on the open ticket, while the type still took it.
+    if (heldPart(row)) continue
+    const method = row.name || row.methodId
+    if (type.kind === 'platform' && row.type !== 'account') {
+      refuse(`[${index}]: a ${label} order is settled on the platform's account, not by ${method}`)
+    }
+    if (isStoredValue(row)) continue
+    if (type.paymentMethodIds?.length && !type.paymentMethodIds.includes(row.methodId)) {
+      refuse(`[${index}]: order type "${label}" does not accept ${method}`)
+    }
+  }
+  if (type.kind === 'platform' && !payments.length && due > 0) {
+    refuse(`: a ${label} order is charged to the platform's account`)
+  }
+}
+
+/** However it was typed. */
+const platformNumber = (number?: string | null): string => (number ?? '').trim().toUpperCase()
+
+/** Platforms use short numbers again: a till and the shop server both look these days around the sale, which both hold. */
+const SAME_REF_DAYS = 3
+
+/** The same platform number twice is a double entry, also when it was typed in another case. */
+function assertFreshRef(state: State, sale: PricedBasket, at: string): void {
+  const number = platformNumber(sale.externalRef)
+  if (!number) return
+  const [from, to] = [addDays(at, -SAME_REF_DAYS), addDays(at, SAME_REF_DAYS)]
+  const isSame = (row: ReceiptRow) =>
+    row.type === 'SALE' && row.storeId === sale.storeId && platformNumber(row.externalRef) === number
+  if (rowsBetween(state.sales, 'at', from, to).some(isSame)) {
+    fail('EXTERNAL_REF_TAKEN', `data.externalRef: order number ${sale.externalRef} is already on a sale of this store`)
+  }
+}
+
+/** What the type of a sale asks for at payment. */
+export function assertOrderTypeRules(
+  state: State,
+  sale: PricedBasket,
+  payments: readonly PaymentRow[],
+  data: SalePayload,
+  at: string,
+): void {
+  const type = findById(orderTypeList(state), sale.orderTypeId)
+  if (!type) return
+  assertRequiredFields(state, type, sale, data)
+  assertPaymentMethods(type, payments, sale.total)
+  assertFreshRef(state, sale, at)
+}

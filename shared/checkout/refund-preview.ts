@@ -1,0 +1,100 @@
+import { fail, unlessRefused } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
+import { assertArray, assertISODate, assertPlainObject, type PlainObject } from '../core/validate.ts'
+import { effectiveSale } from '../receipts/records.ts'
+import { refundedSoFar, refundStatus } from '../receipts/refund-status.ts'
+import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import { refundTip, type TipFields } from '../sale/tips.ts'
+import type { State } from '../state/model.ts'
+import { receiptNamed } from '../state/named.ts'
+import { type RefundedLines, refundedLines } from './refund-lines.ts'
+import { isQris, refundPayments, refundRoundings, refundSurcharges, returnValueMoney } from './refund-payments.ts'
+import { impliedRefundPayments } from './refund-shares.ts'
+
+/** What a refund would give back, worked out without writing anything. */
+export interface RefundPreview
+  extends Pick<RefundRow, 'lines' | 'total' | 'subtotal' | 'discount' | 'tax' | 'serviceCharge'>,
+    Pick<RefundRow, 'valueLines' | 'valueTotal'> {
+  saleId: string
+  /** The payments of a refund that names none; null when it has to name them. */
+  asPaid: PaymentRow[] | null
+}
+
+/** The sale as it reads now: its money goes back by the payments, and its points from the customer, that it has today. */
+export function refundableSale(state: State, value: unknown): EffectiveSale {
+  const sale = effectiveSale(state, receiptNamed(state, value))
+  return sale.type === 'SALE' ? sale : fail('NOT_REFUNDABLE', `data.saleId: "${sale.id}" is a refund, not a sale`)
+}
+
+function asPaid(
+  state: State,
+  sale: EffectiveSale,
+  { lines, total, valueTotal }: Omit<RefundedLines, 'valueLines'>,
+): PaymentRow[] | null {
+  const rows = unlessRefused(() => impliedRefundPayments(state, sale, total + valueTotal, lines, valueTotal))
+  return rows?.some((row) => isQris(state, row)) ? null : rows
+}
+
+export function refundPreview(state: State, value: unknown): RefundPreview {
+  const data = assertPlainObject(value, 'data')
+  const sale = refundableSale(state, data.saleId)
+  const entries = assertArray(data.lines, 'data.lines', { min: 1 })
+  const at = data.at == null ? new Date().toISOString() : assertISODate(data.at, 'data.at')
+  const { lines, total, valueLines, valueTotal } = refundedLines(
+    state,
+    sale,
+    refundedSoFar(state, sale.id),
+    entries,
+    at,
+  )
+  return {
+    saleId: sale.id,
+    lines,
+    total,
+    subtotal: sum(lines, (line) => line.subtotal),
+    discount: sum(lines, (line) => line.discount + line.ticketDiscount),
+    tax: sum(lines, (line) => line.tax),
+    serviceCharge: sum(lines, (line) => line.serviceCharge),
+    asPaid: asPaid(state, sale, { lines, total, valueTotal }),
+    ...(valueLines.length && { valueLines, valueTotal }),
+  }
+}
+
+/** What earlier refunds left of the goods, and the value that was sold while some of it is unspent. */
+export function restOfSale(state: State, sale: EffectiveSale, at: string): { lineId: number; quantity: number }[] {
+  const goods = refundStatus(state, sale.id)?.lines ?? []
+  const value = (sale.valueLines ?? []).map(({ id }) => ({ lineId: id, quantity: 1 }))
+  return [
+    ...goods.flatMap(({ lineId, remaining }) => (remaining > 0 ? [{ lineId, quantity: remaining }] : [])),
+    ...value.filter((line) => unlessRefused(() => refundPreview(state, { saleId: sale.id, lines: [line], at }))),
+  ]
+}
+
+/** The money that goes back, with the fees, the coins and, with a void, the tips that go along. */
+export function refundMoney(
+  state: State,
+  sale: EffectiveSale,
+  payments: unknown,
+  { lines, total, valueTotal = 0 }: Pick<RefundPreview, 'lines' | 'total' | 'valueTotal'>,
+  voided = false,
+): PaymentRow[] {
+  const rows = refundPayments(state, sale, payments, total + valueTotal, lines, valueTotal)
+  returnValueMoney(sale, rows, valueTotal)
+  addExtras(state, sale, rows, {}, { voided, full: voided })
+  return rows
+}
+
+/** Puts the fees, the tips and the rounding on the payments that bring them back. */
+export function addExtras(
+  state: State,
+  sale: EffectiveSale,
+  rows: readonly PaymentRow[],
+  data: PlainObject,
+  how: { voided: boolean; full: boolean },
+): Pick<RefundRow, 'surcharge' | 'rounding'> & TipFields {
+  const surcharge = refundSurcharges(state, sale, rows)
+  const tip = refundTip(state, sale, rows, data, how)
+  const rounding = refundRoundings(state, sale, rows)
+  return { ...(surcharge && { surcharge }), ...(rounding && { rounding }), ...tip }
+}

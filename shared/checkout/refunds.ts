@@ -1,0 +1,249 @@
+import { creditVoidAvailability } from '../catalogue/availability.ts'
+import { fail } from '../core/errors.ts'
+import { prorate, sum } from '../core/money.ts'
+import { editRow } from '../core/row-index.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertBoolean,
+  assertId,
+  assertString,
+  findById,
+  optionalText,
+  type PlainObject,
+} from '../core/validate.ts'
+import { assertSaleIdFree } from '../receipts/records.ts'
+import { refundedSoFar } from '../receipts/refund-status.ts'
+import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from '../receipts/rows.ts'
+import { isDrawerOpen, ofDrawer, shiftGivingBack } from '../receipts/shift.ts'
+import { lineTotals } from '../sale/line-totals.ts'
+import type { RefundPaymentInput } from '../sale/rows.ts'
+import type { TipFields } from '../sale/tips.ts'
+import { runHooks } from '../schemas/hooks.ts'
+import { type Command, traceOf } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { reasonIdOf } from '../state/reasons.ts'
+import { returnDeposits } from '../value/deposits.ts'
+import { returnPrepaid } from '../value/prepaid-payments.ts'
+import { takeOffBills } from '../value/taken-over.ts'
+import { asSeen, closeOnSold, slackOf } from './as-seen.ts'
+import { type RefundedLines, refundedLines } from './refund-lines.ts'
+import { refundPayments, returnValueMoney } from './refund-payments.ts'
+import { addExtras, refundableSale } from './refund-preview.ts'
+import { restock } from './refund-stock.ts'
+
+export const REFUND_KEYS = [
+  'id',
+  'saleId',
+  'lines',
+  'payments',
+  'reason',
+  'reasonId',
+  'void',
+  'shiftId',
+  'note',
+  'refundTip',
+  'seen',
+] as const
+
+/** A void undoes a sale as if it had never been: nothing may have happened to it yet. */
+function assertUntouched(sale: EffectiveSale, refunds: readonly RefundRow[]): void {
+  if (sale.archived) fail('VOID_NOT_ALLOWED', 'an archived receipt cannot be voided')
+  if (refunds.length) fail('VOID_NOT_ALLOWED', 'this sale was already refunded in part; refund the rest instead')
+}
+
+/** Only a whole sale is voided, and only while its money still lies in the drawer that took it. */
+function assertVoidable(state: State, sale: EffectiveSale, { lines, valueLines }: RefundedLines, at: string): void {
+  const isWhole = (quantity: number, lineId: number) =>
+    lines.some((line) => line.lineId === lineId && line.quantity === quantity)
+  const whole = sale.lines.every((line) => isWhole(line.quantity, line.id))
+  if (!whole || valueLines.length !== (sale.valueLines?.length ?? 0)) {
+    fail('VOID_NOT_FULL', 'a void cancels every line of the sale in full')
+  }
+  const isUnspent = ({ lineId, lotAmount, units }: RefundValueLine) => {
+    const sold = sale.valueLines?.find((line) => line.id === lineId)
+    return lotAmount === sold?.facial && units === sold.units
+  }
+  if (!valueLines.every(isUnspent))
+    fail('VOID_NOT_ALLOWED', 'value of this sale was already spent; refund the rest instead')
+  if (isDrawerOpen(state, sale, at)) return
+  const why = sale.shiftId ? 'the shift of this sale is closed' : 'only a sale of today can be voided'
+  fail('VOID_SHIFT_CLOSED', `${why}; refund it instead`)
+}
+
+type Returned = Pick<RefundRow, 'total' | 'subtotal'>
+type ShareOfSale = (
+  amount: number,
+  by: keyof Returned,
+  taken: 'channelCommission' | 'loyaltyReversed' | 'redeemedPointsRestored',
+) => number
+
+/** Shares of what the whole sale carries, by how much of it is refunded by now, less what earlier refunds took. */
+function sharesOfSale(sale: EffectiveSale, refunds: readonly RefundRow[], now: Returned): ShareOfSale {
+  return (amount, by, taken) => {
+    if (!amount || sale[by] <= 0) return 0
+    const refunded = sum(refunds, (refund) => refund[by]) + now[by]
+    return prorate(amount, refunded, sale[by]) - sum(refunds, (refund) => refund[taken])
+  }
+}
+
+/** Takes back the points and the spending of the customer, and returns the points they had paid with. */
+function settleCustomer(
+  state: State,
+  sale: EffectiveSale,
+  total: number,
+  share: ShareOfSale,
+): Pick<RefundRow, 'loyaltyReversed' | 'redeemedPointsRestored'> {
+  if (!sale.customerId) return { loyaltyReversed: 0, redeemedPointsRestored: 0 }
+  const loyaltyReversed = share(sale.loyaltyEarned, 'total', 'loyaltyReversed')
+  const redeemedPointsRestored = share(sale.redeemedPoints, 'subtotal', 'redeemedPointsRestored')
+  const known = findById(state.customers, sale.customerId)
+  if (known) {
+    const customer = editRow(state.customers, known)
+    customer.points = Math.max(0, (customer.points ?? 0) - loyaltyReversed) + redeemedPointsRestored
+    // A deposit that the shop kept never counted as spending.
+    if (!sale.system) customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) - total)
+  }
+  return { loyaltyReversed, redeemedPointsRestored }
+}
+
+/** The figures of the refunded goods and, of the charges of the sale, those that go with them. */
+function refundFigures(sale: EffectiveSale, lines: readonly RefundLine[]) {
+  const { lines: _lines, promotion: _promotion, ticketDiscountDetail: _detail, ...sums } = lineTotals([...lines], null)
+  return {
+    ...sums,
+    serviceCharge: sum(lines, (line) => line.serviceCharge),
+    serviceChargeRate: sale.serviceChargeRate ?? 0,
+    serviceChargeName: sale.serviceChargeName ?? '',
+    ...(sale.pricesInclude && { pricesInclude: sale.pricesInclude }),
+    ...(sale.orderTypeId !== undefined && { orderTypeId: sale.orderTypeId }),
+    ...(sale.orderFee !== undefined && {
+      orderFee: sum(lines, (line) => line.orderFee),
+      orderFeeName: sale.orderFeeName ?? '',
+    }),
+  }
+}
+
+/** Store credit put on new bearer cards, which keeps a piece of its own as every card does. */
+function issueCards(state: State, refund: RefundRow): void {
+  for (const { issue, newLot, account } of refund.payments) {
+    if (!issue || !newLot || !account) continue
+    state.valueReceipts ??= []
+    state.valueReceipts.push({
+      id: newLot.lotId,
+      type: 'CARD_CREDIT',
+      refundId: refund.id,
+      saleId: refund.originalSaleId,
+      account,
+      amount: newLot.amount,
+      storeId: refund.storeId,
+      at: refund.at,
+    })
+  }
+}
+
+/** What the command asks for, beside the sale that it names. */
+function refundRequest(state: State, data: PlainObject, commandId: string) {
+  const voided = data.void !== undefined && assertBoolean(data.void, 'data.void')
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
+  const reasonId = reasonIdOf(state, data.reasonId, reason, voided ? 'void' : 'refund')
+  const note = optionalText(data.note, 'data.note', { max: 1000 })
+  const entries = assertArray(data.lines, 'data.lines', { min: 1 })
+  const id = assertSaleIdFree(state, data.id == null ? commandId : assertId(data.id, 'data.id'), 'data.id')
+  return { id, voided, reason, reasonId, note, entries }
+}
+
+/** The money that goes back, and with it the fees, the tips and the rounding that its payments had brought. */
+function returnMoney(
+  state: State,
+  command: Command,
+  sale: EffectiveSale,
+  { lines, total, valueTotal }: RefundedLines,
+  { id, voided, full }: { id: string; voided: boolean; full: boolean },
+): Pick<RefundRow, 'payments' | 'surcharge' | 'rounding'> & TipFields {
+  const { payments: named, seen } = command.data
+  const due = total + valueTotal
+  const slack = seen === undefined ? undefined : slackOf(sale, lines)
+  const payments = refundPayments(state, sale, named, due, lines, valueTotal, slack)
+  returnValueMoney(sale, payments, valueTotal)
+  returnDeposits(state, sale, payments)
+  returnPrepaid(state, sale, payments, id, command.at, lines)
+  const refund = { original: sale, lines, total, payments }
+  runHooks('refund.validate', state, refund, { storeId: sale.storeId, command, voided })
+  const then = asSeen(state, sale.id, seen)
+  const saleThen = refundableSale(then, sale.id)
+  const { rounding = 0, ...extras } = addExtras(then, saleThen, payments, command.data, { voided, full })
+  const closed = rounding + closeOnSold(payments, due)
+  return { payments, ...(closed && { rounding: closed }), ...extras }
+}
+
+export interface Refunding {
+  id?: string
+  saleId: string
+  lines: Array<{ lineId?: string | number; itemId?: string; quantity: number; restock?: boolean }>
+  /** Without `payments`, the money goes back as it came. */
+  payments?: RefundPaymentInput[] | null
+  reason?: string | null
+  reasonId?: string | null
+  void?: boolean
+  shiftId?: string | null
+  note?: string | null
+  refundTip?: boolean
+  /** What its till knew to have happened to the sale. */
+  seen?: string[]
+}
+
+/** `sale.refund`: gives back part or all of a sale. A void is a refund of the whole, through the shift that took it. */
+export function refundSale(state: State, command: Command<Refunding>): RefundRow {
+  const data = allowKeys(command.data, REFUND_KEYS, 'data')
+  const { at, deviceId } = command
+  const sale = refundableSale(state, data.saleId)
+  const { storeId, storeName } = sale
+  const { id, voided, reason, reasonId, note, entries } = refundRequest(state, data, command.id)
+
+  const refunds = refundedSoFar(state, sale.id)
+  if (voided) assertUntouched(sale, refunds)
+  const goods = refundedLines(state, sale, refunds, entries, at)
+  const { lines, total, valueLines, valueTotal } = goods
+  if (voided) assertVoidable(state, sale, goods, at)
+  const shift = shiftGivingBack(state, sale, voided, data.shiftId, deviceId)
+
+  const full = sum(refunds, (refund) => refund.total) + total >= sale.total
+  const money = returnMoney(state, command, sale, goods, { id, voided, full })
+
+  restock(state, { id, originalSaleId: sale.id, storeId, lines }, command)
+  const figures = refundFigures(sale, lines)
+  const share = sharesOfSale(sale, refunds, { total, subtotal: figures.subtotal })
+  const points = settleCustomer(state, sale, total, share)
+  const refund: RefundRow = {
+    id,
+    type: 'REFUND',
+    originalSaleId: sale.id,
+    storeId,
+    storeName,
+    customerId: sale.customerId ?? null,
+    customerName: sale.customerName ?? null,
+    lines,
+    ...figures,
+    ...(sale.channelCommission !== undefined && {
+      channelCommission: share(sale.channelCommission, 'total', 'channelCommission'),
+    }),
+    total,
+    costTotal: sum(lines, (line) => line.costTotal),
+    ...(valueLines.length && { valueLines, valueTotal }),
+    ...money,
+    ...points,
+    reason,
+    ...(reasonId !== null && { reasonId }),
+    ...(voided && { void: true }),
+    note,
+    ...ofDrawer(shift, command),
+    ...traceOf(command),
+  }
+  issueCards(state, refund)
+  if (voided) creditVoidAvailability(state, sale, command)
+  takeOffBills(state, refund)
+  state.sales.push(refund)
+  runHooks('refund.afterApply', state, refund, { storeId, command })
+  return refund
+}

@@ -1,0 +1,276 @@
+import { describe, expect, it } from 'vitest'
+import { accountPockets } from '../accounts/pockets.ts'
+import { shiftExpected } from '../cash/expected.ts'
+import { sum } from '../core/money.ts'
+import { effectiveSale, moved } from '../receipts/records.ts'
+import type { SaleRow } from '../receipts/rows.ts'
+import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import type { State } from '../state/model.ts'
+import { dice } from '../testing/random-day.ts'
+import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
+import { receivableBalance } from '../value/ledger.ts'
+import { isCorrectable } from './corrections.ts'
+import { AS_PAID, wayBack } from './way-back.ts'
+
+const METHODS: PaymentMethod[] = [
+  { id: 'cash', name: 'Cash', type: 'cash', active: true },
+  { id: 'card', name: 'Card', type: 'card', active: true, surchargePercent: 2 },
+  { id: 'qris', name: 'QRIS', type: 'qris', active: true },
+  { id: 'room', name: 'Room', type: 'account', active: true },
+]
+const value = { type: 'stored', amountMode: 'fixed' } as const
+
+function house(more: Partial<State> = {}): State {
+  const start = shop({
+    paymentMethods: METHODS,
+    stores: [{ id: 'main', name: 'Main', cashRounding: 500, tipsEnabled: true }],
+    settings: { orders: { enabled: true }, prepaid: { enabled: true } } as State['settings'],
+    customers: [{ id: 'budi', name: 'Budi' }],
+    items: [item('dish', 1_000), item('cake', 60_000), item('credit', 100_000, { kind: 'value', value })],
+    shifts: [openShift('day')],
+    ...more,
+  })
+  return run(start, command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }))
+}
+
+type Paid = Record<string, number>
+const VALUE: Record<string, object> = { room: { accountId: 'villa' }, 'value:deposit': { depositId: 'd' } }
+const payments = (paid: Paid) =>
+  Object.entries(paid).map(([methodId, amount]) => ({ methodId, amount, ...VALUE[methodId] }))
+/** A thousand a piece, so that any round amount can come back. */
+const sell = (paid: Paid, id = 's', more = {}) => {
+  const lines = [{ itemId: 'dish', quantity: sum(Object.values(paid), (amount) => amount) / 1_000 }]
+  return command('sale.complete', { id, customerId: 'budi', lines, payments: payments(paid), ...more })
+}
+const settle = (amount: number) =>
+  command('account.settle', { accountId: 'villa', amount, payments: payments({ cash: amount }) })
+const recharge = command('sale.complete', {
+  id: 'top',
+  customerId: 'budi',
+  lines: [{ itemId: 'credit', quantity: 1 }],
+  payments: payments({ cash: 100_000 }),
+})
+const carry = command('account.transfer', { fromAccountId: 'villa', toAccountId: 'cust:budi', reason: 'Agency' })
+
+const saleOf = (state: State, id = 's') => effectiveSale(state, state.sales.find((row) => row.id === id) as SaleRow)
+
+/** What was told, and what the engine made of it. */
+function giveBack(state: State, quantity: number | null, by = AS_PAID, id = 's') {
+  const sale = saleOf(state, id)
+  const voided = quantity === null
+  const lines = voided
+    ? [...sale.lines, ...(sale.valueLines ?? [])].map((line) => ({ lineId: line.id, quantity: line.quantity }))
+    : [{ lineId: 1, quantity }]
+  const told = wayBack(state, sale, { lines, by, at: NOON, voided })
+  const data = { saleId: id, lines, payments: told.payments, reason: 'Wrong', ...(voided && { void: true }) }
+  const after = run(state, command('sale.refund', data))
+  const ways = (rows: typeof told.rows) => rows.map((row) => [row.methodId, moved(row)])
+  expect(ways(after.sales.at(-1)?.payments ?? [])).toEqual(ways(told.rows))
+  return { after, ways: Object.fromEntries(ways(told.rows)) as Paid }
+}
+
+describe('what goes back', () => {
+  it.each<[string, unknown[], number | null, Paid]>([
+    ['the way it came', [sell({ card: 60_000, cash: 40_000 })], null, { card: 61_200, cash: 40_000 }],
+    ['off a bill that is still owed', [sell({ room: 45_000 })], null, { room: 45_000 }],
+    ['in money once it was paid', [sell({ room: 45_000 }), settle(45_000)], null, { cash: 45_000 }],
+    ['in money as far as it was paid', [sell({ room: 45_000 }), settle(20_000)], null, { room: 25_000, cash: 20_000 }],
+    [
+      'off a bill that owes more than that for something else',
+      [sell({ room: 45_000 }), sell({ room: 350_000 }, 'night'), settle(100_000)],
+      45,
+      { room: 45_000 },
+    ],
+    ['off the bill that somebody else took over', [sell({ room: 45_000 }), carry], null, { room: 45_000 }],
+    [
+      'to the balance that paid a part',
+      [recharge, sell({ 'value:prepaid': 100_000, cash: 50_000 })],
+      null,
+      { 'value:prepaid': 100_000, cash: 50_000 },
+    ],
+    [
+      'to the balance, and in cash what QRIS took',
+      [recharge, sell({ 'value:prepaid': 100_000, qris: 50_000 })],
+      75,
+      { 'value:prepaid': 50_000, cash: 25_000 },
+    ],
+    ['in the coins that there are', [sell({ card: 10_000, cash: 10_000 })], 1, { card: 510, cash: 500 }],
+    [
+      'with a tip that was added later, whole',
+      [sell({ card: 30_000, cash: 210_000 }), command('sale.tip', { saleId: 's', methodId: 'qris', amount: 1_250 })],
+      null,
+      { card: 31_850, cash: 210_000 },
+    ],
+  ])('%s', (_name, before, quantity, expected) => {
+    expect(giveBack(run(house(), ...before), quantity).ways).toEqual(expected)
+  })
+
+  it.each<[unknown[], Paid]>([
+    [[sell({ card: 20_000, cash: 6_000 })], { card: 6_324, cash: 1_800 }],
+    [[recharge, sell({ 'value:prepaid': 20_000, cash: 6_000 })], { 'value:prepaid': 6_200, cash: 1_800 }],
+  ])('in coins also where the shop rounds nothing', (before, expected) => {
+    const exact = house({ stores: [{ id: 'main', name: 'Main' }] as State['stores'] })
+    expect(giveBack(run(exact, ...before), 8).ways).toEqual(expected)
+  })
+
+  it('in money where its order is closed and no deposit could pay it any more', () => {
+    const cake = { itemId: 'cake', quantity: 1 }
+    const deposit = { id: 'd', amount: 40_000, payments: payments({ card: 40_000 }) }
+    const order = {
+      id: 'o',
+      kind: 'order',
+      customerId: 'budi',
+      dueAt: '2026-03-03T04:00:00.000Z',
+      lines: [cake],
+      deposit,
+    }
+    const lines = [{ ...cake, engagementLineId: 1 }]
+    const pickup = sell({ 'value:deposit': 40_000, card: 20_000 }, 's', { engagementId: 'o', lines })
+    expect(giveBack(run(house(), command('engagement.save', order), pickup), null).ways).toEqual({
+      card: 20_400,
+      cash: 40_000,
+    })
+  })
+})
+
+describe('an order that came by a platform', () => {
+  const orderTypes = [{ id: 'app', name: 'App', kind: 'platform' as const, settlementCustomerId: 'budi' }]
+  const app = (more = {}) => ({
+    orderTypeId: 'app',
+    externalRef: 'A-1',
+    payments: [{ methodId: 'room', amount: 45_000, ...more }],
+  })
+  const settled = (accountId: string) =>
+    command('account.settle', { accountId, amount: 45_000, payments: payments({ cash: 45_000 }) })
+
+  it('goes off its next payout, and never touches the drawer', () => {
+    const paid = run(house({ orderTypes }), sell({ room: 45_000 }, 's', app()), settled('cust:budi'))
+    const { after, ways } = giveBack(paid, 25)
+    expect(ways).toEqual({ room: 25_000 })
+    expect(receivableBalance(after, 'cust:budi')).toBe(-25_000)
+  })
+
+  it('goes back in money where a guest had it on the bill of a room, and has paid that', () => {
+    const sale = sell({ room: 45_000 }, 's', app({ accountId: 'villa' }))
+    expect(giveBack(run(house({ orderTypes }), sale, settled('villa')), 25).ways).toEqual({ cash: 25_000 })
+  })
+})
+
+describe('two refunds of one bill', () => {
+  it.each<[string, unknown[], [Paid, Paid]]>([
+    [
+      'QRIS and a room',
+      [sell({ qris: 450_000, room: 450_000 })],
+      [
+        { cash: 175_000, room: 175_000 },
+        { cash: 275_000, room: 275_000 },
+      ],
+    ],
+    [
+      'QRIS and a card',
+      [sell({ qris: 450_000, card: 450_000 })],
+      [
+        { cash: 175_000, card: 178_500 },
+        { cash: 275_000, card: 280_500 },
+      ],
+    ],
+    [
+      'QRIS and a room that was paid',
+      [sell({ qris: 450_000, room: 450_000 }), settle(450_000)],
+      [{ cash: 350_000 }, { cash: 550_000 }],
+    ],
+    [
+      'little cash, QRIS and a room',
+      [sell({ qris: 800_000, room: 90_000, cash: 10_000 })],
+      [
+        { cash: 315_000, room: 35_000 },
+        { cash: 495_000, room: 55_000 },
+      ],
+    ],
+  ])('give back %s in proportion, and leave nothing', (_name, before, ways) => {
+    const state = run(house(), ...before)
+    const first = giveBack(state, 350)
+    const second = giveBack(first.after, 550)
+    expect([first.ways, second.ways]).toEqual(ways)
+    expect(receivableBalance(second.after, 'villa')).toBe(0)
+  })
+
+  it('take a debt off its account once somebody wanted all of the first in cash', () => {
+    const { after } = giveBack(run(house(), sell({ card: 100_000, room: 100_000 })), 100, 'cash')
+    expect(giveBack(after, 100).ways).toEqual({ room: 100_000 })
+  })
+})
+
+it('a bill that took over a part of the other comes back once', () => {
+  const room = (accountId: string) => ({ methodId: 'room', amount: 100_000, accountId })
+  const state = run(
+    house(),
+    command('account.open', { id: 'next', kind: 'folio', label: 'Next door' }),
+    sell({}, 's', { lines: [{ itemId: 'dish', quantity: 200 }], payments: [room('villa'), room('next')] }),
+    settle(100_000),
+    command('account.transfer', { fromAccountId: 'next', toAccountId: 'villa', amount: 40_000, reason: 'Family' }),
+  )
+  const { after, ways } = giveBack(state, 200)
+  expect(ways).toEqual({ cash: 100_000, room: 100_000 })
+  expect(['villa', 'next'].map((id) => receivableBalance(after, id))).toEqual([0, 0])
+})
+
+it('a charge that was paid since keeps its payment', () => {
+  const repay = command('sale.repay', { saleId: 's', payments: payments({ cash: 45_000 }), reason: 'Wrong button' })
+  const paid = run(house(), sell({ room: 45_000 }), sell({ room: 350_000 }, 'night'), settle(45_000))
+  expect(refusal(() => run(paid, repay))).toContain('REPAY_NOT_ALLOWED')
+  expect(run(house(), sell({ room: 45_000 }), repay).paymentCorrections).toHaveLength(1)
+})
+
+it('an evening of everything leaves the drawer as the screens told, and a villa that can be closed', () => {
+  for (let seed = 1; seed <= 40; seed++) {
+    const draw = dice(seed)
+    let state = run(house(), recharge)
+    let drawer = shiftExpected(state, state.shifts[0]!)
+    const open = new Map<string, number>()
+    const touched = new Set<string>()
+    for (let step = 0; step < 40; step++) {
+      const id = `s${step}`
+      const known = [...open.keys()]
+      const owed = receivableBalance(state, 'villa')
+      const deed = draw.below(6)
+      if (deed < 2 || !known.length) {
+        const paid: Paid = {}
+        for (const methodId of ['room', draw.pick(['cash', 'card', 'qris', 'value:prepaid'])])
+          paid[methodId] = (1 + draw.below(40)) * 1_000
+        if (draw.chance(0.3)) delete paid[draw.pick(Object.keys(paid))]
+        state = run(state, sell(paid, id))
+        drawer += paid.cash ?? 0
+        open.set(id, saleOf(state, id).lines[0]!.quantity)
+      } else if (deed === 2 && owed > 0) {
+        const amount = draw.chance(0.5) ? owed : 1 + draw.below(owed)
+        state = run(state, settle(amount))
+        drawer += amount
+      } else if (deed === 3) {
+        const sale = saleOf(state, draw.pick(known))
+        if (!isCorrectable(state, sale.id)) continue
+        const paid = { [draw.pick(['cash', 'room'])]: sale.total }
+        const correct = command('sale.repay', { saleId: sale.id, payments: payments(paid), reason: 'Wrong button' })
+        if (sale.payments.length === 1 && (sale.payments[0]?.methodId ?? '') in paid) continue
+        state = run(state, correct)
+        drawer += (paid.cash ?? 0) - sum(sale.payments, (row) => (row.type === 'cash' ? row.amount : 0))
+      } else {
+        const sale = draw.pick(known)
+        const left = open.get(sale)!
+        const whole = !touched.has(sale) && draw.chance(0.5)
+        const quantity = whole ? null : 1 + draw.below(left)
+        const { after, ways } = giveBack(state, quantity, AS_PAID, sale)
+        state = after
+        drawer -= ways.cash ?? 0
+        touched.add(sale)
+        if (quantity === null || quantity === left) open.delete(sale)
+        else open.set(sale, left - quantity)
+      }
+      expect([seed, step, shiftExpected(state, state.shifts[0]!)]).toEqual([seed, step, drawer])
+      expect([seed, step, Math.min(0, accountPockets(state, 'villa').receivable)]).toEqual([seed, step, 0])
+    }
+    const owed = receivableBalance(state, 'villa')
+    const last = [...(owed ? [settle(owed)] : []), command('account.close', { id: 'villa' })]
+    expect(run(state, ...last).accounts?.find(({ id }) => id === 'villa')?.status).toBe('closed')
+  }
+})

@@ -1,0 +1,52 @@
+import { discountLimit, measured } from '../access/ceilings.ts'
+import { sum } from '../core/money.ts'
+import { findById, objectsIn } from '../core/validate.ts'
+import type { ApprovedNeed } from '../state/command.ts'
+import type { ApprovalRule } from '../state/command-table.ts'
+import type { State } from '../state/model.ts'
+import { computeBasket } from './basket.ts'
+import type { DiscountDetail, PricedBasket } from './rows.ts'
+
+/** What a manager approves of what was taken off, measured on the command itself and never on what it claims. */
+
+const percentOf = (amount: number, base: number) => Math.round((amount / base) * 10_000) / 100
+const isManual = (detail: DiscountDetail | null): detail is DiscountDetail => Boolean(detail?.amount) && !detail?.redeem
+
+/** What somebody chose to take off, with its part of what that cost. */
+function discountsOf(basket: PricedBasket, pointsValue: number) {
+  const net = sum(basket.lines, (line) => line.subtotal - line.discount)
+  const places = [
+    ...basket.lines.map((line) => [line.discountDetail, line.subtotal, 0] as const),
+    [basket.ticketDiscountDetail, net, basket.redeemedPoints * pointsValue] as const,
+  ]
+  return places.flatMap(([detail, worth, points]) => {
+    if (!isManual(detail) || detail.comp || worth <= 0) return []
+    const amount = Math.max(0, detail.amount - points)
+    return { amount, percent: percentOf(amount, worth) }
+  })
+}
+
+export function discountNeeds(state: State, { role, base, data, at }: Parameters<ApprovalRule>[1]): ApprovedNeed[] {
+  const lines = objectsIn(data.lines)
+  if (!data.discount && !lines.some((line) => line.discount)) return []
+  const basket = measured(() => computeBasket(state, data, { value: true, at }))
+  if (!basket) return []
+
+  const details = [...basket.lines.map((line) => line.discountDetail), basket.ticketDiscountDetail].filter(isManual)
+  const needs: ApprovedNeed[] = []
+  const comp = sum(details, (detail) => (detail.comp ? detail.amount : 0))
+  if (comp) needs.push({ action: 'comp', amount: comp })
+  const limit = discountLimit(state, role, basket.storeId)
+  const above = discountsOf(basket, state.settings.pointsValue ?? 0).filter(({ percent }) => percent > (limit ?? 100))
+  if (limit !== null && above.length) {
+    const percent = Math.max(...above.map((row) => row.percent))
+    needs.push({ action: 'discount', percent, limit, amount: sum(above, ({ amount }) => amount) })
+  }
+  if (base === 'cashier' || base === 'waiter') {
+    const restricted = details.filter((detail) => findById(state.discounts, detail.id)?.restricted === true)
+    const discountIds = [...new Set(restricted.map((detail) => detail.id))]
+    const amount = sum(restricted, (detail) => detail.amount)
+    if (discountIds.length) needs.push({ action: 'restricted', discountIds, amount })
+  }
+  return needs
+}

@@ -1,0 +1,186 @@
+import { hasOwn, isPlainObject, type PlainObject, valueById } from '../core/validate.ts'
+import type { FieldTable, Rows } from './fields.ts'
+
+/**
+ * The fixed points at which plugins extend the engine. A filter returns the value to pass on, a validation may refuse,
+ * an effect writes the plugin's own data; a server hook runs on the shop server only.
+ */
+export const HOOKS = Object.freeze({
+  'state.init': 'effect',
+  'entity.validate': 'validation',
+  'entity.beforeDelete': 'validation',
+  'sale.lineResolve': 'filter',
+  'pricing.lineAdjust': 'filter',
+  'pricing.orderCharges': 'filter',
+  'payment.validate': 'validation',
+  'sale.validate': 'validation',
+  'sale.afterComplete': 'effect',
+  'refund.validate': 'validation',
+  'refund.afterApply': 'effect',
+  'ticket.validate': 'validation',
+  'ticket.afterSave': 'effect',
+  'kitchen.route': 'filter',
+  'stock.lineEffect': 'filter',
+  'shift.expected': 'filter',
+  'report.section': 'filter',
+  'digest.section': 'filter',
+  'receipt.sections': 'filter',
+  'projection.device': 'filter',
+  'server.routes': 'server',
+  'server.afterCommit': 'server',
+  'server.worker': 'server',
+} as const)
+
+export type HookName = keyof typeof HOOKS
+
+export interface HookContext extends PlainObject {
+  storeId?: string | null
+}
+
+/** Each hook fixes its own value and context; the registry only passes them through. */
+// biome-ignore lint/suspicious/noExplicitAny: see above
+type HookFunction = (value: any, context: any) => unknown
+
+/** The records on which a plugin may keep data of its own. */
+export const EXT_TARGETS = [
+  'items',
+  'categories',
+  'stores',
+  'customers',
+  'paymentMethods',
+  'staff',
+  'sale',
+  'saleLine',
+  'documents',
+  'staffDocuments',
+  'resources',
+  'engagements',
+  'accounts',
+] as const
+
+export const PLUGIN_ID = /^[a-z][a-z0-9_]{1,31}$/
+const PLUGIN_KEYS = ['id', 'order', 'hooks', 'ext', 'itemKinds', 'paymentProviders', 'enabledByDefault']
+export const CORE_ITEM_KINDS: readonly string[] = ['product', 'service']
+export const CORE_PAYMENT_PROVIDERS: readonly string[] = ['manual', 'fake']
+
+export interface PluginInput {
+  id: string
+  order?: number
+  hooks?: Readonly<Record<string, HookFunction>>
+  ext?: Readonly<Record<string, FieldTable>>
+  itemKinds?: readonly string[]
+  paymentProviders?: readonly string[]
+  enabledByDefault?: boolean
+}
+
+type PluginRegistration = Readonly<Required<PluginInput>>
+
+/** A bad registration stops the load: a plugin is never half installed. */
+function register(plugin: PluginInput, taken: ReadonlySet<string>): PluginRegistration {
+  const stop = (detail: string): never => {
+    throw new Error(detail)
+  }
+  const { id } = plugin ?? {}
+  if (typeof id !== 'string' || !PLUGIN_ID.test(id)) stop(`Invalid plugin registration: ${id}`)
+  const unknown = Object.keys(plugin).find((key) => !PLUGIN_KEYS.includes(key))
+  if (unknown) stop(`Plugin ${id}: unknown key ${unknown}`)
+  if (taken.has(id)) stop(`Plugin registered twice: ${id}`)
+  const { order = 0, hooks = {}, ext = {}, itemKinds = [], paymentProviders = [], enabledByDefault = false } = plugin
+  if (typeof order !== 'number' || !Number.isFinite(order)) stop(`Plugin ${id}: order must be a number`)
+  for (const [name, run] of Object.entries(hooks)) {
+    if (!hasOwn(HOOKS, name) || typeof run !== 'function') stop(`Plugin ${id}: unknown hook ${name}`)
+    if (HOOKS[name as HookName] === 'server') {
+      stop(`Plugin ${id}: hook ${name} runs on the server only (backend/plugins/${id}/server)`)
+    }
+  }
+  for (const [target, fields] of Object.entries(ext)) {
+    if (!EXT_TARGETS.includes(target as 'items') || !isPlainObject(fields)) {
+      stop(`Plugin ${id}: invalid ext target ${target}`)
+    }
+  }
+  if (typeof enabledByDefault !== 'boolean') stop(`Plugin ${id}: enabledByDefault must be a boolean`)
+  for (const name of [...itemKinds, ...paymentProviders]) {
+    if (typeof name !== 'string' || !name.startsWith(`${id}.`) || name.length <= id.length + 1) {
+      stop(`Plugin ${id}: ${name} is outside its namespace`)
+    }
+  }
+  return Object.freeze({
+    id,
+    order,
+    hooks: Object.freeze({ ...hooks }),
+    ext: Object.freeze({ ...ext }),
+    itemKinds: Object.freeze([...itemKinds]),
+    paymentProviders: Object.freeze([...paymentProviders]),
+    enabledByDefault,
+  })
+}
+
+/** The registrations in the order in which their hooks run. */
+export function definePlugins(...lists: ReadonlyArray<readonly PluginInput[]>): readonly PluginRegistration[] {
+  const taken = new Set<string>()
+  const registrations = lists.flat().map((plugin) => {
+    const registration = register(plugin, taken)
+    taken.add(registration.id)
+    return registration
+  })
+  return Object.freeze(registrations.sort((one, other) => one.order - other.order || (one.id < other.id ? -1 : 1)))
+}
+
+let installed: readonly PluginRegistration[] = Object.freeze([])
+
+/** Replaces the registered plugins as a whole, once while the program loads; returns the previous list. */
+export function installPlugins(list: readonly PluginInput[] = []): readonly PluginRegistration[] {
+  const previous = installed
+  installed = definePlugins(list)
+  return previous
+}
+
+export function registeredPlugins(): readonly PluginRegistration[] {
+  return installed
+}
+
+export function findPlugin(id: string): PluginRegistration | null {
+  return installed.find((plugin) => plugin.id === id) ?? null
+}
+
+/** Whether a plugin is on in a store, or, without one, for the shop as a whole. */
+export function pluginActive(state: Rows, id: string, storeId: string | null = null): boolean {
+  const plugins = (state.settings as { plugins?: unknown } | undefined)?.plugins
+  const entry = isPlainObject(plugins) ? valueById(plugins, id) : undefined
+  if (entry === undefined) return findPlugin(id)?.enabledByDefault ?? false
+  if (!isPlainObject(entry) || entry.enabled !== true) return false
+  const row = storeId && isPlainObject(entry.stores) ? valueById(entry.stores, storeId) : undefined
+  return isPlainObject(row) && typeof row.enabled === 'boolean' ? row.enabled : true
+}
+
+/** Runs one hook point over the plugins that are on; without any, the value comes back as it was. */
+export function runHooks<T>(name: HookName, state: Rows, value: T, context: HookContext = {}): T {
+  if (!installed.length) return value
+  if (!hasOwn(HOOKS, name)) throw new Error(`Unknown hook: ${name}`)
+  let current = value
+  for (const plugin of installed) {
+    const run = plugin.hooks[name]
+    if (!run || !pluginActive(state, plugin.id, context.storeId ?? null)) continue
+    const result = run(current, { ...context, state, plugin: plugin.id })
+    if (HOOKS[name] !== 'filter') continue
+    if (result === undefined || result === null) throw new Error(`Plugin ${plugin.id}: filter ${name} returned nothing`)
+    current = result as T
+  }
+  return current
+}
+
+export function itemKinds(): string[] {
+  return [...CORE_ITEM_KINDS, ...installed.flatMap((plugin) => plugin.itemKinds)]
+}
+
+export function paymentProviders(): string[] {
+  return [...CORE_PAYMENT_PROVIDERS, ...installed.flatMap((plugin) => plugin.paymentProviders)]
+}
+
+export function itemKind(item: { kind?: string | undefined }): string {
+  return item.kind || 'product'
+}
+
+export function paymentProvider(method: { provider?: string | undefined }): string {
+  return method.provider || 'manual'
+}

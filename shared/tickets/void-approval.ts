@@ -1,0 +1,38 @@
+import { measured } from '../access/ceilings.ts'
+import { sum } from '../core/money.ts'
+import { findById, type PlainObject } from '../core/validate.ts'
+import { billOf } from '../receipts/held-parts.ts'
+import type { SalePayload } from '../sale/rows.ts'
+import type { ApprovedNeed } from '../state/command.ts'
+import type { ApprovalRule } from '../state/command-table.ts'
+import type { State } from '../state/model.ts'
+import { savedOver } from './changes-since.ts'
+import { dishLines, kitchenVoids, paidAndOpen } from './lost-dishes.ts'
+import { isVersion } from './ticket-guards.ts'
+
+/** What a manager approves where dishes are taken off that the kitchen already had. */
+
+/** An older copy takes no dish off, since what a colleague added stays on the ticket: it may make one cheaper, and says why. */
+export function voidNeeds(state: State, ticketId: unknown, data: PlainObject): ApprovedNeed[] {
+  const ticket = billOf(state, ticketId)
+  if (!ticket || !Array.isArray(data.lines)) return []
+  const sold = data as unknown as SalePayload
+  const isNow = ticket.id === ticketId && isVersion(ticket, data.expectedVersion)
+  const lost = measured(() => kitchenVoids(state, ticket, isNow ? sold.lines : paidAndOpen(state, ticket, sold)))
+  if (!lost?.length) return []
+  const isCheaper = lost.every((line) => !line.quantity)
+  return [{ action: 'void', amount: sum(lost, (line) => line.amount), ...(isCheaper && { isCheaper }) }]
+}
+
+export const voidApproval: ApprovalRule = (state, { data }) => {
+  if (data.changedFrom === undefined) return voidNeeds(state, data.id, data)
+  const saved = measured(() => savedOver(state, findById(state.tickets, data.id), data))
+  return saved ? voidNeeds(state, data.id, { lines: saved.lines }) : []
+}
+
+export const deletionApproval: ApprovalRule = (state, { data }) => {
+  const ticket = findById(state.tickets, data.id)
+  if (!ticket?.lines.length) return []
+  const amount = sum(measured(() => dishLines(state, ticket)) ?? [], (line) => line.amount)
+  return [{ action: 'ticket.delete', lines: ticket.lines.length, amount }]
+}
