@@ -15,8 +15,15 @@ const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts', 'server
 
 /** Where money is asked for, kept, booked and given back: evenings of it are played as well. */
 const MONEY =
-  /^((web|shared)\/(accounts|cash|checkout|orders|payments|prepaid|sale|tickets|value)\/|web\/device\/refused\/|dev\/evening\/|server\/subjects\/(attempts|commands|paid-|payments|reconciling|table-charges))|money/
+  /^((web|shared)\/(accounts|cash|checkout|orders|payments|prepaid|receipts|sale|tickets|value)\/|web\/device\/refused\/|dev\/evening\/|server\/subjects\/(attempts|commands|paid-|payments|reconciling|table-charges))|money/
 const EVENINGS = 'dev/evening/evening.test.ts'
+
+/** What these do shows in the commands that build on them, and their tests. */
+const BUILT_ON = {
+  'shared/receipts': ['shared/checkout', 'shared/reports'],
+  'shared/sale': ['shared/checkout'],
+  'shared/value': ['shared/accounts', 'shared/prepaid'],
+}
 
 /** The tests beside work that isn't committed yet. Whoever imports it is heard by `npm test`, which takes minutes. */
 function testsBeside() {
@@ -25,9 +32,8 @@ function testsBeside() {
     ...git('ls-files', '-z', '--others', '--exclude-standard'),
   ]
   const tested = files.filter((file) => /^(shared|web|server|dev)\/.*\.ts$/.test(file))
-  // What deposits and prepaid value pay stands below the sale, and what moves them above it: two folders, one subject.
-  const subjects = tested.map((file) => dirname(file).replace('shared/value', 'shared/prepaid'))
-  const folders = [...new Set([...tested.map(dirname), ...subjects])].filter(existsSync)
+  const builtOn = tested.flatMap((file) => BUILT_ON[dirname(file)] ?? [])
+  const folders = [...new Set([...tested.map(dirname), ...builtOn])].filter(existsSync)
   const beside = folders.flatMap((folder) =>
     readdirSync(folder).flatMap((name) => (name.endsWith('.test.ts') ? `${folder}/${name}` : [])),
   )

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { posix } from 'node:path'
+import { outOfOrder } from './rooms.mjs'
 
 const OFFERED =
   /^(\/\*\*(?:(?!\*\/)[\s\S])*\*\/\n)?export (?:async )?(?:const|function\*?|class|interface|type) ([\w$]+)/gm
@@ -57,7 +58,7 @@ function givenInVain(texts) {
 
 /**
  * Names files that nobody imports, and what files offer to nobody: forgotten where its kind is listed, or dead. What only tests
- * use is dead too, unless the business's documents name it.
+ * use is dead too, unless the business's documents name it. And it names rules that stand in the wrong folder.
  */
 export function allListed() {
   const { stdout } = spawnSync('git', ['ls-files', '-z', '-co', '--exclude-standard', '*.ts', '*.mjs', '*.html'])
@@ -79,7 +80,7 @@ export function allListed() {
       ...unused.map(([, , name]) => `${file}: nobody uses ${name}. Name it where its kind is listed, or delete it.`),
     ]
   })
-  forgotten.push(...givenInVain(texts))
+  forgotten.push(...givenInVain(texts), ...outOfOrder(texts))
   if (forgotten.length) console.log(forgotten.join('\n'))
   return forgotten.length === 0
 }
