@@ -1,7 +1,7 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { inOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { receiptsOf } from '../../shared/payments/sale-customer.ts'
+import { receiptsOf } from '../../shared/customers/sale-customer.ts'
 import { clockedDuringShift } from '../../shared/plugins/team/timesheet.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { refundOf } from '../../shared/receipts/written.ts'

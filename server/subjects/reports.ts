@@ -1,4 +1,4 @@
-import { businessDay } from '../../shared/catalogue/business-day.ts'
+import { businessDay } from '../../shared/catalogue/availability-day.ts'
 import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
 import { localeOf } from '../../shared/core/words.ts'
 import { digestLanguage } from '../../shared/documents/words.ts'

@@ -22,10 +22,10 @@ import {
   roundQuantity,
 } from '../core/validate.ts'
 import { isOrderTax } from '../receipts/charges.ts'
+import { fiscalMonth, fiscalTimeZone } from '../receipts/fiscal-month.ts'
 import { assertSaleIdFree } from '../receipts/records.ts'
 import { refundedQuantity, refundedSoFar, refundsOfLine } from '../receipts/refund-status.ts'
 import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
-import { fiscalMonth, fiscalTimeZone } from '../sale/fiscal-month.ts'
 import { lineTotals } from '../sale/line-totals.ts'
 import type { PaymentRow, SaleLine, TaxDetail } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'

@@ -1,11 +1,11 @@
 import { groupBy } from '../core/groups.ts'
 import { sum, sumsBy } from '../core/money.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
+import { saleCustomerOf } from '../customers/sale-customer.ts'
 import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { type Settlement, settlementPieces, settlementRefunds } from '../value/ledger.ts'
 import { type EffectiveProof, paymentProofsOf } from './proof-history.ts'
-import { saleCustomerOf } from './sale-customer.ts'
 
 /** Every payment with its proof, as its receipt froze it: a row each, the newest first. */
 

@@ -1,6 +1,6 @@
 import { saleVisible } from '../access/visibility.ts'
+import { customersOf } from '../customers/sale-customer.ts'
 import { paymentProofsOf } from '../payments/proof-history.ts'
-import { customersOf } from '../payments/sale-customer.ts'
 import { saleTime } from '../receipts/receipt-lists.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'

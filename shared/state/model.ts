@@ -1,6 +1,7 @@
 import type { AccountEntry, AccountRow, CarriedDue, CustomerSettlement, Pocket } from '../accounts/rows.ts'
 import type { CashMovement, DrawerOpening, Shift } from '../cash/rows.ts'
 import type { PlainObject } from '../core/validate.ts'
+import type { SaleCustomerRow } from '../customers/rows.ts'
 import type { CustomerStats } from '../customers/search.ts'
 import type {
   BillRelease,
@@ -11,7 +12,7 @@ import type {
   ReceiptShare,
 } from '../documents/rows.ts'
 import type { Engagement } from '../orders/rows.ts'
-import type { PaymentProofRow, SaleCustomerRow } from '../payments/rows.ts'
+import type { PaymentProofRow } from '../payments/rows.ts'
 import type {
   CommissionRule,
   CommissionStatement,

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
+import type { SaleCustomerRow } from '../customers/rows.ts'
 import { chargeNotes } from '../documents/charge-notes.ts'
-import type { SaleCustomerRow } from '../payments/rows.ts'
 import type { SaleRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { Customer } from '../schemas/people.ts'

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
+import { customersOf } from '../../shared/customers/sale-customer.ts'
 import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
-import { customersOf } from '../../shared/payments/sale-customer.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import { customerAccountId } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'

@@ -1,4 +1,5 @@
 import { valueById } from '../../shared/core/validate.ts'
+import { customersOf } from '../../shared/customers/sale-customer.ts'
 import {
   addStats,
   type CustomerStats,
@@ -7,7 +8,6 @@ import {
   searched,
   searchedIn,
 } from '../../shared/customers/search.ts'
-import { customersOf } from '../../shared/payments/sale-customer.ts'
 import { signedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import { customerAccountId } from '../../shared/value/account.ts'

@@ -1,7 +1,7 @@
 import { groupBy } from '../../shared/core/groups.ts'
 import { rowById } from '../../shared/core/row-index.ts'
+import { saleCustomerOf } from '../../shared/customers/sale-customer.ts'
 import { receiptName } from '../../shared/documents/source.ts'
-import { saleCustomerOf } from '../../shared/payments/sale-customer.ts'
 import {
   dayNumber,
   listedTotal,

@@ -8,8 +8,8 @@ import {
   isTaxed,
 } from '../../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
+import { fiscalMonth, fiscalTimeZone } from '../../../shared/receipts/fiscal-month.ts'
 import { receiptsBetween } from '../../../shared/receipts/scope.ts'
-import { fiscalMonth, fiscalTimeZone } from '../../../shared/sale/fiscal-month.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import { refuse } from '../../call.ts'

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { shiftDay } from '../../../shared/core/business-day.ts'
 import { fiscalCsv, fiscalTransactions } from '../../../shared/plugins/l10n_id/exports.ts'
 import { config, PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
-import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
+import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-month.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { Shop } from '../../shop.ts'
 

@@ -10,7 +10,7 @@ import { assertMonth, fiscalPeriod } from '../../../shared/plugins/l10n_id/month
 import { ppnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
 import { type FiscalRecap, fiscalDaily, fiscalRecap, fiscalStore } from '../../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
-import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
+import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-month.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import { refuse } from '../../call.ts'
 import type { Shop } from '../../shop.ts'

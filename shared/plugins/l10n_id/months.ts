@@ -1,7 +1,7 @@
 import { isDay, shiftDay, zonedTime } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
 import { DAY_MS } from '../../core/time.ts'
-import { fiscalMonth } from '../../sale/fiscal-month.ts'
+import { fiscalMonth } from '../../receipts/fiscal-month.ts'
 
 /** Calendar months, as the tax office counts them: whatever the hour at which a business day begins. */
 

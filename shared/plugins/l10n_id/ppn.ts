@@ -1,7 +1,7 @@
 import { roundMoney, sum } from '../../core/money.ts'
 import { addSums, noSums, rowOf, type Sums } from '../../receipts/amounts.ts'
+import { fiscalTimeZone } from '../../receipts/fiscal-month.ts'
 import { receiptsBetween } from '../../receipts/scope.ts'
-import { fiscalTimeZone } from '../../sale/fiscal-month.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
 import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange } from './months.ts'

@@ -11,7 +11,7 @@ import {
   scaleProposal,
 } from '../../../shared/plugins/l10n_id/scales.ts'
 import { isOrderTax } from '../../../shared/receipts/charges.ts'
-import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
+import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-month.ts'
 import { resolveTaxes } from '../../../shared/sale/taxes.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'

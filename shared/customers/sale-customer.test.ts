@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest'
-import { customerStats } from '../customers/search.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import { findSales } from '../sale/find-sales.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { customersOf, receiptsOf } from './sale-customer.ts'
+import { customerStats } from './search.ts'
 
 const customer = (id: string, points = 0) => ({ id, name: id, active: true, points, visits: 0, totalSpent: 0 })
 const state = shop({

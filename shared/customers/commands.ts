@@ -1,0 +1,13 @@
+import type { CommandTable } from '../state/command-table.ts'
+import { ofSale } from '../state/shops.ts'
+import { customerApproval, saleCustomerCommand } from './sale-customer.ts'
+
+export const CUSTOMER_COMMANDS = {
+  'sale.setCustomer': {
+    run: saleCustomerCommand,
+    needs: 'sale.complete',
+    cashier: 'free',
+    shops: ofSale,
+    approval: customerApproval,
+  },
+} satisfies CommandTable
