@@ -75,6 +75,6 @@ export async function openFloor({ page, command }: Client, tables = 0): Promise<
     await seat(table, name, dishes, covers)
   }
   await command('ticket.bill', { ticketId: 'order-inside-3-4', revision: 1, total: 320_000 })
-  const held = await seat('inside-6', 'Table 6', 6, 5, 'cashier')
-  await command('ticket.claim', { id: held, minutes: 15, storeId }, { as: { staffId: 'cashier' } })
+  const claimed = await seat('inside-6', 'Table 6', 6, 5, 'cashier')
+  await command('ticket.claim', { id: claimed, minutes: 15, storeId }, { as: { staffId: 'cashier' } })
 }

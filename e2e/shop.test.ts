@@ -43,7 +43,7 @@ test('a sale made without the network arrives once, also when the page was kille
   expect(await shop.receiptNumbers()).not.toContain(number)
   await context.setOffline(false)
   await again.getByRole('button', { name: 'Synced' }).waitFor()
-  expect((await shop.receiptNumbers()).filter((held) => held === number)).toHaveLength(1)
+  expect((await shop.receiptNumbers()).filter((one) => one === number)).toHaveLength(1)
 
   const office = await open()
   await connect(office.page, shop)
@@ -70,7 +70,7 @@ test('two windows of one till sell at the same time: nothing is lost, and no num
   expect(new Set(sold).size).toBe(10)
   const prefix = sold[0]?.split('-')[0] ?? ''
   await expect
-    .poll(async () => (await shop.receiptNumbers()).filter((held) => held.startsWith(`${prefix}-`)).sort())
+    .poll(async () => (await shop.receiptNumbers()).filter((one) => one.startsWith(`${prefix}-`)).sort())
     .toEqual(sold.sort())
 })
 

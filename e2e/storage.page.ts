@@ -30,6 +30,6 @@ const sell = (name: string, count: number) =>
     }),
   )
 
-const till = { engine, storage, sell, held: () => envelope }
+const till = { engine, storage, sell, known: () => envelope }
 export type StoredTill = typeof till
 Object.assign(globalThis, { till })

@@ -36,7 +36,7 @@ test('two windows of one till lose no sale, also when they sell at the same mome
   // A window that dies while it sells leaves each sale whole, or nothing of it.
   const dying = await openWindow(await context.newPage())
   const sold = dying.evaluate(() => till.sell('c', 500)).catch(() => undefined)
-  await dying.waitForFunction(() => (till.held()?.outbox.length ?? 0) > 60)
+  await dying.waitForFunction(() => (till.known()?.outbox.length ?? 0) > 60)
   await kill(dying)
   await sold
   await one.evaluate(() => till.engine.refresh())
@@ -56,20 +56,20 @@ test('two windows of one till lose no sale, also when they sell at the same mome
   expect(same).toEqual(Array(6).fill(true))
   await one.evaluate(() => till.engine.persist((envelope) => ({ ...envelope, currentStaff: 'ana' })))
   await openWindow(one)
-  const [held, stored] = await one.evaluate(async () => {
+  const [known, stored] = await one.evaluate(async () => {
     const failing = till.engine.persist(() => {
       throw new Error('Refused')
     })
     await failing.catch(() => undefined)
-    return [till.held() as Envelope, (await till.storage.load()) as Envelope] as const
+    return [till.known() as Envelope, (await till.storage.load()) as Envelope] as const
   })
-  expect(stored).toEqual(held)
-  expect(held.currentStaff).toBe('ana')
-  const sales = held.outbox.length
+  expect(stored).toEqual(known)
+  expect(known.currentStaff).toBe('ana')
+  const sales = known.outbox.length
   expect(sales).toBeGreaterThan(60)
   expect(sales).toBeLessThan(540)
-  expect(new Set(held.outbox.map((sale) => sale.data.number)).size).toBe(sales)
-  expect(held.state.audit.map(({ id }) => id)).toEqual(held.outbox.map(({ id }) => id))
+  expect(new Set(known.outbox.map((sale) => sale.data.number)).size).toBe(sales)
+  expect(known.state.audit.map(({ id }) => id)).toEqual(known.outbox.map(({ id }) => id))
 
   await one.evaluate(() => till.engine.persist(null))
   const comesBack = await other.evaluate(async () => {

@@ -13,8 +13,8 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   const { mia, owner, till, grant, browser } = await office()
   const sold = coffee({ grant })
   expect(await till('POST /api/commands', { commands: [sold] })).toMatchObject([200, { rejected: [] }])
-  const held = stateOf(await mia('GET /api/bootstrap'))
-  expect([held.sales, held.history?.partial]).toEqual([[], true])
+  const copy = stateOf(await mia('GET /api/bootstrap'))
+  expect([copy.sales, copy.history?.partial]).toEqual([[], true])
   for (const query of [`id=${sold.id}`, 'storeId=main']) {
     expect(await mia(`GET /api/sales?${query}`)).toMatchObject([200, { sales: [] }])
   }
@@ -23,11 +23,11 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   const ownerIn = (state: State) => state.staff.find(({ id }) => id === 'owner')!
   const opens = async (state: State, staffId = 'owner') =>
     verifyPin(PIN, state.staff.find(({ id }) => id === staffId) ?? {})
-  expect([await opens(held), await opens(stateOf(await till('GET /api/bootstrap')))]).toEqual([false, true])
+  expect([await opens(copy), await opens(stateOf(await till('GET /api/bootstrap')))]).toEqual([false, true])
   // What it is told of a manager's rights fits what it sees of them, until the PIN changes.
   const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
   const [, { rightsVersion: version }] = await mia('POST /api/staff/grant', approver)
-  expect(rightsVersion(held, ownerIn(held))).toBe(version)
+  expect(rightsVersion(copy, ownerIn(copy))).toBe(version)
   const changed = command('entity.upsert', { id: 'owner', pinHash: 'a'.repeat(64) }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [changed] })
   const now = stateOf(await mia('GET /api/bootstrap'))

@@ -133,9 +133,9 @@ test('an account gets nothing of what another shop took, by any route', async ()
 
   // What a customer owes and may spend counts everywhere.
   const [, { state }] = await mia('GET /api/bootstrap')
-  const figures = (held: State) => {
-    const [budi] = accountSummaries(held, NOON)
-    return [budi?.balance, budi?.overdue, prepaidBalance(held, 'cust:budi', LATER)]
+  const figures = (copy: State) => {
+    const [budi] = accountSummaries(copy, NOON)
+    return [budi?.balance, budi?.overdue, prepaidBalance(copy, 'cust:budi', LATER)]
   }
   expect(figures(state as State)).toEqual([48_000, 0, 100_000])
   expect(figures(shop().state)).toEqual([48_000, 0, 100_000])

@@ -19,7 +19,7 @@ import type { Provider } from './provider.ts'
 import type { Fact, JournalRow } from './records.ts'
 import { stepByStep } from './steps.ts'
 import { hasPhotos, type Photo, type Photos, referToPhotos, withReferences } from './subjects/media.ts'
-import { heldFrom } from './worked-days.ts'
+import { lastWorked } from './worked-days.ts'
 
 /**
  * The shop server's whole memory, for everybody to read. Only `keep`, and what calls it, changes anything: every change is a row
@@ -194,7 +194,7 @@ export function openShop(options: ShopOptions): Shop {
     if (!store) return
     const last = Date.parse(state.audit.at(-1)?.at ?? '') || 0
     takeBack()
-    state = store.putAway(state, Math.min(last, heldFrom({ state, now })))
+    state = store.putAway(state, Math.min(last, lastWorked({ state, now })))
   }
 
   /** Makes the shop from a journal, and stops where a row can't be read, unless somebody wants to go on without it. */

@@ -35,19 +35,19 @@ export function ofShops(state: State, shops: readonly string[] | null): (row: Sh
 }
 
 /** What somebody holds of the whole state, without what the books of other shops say. */
-export function withBooksOf(whole: State, held: State, shops: readonly string[]): State {
+export function withBooksOf(whole: State, seen: State, shops: readonly string[]): State {
   const isOwn = ofShops(whole, shops)
   const own = Object.fromEntries(
     listsWhere('books', 'ofShop').flatMap((name) => {
-      const rows = held[name as keyof State]
+      const rows = seen[name as keyof State]
       return Array.isArray(rows) ? [[name, rows.filter((row) => isOwn(row as ShopRow))]] : []
     }),
   )
-  const audit = held.audit.filter((row) => {
+  const audit = seen.audit.filter((row) => {
     const storeId = rowById(whole.sales, row.refId)?.storeId ?? approvalPlace(whole, row)?.storeId
     return !storeId || shops.includes(storeId)
   })
-  return withStockOf({ ...held, ...own, audit }, shops)
+  return withStockOf({ ...seen, ...own, audit }, shops)
 }
 
 /**

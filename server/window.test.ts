@@ -49,10 +49,10 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
     const at = new Date(shop.clock - days * DAY).toISOString()
     shop.state = run(shop.state, command(type, data as never, { at, ...(entity && { entity }) }))
   }
-  const [held, withDues] = [createWindow(shop), createDuesView(shop)]
-  const heldNow = (...asked: Parameters<typeof held>) => withDues(held(...asked))
+  const [windowOf, withDues] = [createWindow(shop), createDuesView(shop)]
+  const windowNow = (...asked: Parameters<typeof windowOf>) => withDues(windowOf(...asked))
   const check = () => {
-    const till = heldNow()
+    const till = windowNow()
     // An old receipt that is asked for takes no money twice.
     const fetched = mergeSales(
       till,
@@ -63,7 +63,7 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
     expect(till.sales.length).toBeLessThan(shop.state.sales.length / 5)
     expect(told(till, shop.clock, till)).toEqual(told(shop.state, shop.clock, till))
     // One that begins can't know how fast goods sell, but all that money and tables hang on.
-    const first = heldNow(null, 1)
+    const first = windowNow(null, 1)
     const { demand, dormant, orders, ...known } = told(shop.state, shop.clock, first)
     expect(told(first, shop.clock, first)).toMatchObject(known)
   }
@@ -111,23 +111,23 @@ test('figures are added up anew after a change of the program, and never all the
   const before = createWindow(shop)
   const expected = before().history
   const kept = { past: before.figures().past, isOlder: () => true }
-  const held = createWindow(shop, kept)
+  const windowOf = createWindow(shop, kept)
   const slices = [state.sales, state.stockMovements].map((rows) => vi.spyOn(rows, 'slice'))
-  await held.renewFigures()
+  await windowOf.renewFigures()
   for (const { mock } of slices) {
     for (const { value } of mock.results) expect(value.length).toBeLessThan(state.sales.length / 4)
   }
-  expect(held().history).toEqual(expected)
+  expect(windowOf().history).toEqual(expected)
 })
 
 test.each([-1_000, 1, 30, 365])('tills hold the same days by a server whose clock is %i days off', (off) => {
   const [state] = MONTHS
   const clock = { now: Date.parse(state.sales.at(-1)?.at ?? '') }
   const shop = { state, historyDays: 7, now: () => clock.now }
-  const held = createWindow(shop)
-  const { sales, history } = held()
+  const windowOf = createWindow(shop)
+  const { sales, history } = windowOf()
   clock.now += off * DAY
-  const wrong = held()
+  const wrong = windowOf()
   expect(wrong.sales).toEqual(sales)
   expect(wrong.history).toEqual(history)
 })

@@ -8,7 +8,7 @@ import { addStats, type CustomerStats, customerStats } from '../shared/customers
 import { signedTotal } from '../shared/receipts/receipt-lists.ts'
 import type { ReceiptRow } from '../shared/receipts/rows.ts'
 import { voidOf } from '../shared/receipts/written.ts'
-import { HELD_LISTS, type Held, rowsAbout, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
+import { CUT_LISTS, type Cut, rowsAbout, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../shared/state/model.ts'
 import type { SerialSummary } from '../shared/stock/document-rows.ts'
 import { compedGoods, withMovement } from '../shared/stock/past-stock.ts'
@@ -22,7 +22,7 @@ import type { KeptFigures } from './file/store.ts'
 import type { Shop } from './shop.ts'
 import { inSteps } from './steps.ts'
 import { ofShops } from './views.ts'
-import { heldFrom } from './worked-days.ts'
+import { lastWorked } from './worked-days.ts'
 
 /**
  * What a till holds of the shop: the rows that it works with, and the figures that its rules need of all the others. Both
@@ -39,7 +39,7 @@ export function windowStart(now: number, days: number): string {
  * later. Where nobody sold yesterday either, the clock may be ahead.
  */
 export function countedFrom(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, days: number): number {
-  const last = heldFrom(shop)
+  const last = lastWorked(shop)
   if (days >= shop.historyDays) return last
   const now = shop.now()
   return last < now && last >= Date.parse(windowStart(now, 2)) ? now : last
@@ -65,19 +65,19 @@ interface Window {
   shifts: readonly string[]
 }
 
-function heldRows(rows: readonly OpaqueRow[], held: Held<OpaqueRow>, window: Window): OpaqueRow[] {
-  const { since, never, longer, open } = held
-  const [from, receiptsFrom] = [window.start(held.days ?? window.days), window.start(window.days)]
+function cutRows(rows: readonly OpaqueRow[], cut: Cut<OpaqueRow>, window: Window): OpaqueRow[] {
+  const { since, never, longer, open } = cut
+  const [from, receiptsFrom] = [window.start(cut.days ?? window.days), window.start(window.days)]
   const timeOf = typeof since === 'string' ? (row: OpaqueRow) => String(row[since]) : since
-  const isHeld = (row: OpaqueRow) =>
+  const isKept = (row: OpaqueRow) =>
     !never?.(row) && (timeOf(row) >= from || (longer?.(row) && timeOf(row) >= receiptsFrom) || open?.(row) === true)
-  if (open || typeof since !== 'string') return rows.filter(isHeld)
+  if (open || typeof since !== 'string') return rows.filter(isKept)
   const first = longer && receiptsFrom < from ? receiptsFrom : from
-  const recent = rowsBetween(rows, since, first).filter(isHeld)
+  const recent = rowsBetween(rows, since, first).filter(isKept)
   const older = [
-    ...window.tickets.flatMap((id) => rowsAbout(rows, held.tickets, id)),
-    ...window.shifts.flatMap((id) => rowsAbout(rows, held.shifts, id)),
-  ].filter((row) => !isHeld(row))
+    ...window.tickets.flatMap((id) => rowsAbout(rows, cut.tickets, id)),
+    ...window.shifts.flatMap((id) => rowsAbout(rows, cut.shifts, id)),
+  ].filter((row) => !isKept(row))
   return older.length ? inOrder(rows, [...older, ...recent]) : recent
 }
 
@@ -157,8 +157,8 @@ function goodsWithoutReceipt(state: State, from: string, to: string): Pick<Histo
   }
 }
 
-function goneSerials(state: State, held: State): SerialSummary[] {
-  const known = new Set(held.serials)
+function goneSerials(state: State, recent: State): SerialSummary[] {
+  const known = new Set(recent.serials)
   const serials = state.serials?.filter((unit) => !known.has(unit)) ?? []
   return serials.length ? serialSummary({ ...state, serials }) : (state.history?.serials ?? [])
 }
@@ -256,11 +256,11 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
    * The state as tills hold it, with the receipts of some shops only where the reader may see no others. A till that begins
    * with fewer days has no more of what grows with every receipt, and of nothing a whole year.
    */
-  function held(shops: readonly string[] | null = null, days = shop.historyDays): State {
+  function windowOf(shops: readonly string[] | null = null, days = shop.historyDays): State {
     const begins = days < shop.historyDays
     const startFrom = (now: number) => (count: number) =>
       windowStart(now, begins ? Math.min(count, TIMESHEET_DAYS) : count)
-    const usualStart = startFrom(heldFrom(shop))
+    const usualStart = startFrom(lastWorked(shop))
     const start = begins ? startFrom(countedFrom(shop, days)) : usualStart
     const [from, usualFrom] = [start(days), usualStart(shop.historyDays)]
     if (usualFrom < past.from.sales) {
@@ -280,11 +280,11 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     for (const name of WHOLE_LISTS) if (state[name]) recent[name as string] = [...(state[name] as unknown[])]
     const cut: string[] = []
     let [stockFrom, usualStockFrom] = [from, usualFrom]
-    for (const [name, usual] of HELD_LISTS) {
+    for (const [name, usual] of CUT_LISTS) {
       const list = begins && name in LISTS ? { ...usual, days: LEAST_DAYS[name] ?? days } : usual
       const rows = state[name] as OpaqueRow[] | undefined
       if (rows) {
-        const some = heldRows(rows, list, window)
+        const some = cutRows(rows, list, window)
         recent[name as string] = some
         if (some.length < rows.length) cut.push(name)
       }
@@ -321,14 +321,14 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
 
   /** The sums of what left the tills, to be kept. */
   function figures(): KeptFigures {
-    held()
+    windowOf()
     // A copy: these figures grow in place.
     const kept: KeptPast = structuredClone({ ...past, stock: [...past.stock] })
     return { past: kept, isOlder }
   }
 
-  return Object.assign(held, { figures, renewFigures })
+  return Object.assign(windowOf, { figures, renewFigures })
 }
 
 /** Gives the state as tills hold it. */
-export type HeldWindow = ReturnType<typeof createWindow>
+export type TillWindow = ReturnType<typeof createWindow>

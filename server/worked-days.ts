@@ -43,7 +43,7 @@ export function soldNow(shop: Worked): number {
  * From when the days are counted that tills hold: the last one on which somebody sold. By a clock that is ahead they would
  * lose the receipts of the last month, and by one that is years behind get all that was ever sold.
  */
-export function heldFrom(shop: Worked): number {
+export function lastWorked(shop: Worked): number {
   const [now, sold, sales] = [shop.now(), soldNow(shop), recentOf(shop.state.sales)]
   if (sold - now > HISTORY_DAYS * DAY_MS) return sold
   const [today, time] = [dayWindow(localDay(now)).from, new Date(now).toISOString()]

@@ -24,14 +24,14 @@ function busyStock(): State {
     { id: 'main', name: 'Main', replenishFrom: 'depot' },
     { id: 'depot', name: 'Depot' },
   ]
-  const held = new Map<string, number>()
+  const stock = new Map<string, number>()
   const stockMovements = Array.from({ length: MOVEMENTS }, (_, index): StockMovement => {
     const at = new Date(NOW - DAYS * DAY * (1 - index / MOVEMENTS)).toISOString()
     const itemId = `item-${draw.below(ITEMS)}`
     const storeId = draw.chance(0.8) ? 'main' : 'depot'
-    const before = held.get(itemId + storeId) ?? 0
+    const before = stock.get(itemId + storeId) ?? 0
     const quantity = before > 0 ? -1 : 20
-    held.set(itemId + storeId, before + quantity)
+    stock.set(itemId + storeId, before + quantity)
     return {
       id: `m${index}`,
       type: quantity < 0 ? 'sale' : 'purchase_receipt',
@@ -55,7 +55,7 @@ function busyStock(): State {
   })
   const items = Array.from({ length: ITEMS }, (_, index) => {
     const id = `item-${index}`
-    const stockByStore = Object.fromEntries(stores.map((store) => [store.id, held.get(id + store.id) ?? 0]))
+    const stockByStore = Object.fromEntries(stores.map((store) => [store.id, stock.get(id + store.id) ?? 0]))
     return item(id, 1500, { trackStock: true, stockByStore })
   })
   // As they are read from a shop's file: rows made here by spreading would each have a hidden class of its own.

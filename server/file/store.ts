@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { sameJson } from '../../shared/core/json.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts'
+import { CUT_LISTS, type Cut, HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { CatalogueRow } from '../catalogues.ts'
 import type { Fact, JournalRow } from '../records.ts'
@@ -64,10 +64,10 @@ const LONG_LISTS = Object.keys(LISTS) as Array<keyof typeof LISTS>
 const MORE_DAYS = 5
 /** Fewer rows than this aren't worth putting away. */
 const FEWEST = 2_000
-const held = new Map<string, Held<OpaqueRow>>(HELD_LISTS)
+const cuts = new Map<string, Cut<OpaqueRow>>(CUT_LISTS)
 
 function daysAtHand(name: string): number {
-  const { days = HISTORY_DAYS, longer } = held.get(name) ?? {}
+  const { days = HISTORY_DAYS, longer } = cuts.get(name) ?? {}
   return MORE_DAYS + (longer ? Math.max(days, HISTORY_DAYS) : days)
 }
 

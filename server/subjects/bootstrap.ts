@@ -9,7 +9,7 @@ import { answer, type Call, EVERY_DEVICE, type Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from '../views.ts'
-import { countedFrom, firstDays, type HeldWindow, windowStart } from '../window.ts'
+import { countedFrom, firstDays, type TillWindow, windowStart } from '../window.ts'
 import { selfOf } from './device-profiles.ts'
 import { prefixOf } from './devices.ts'
 import { createNumbersView } from './history.ts'
@@ -21,7 +21,7 @@ import { soughtBy } from './sought-customers.ts'
 import { withoutEarnings } from './team.ts'
 
 /** Gives the state as one party may see it, and remembers what it read of the years. */
-function createView(shop: Shop, heldBy: HeldWindow) {
+function createView(shop: Shop, windowOf: TillWindow) {
   const seenBy = createPinMarks(shop)
   const withDues = createDuesView(shop)
   const withPrepaid = createPrepaidView(shop)
@@ -31,10 +31,10 @@ function createView(shop: Shop, heldBy: HeldWindow) {
     const { kind, deviceId, storeId } = principal
     const shops = readShops(shop, principal)
     const owed = shops
-      ? withLedgerOf(shop.state, heldBy(shops, days), shops, ofShops(shop.state, shops))
-      : withDues(heldBy(null, days))
-    const held = withPrepaid(owed, principal, shops)
-    const books = withNumbers(shops ? withBooksOf(shop.state, held, shops) : held)
+      ? withLedgerOf(shop.state, windowOf(shops, days), shops, ofShops(shop.state, shops))
+      : withDues(windowOf(null, days))
+    const known = withPrepaid(owed, principal, shops)
+    const books = withNumbers(shops ? withBooksOf(shop.state, known, shops) : known)
     const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
     const recent = withoutEarnings(shop, principal, team)
     if (kind !== 'device' || !deviceId) return recent
@@ -62,8 +62,8 @@ function inPieces({ state, ...rest }: { state: State }): string {
   return [JSON.stringify({ ...rest, pieces: lines.length, state: Object.fromEntries(short) }), ...lines].join('\n')
 }
 
-export function bootstrapRoutes(shop: Shop, held: HeldWindow, makers: Makers): Routes {
-  const viewFor = createView(shop, held)
+export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, makers: Makers): Routes {
+  const viewFor = createView(shop, windowOf)
   // A newer program may tell the same state in another way: a till asks for that once.
   const program = programVersion().slice(0, TAG_LENGTH)
   /** What each party was told last: the next answer holds only what changed since. */

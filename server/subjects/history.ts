@@ -7,7 +7,7 @@ import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { refundOf } from '../../shared/receipts/written.ts'
 import { approvalPlace } from '../../shared/reports/approvals.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
-import { HELD_LISTS, rowsAbout } from '../../shared/state/lists.ts'
+import { CUT_LISTS, rowsAbout } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import { withToldCharges } from '../../shared/value/paid-charges.ts'
 import type { Call, Routes } from '../call.ts'
@@ -106,7 +106,7 @@ export function historyRoutes(shop: Shop): Routes {
   /** The rows of other lists that belong to receipts, or to the shift that is asked for. */
   function rowsAround(state: State, saleIds: readonly string[], shiftId: string | null) {
     const shift = rowById(state.shifts, shiftId)
-    const found = HELD_LISTS.flatMap(([name, { receipts, shifts }]): Array<[string, OpaqueRow[]]> => {
+    const found = CUT_LISTS.flatMap(([name, { receipts, shifts }]): Array<[string, OpaqueRow[]]> => {
       const rows = state[name] as readonly OpaqueRow[] | undefined
       if (!rows || name === 'sales') return []
       const ofShift = shiftId ? rowsAbout(rows, shifts, shiftId) : []

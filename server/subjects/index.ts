@@ -1,6 +1,6 @@
 import type { Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import type { HeldWindow } from '../window.ts'
+import type { TillWindow } from '../window.ts'
 import { accountSignInRoutes, createAccountSignIn } from './accounts/account-sign-in.ts'
 import { createFailedSignIns } from './accounts/failed-sign-ins.ts'
 import { invitationRoutes } from './accounts/invitations.ts'
@@ -39,7 +39,7 @@ import { transferRoutes } from './transfers.ts'
  */
 export function subjectRoutes(
   shop: Shop,
-  held: HeldWindow,
+  windowOf: TillWindow,
   sessions: Sessions,
   incidents: Incidents,
 ): readonly Routes[] {
@@ -51,7 +51,7 @@ export function subjectRoutes(
   return [
     accountRoutes(shop),
     accountSignInRoutes(shop, signIn),
-    bootstrapRoutes(shop, held, makers),
+    bootstrapRoutes(shop, windowOf, makers),
     commandRoutes(shop, refusals, makers),
     deviceRoutes(shop, incidents, sessions),
     digestRoutes(shop, incidents),

@@ -31,7 +31,7 @@ export function recordExpired(shop: Shop): void {
 
 /** What a device gets of prepaid value beside the last weeks: it is worked out anew only where value has moved. */
 export function createPrepaidView(shop: Pick<Shop, 'state'>) {
-  const made = new Map<string, { of: string; held: PrepaidWindow | null }>()
+  const made = new Map<string, { of: string; window: PrepaidWindow | null }>()
 
   return function withPrepaid(view: State, principal: Principal, shops: readonly string[] | null): State {
     const { state } = shop
@@ -43,15 +43,15 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
     const of = [valueReceipts.length, receipts, paymentCorrections.length, from].join('.')
     const party = [compact, ...(shops ?? ['all'])].join('.')
     const before = made.get(party)
-    const held = before?.of === of ? before.held : prepaidWindow(state, view, { from, compact })
-    made.set(party, { of, held })
-    if (!held) return view
+    const window = before?.of === of ? before.window : prepaidWindow(state, view, { from, compact })
+    made.set(party, { of, window })
+    if (!window) return view
     // Deposits are held whole: what older receipts took of them stands beside it.
     const carried = Object.entries(view.history?.prepaidCarry ?? {}).filter(
       ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
     )
-    const prepaidCarry = { ...Object.fromEntries(carried), ...held.carry }
-    const { valueReceipts: pieces, cards, usedCards } = held
+    const prepaidCarry = { ...Object.fromEntries(carried), ...window.carry }
+    const { valueReceipts: pieces, cards, usedCards } = window
     return {
       ...view,
       valueReceipts: pieces,

@@ -62,12 +62,12 @@ export function createDuesView(shop: Pick<Shop, 'state'>) {
 export function withAccounts(whole: State, view: State, storeId: string): State {
   if (!whole.accounts) return view
   const accounts = deviceAccounts(whole, storeId, null, String(view.history?.from ?? ''))
-  const held = new Set(accounts.map(({ id }) => id))
+  const listed = new Set(accounts.map(({ id }) => id))
   const named = [
     ...(view.valueEntries ?? []).map(({ accountId }) => accountId),
     ...view.sales.flatMap(({ payments }) => payments?.flatMap(({ routedFrom }) => routedFrom ?? []) ?? []),
   ]
-  const lacking = [...new Set(named)].filter((id) => !held.has(id) && accountCustomerId(id) === null)
+  const lacking = [...new Set(named)].filter((id) => !listed.has(id) && accountCustomerId(id) === null)
   const accountNames = Object.fromEntries(lacking.map((id) => [id, accountTitle(whole, id)]))
   return { ...view, accounts, history: { ...view.history, ...(lacking.length && { accountNames }) } }
 }

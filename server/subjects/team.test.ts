@@ -34,16 +34,16 @@ test('what colleagues earn is worked out on the server, and no till ever holds i
   const period = { storeId: 'main', from: '2026-03-01', to: '2026-03-31' }
   const { fingerprint } = commissions
   expect(await send(command('team.commission.validate', { id: 's', ...period, fingerprint }))).toEqual([])
-  const held = async (party: typeof till) => (await party('GET /api/bootstrap'))[1].state as State
+  const toldTo = async (party: typeof till) => (await party('GET /api/bootstrap'))[1].state as State
   const atTill = async () => {
-    const { commissionRules, commissionStatements, servicePools, settings, timeEntries } = await held(till)
+    const { commissionRules, commissionStatements, servicePools, settings, timeEntries } = await toldTo(till)
     return [commissionRules, commissionStatements, servicePools, settings.plugins?.team?.config, timeEntries?.length]
   }
   const nothing = [undefined, undefined, undefined, {}, 1]
   expect(await atTill()).toEqual(nothing)
   await send(command('plugins.disable', { id: 'team' }))
   expect(await atTill()).toEqual(nothing)
-  const office = await held(owner)
+  const office = await toldTo(owner)
   expect(office.commissionStatements).toMatchObject([{ total: 2_500 }])
   expect(office.settings.plugins?.team?.config).toEqual(rate.config)
 })

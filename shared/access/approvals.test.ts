@@ -256,7 +256,7 @@ function verdict(approval: Partial<Approval> | null, actorId = 'ana', more: Part
   return result.ok ? 'approved' : result.reason
 }
 
-const without = (id: PermissionId) => DEFAULT_ROLES[1]?.permissions?.filter((held) => held !== id) ?? []
+const without = (id: PermissionId) => DEFAULT_ROLES[1]?.permissions?.filter((right) => right !== id) ?? []
 
 test.each([
   ['nobody', verdict(null), 'approvalRequired'],

@@ -220,7 +220,7 @@ test.each<[what: string, request: Partial<AccessRequest>, needed: string, notNee
 
 test('a role stored before permissions had versions keeps what it could do', () => {
   const asked: PermissionId[] = ['sale.complete', 'price.override', 'table.move', 'stock.write']
-  const held = (permissionsVersion?: number) => {
+  const rightsOf = (permissionsVersion?: number) => {
     const permissions = rolePermissions({
       base: 'cashier',
       permissions: ['sale.complete', 'stock.write'],
@@ -228,8 +228,8 @@ test('a role stored before permissions had versions keeps what it could do', () 
     })
     return asked.filter((id) => permissions.includes(id))
   }
-  expect(held()).toEqual(['sale.complete', 'price.override'])
-  expect(held(2)).toEqual(['sale.complete'])
+  expect(rightsOf()).toEqual(['sale.complete', 'price.override'])
+  expect(rightsOf(2)).toEqual(['sale.complete'])
 })
 
 test('the fingerprint of a member’s rights is the one the server computes', () => {

@@ -84,10 +84,10 @@ test('the list of an older role is stored as it was read, cut to its base', () =
   const old = { id: 'old', name: 'Old', base: 'manager', permissions: ['sale.complete', 'stock.write'], approvals: [] }
   const state = shop({ roles: [{ ...old, active: true }] as unknown as NonNullable<State['roles']> })
   const asked = ['sale.complete', 'stock.write', 'price.override', 'table.move', 'reports.view']
-  const held = (data: PlainObject) => {
+  const rightsOf = (data: PlainObject) => {
     const { permissions } = saved(state, 'roles', { id: 'old', ...data }) as unknown as { permissions: string[] }
     return asked.filter((id) => permissions.includes(id))
   }
-  expect(held({ name: 'Older' })).toEqual(['sale.complete', 'stock.write', 'price.override', 'reports.view'])
-  expect(held({ base: 'cashier' })).toEqual(['sale.complete', 'price.override'])
+  expect(rightsOf({ name: 'Older' })).toEqual(['sale.complete', 'stock.write', 'price.override', 'reports.view'])
+  expect(rightsOf({ base: 'cashier' })).toEqual(['sale.complete', 'price.override'])
 })

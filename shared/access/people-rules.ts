@@ -44,13 +44,13 @@ export function finalizeRole(role: Role, options: FinalizeOptions<Role>): Role {
   const name = role.name.trim()
   if (!seeded && !name) fail('REQUIRED_FIELD', `${path}.name`)
 
-  const held = permissionsInForce(role, options)
+  const rights = permissionsInForce(role, options)
   const ceiling: readonly string[] = BASE_PERMISSIONS[role.base]
-  const beyond = held.filter((permission) => !ceiling.includes(permission))
+  const beyond = rights.filter((permission) => !ceiling.includes(permission))
   if (beyond.length) {
     fail('PERMISSION_NOT_IN_BASE', `${path}.permissions: ${beyond.join(', ')} beyond the "${role.base}" base`)
   }
-  const permissions = PERMISSION_IDS.filter((permission) => held.includes(permission))
+  const permissions = PERMISSION_IDS.filter((permission) => rights.includes(permission))
   const owner = role.base === 'owner'
   if (owner && (!role.active || permissions.length < PERMISSION_IDS.length)) {
     locked(': the owner role keeps every right')

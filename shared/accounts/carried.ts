@@ -10,9 +10,9 @@ import type { CarriedDue } from './rows.ts'
 export function carriedDues(whole: State, copy: State, accountId: string): CarriedDue[] {
   const open = accountDuesOf(whole, accountId).rows.filter(({ remaining }) => remaining > 0)
   if (!open.length) return []
-  const held = new Map(accountDuesOf(copy, accountId).rows.map((row) => [row.saleId, row]))
+  const known = new Map(accountDuesOf(copy, accountId).rows.map((row) => [row.saleId, row]))
   return open.flatMap(({ saleId, number, storeId, at, dueAt, charged, refunded }): CarriedDue[] => {
-    const own = held.get(saleId)
+    const own = known.get(saleId)
     if (own?.charged) return []
     const amount = charged - refunded + (own?.refunded ?? 0)
     const about = aboutMove(whole, { id: saleId, accountId, kind: 'charge' })

@@ -129,8 +129,8 @@ function carryBalance(
 
 function assertSettled(account: Account, pockets: Pockets): void {
   if (pocketsSettled(pockets)) return
-  const held = TO_SETTLE.filter((pocket) => pockets[pocket] !== 0).map((pocket) => `${pocket} ${pockets[pocket]}`)
-  fail('ACCOUNT_NOT_SETTLED', `account "${account.label}" still holds ${held.join(', ')}`)
+  const unsettled = TO_SETTLE.filter((pocket) => pockets[pocket] !== 0).map((pocket) => `${pocket} ${pockets[pocket]}`)
+  fail('ACCOUNT_NOT_SETTLED', `account "${account.label}" still holds ${unsettled.join(', ')}`)
 }
 
 interface AccountClosing extends Partial<GivenReason> {

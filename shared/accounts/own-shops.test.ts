@@ -31,14 +31,14 @@ test.each([1, 2])('staff of one shop know what customers owe and hold in all of 
     cards: value?.cards,
     prepaidCarry: { ...own.history?.prepaidCarry, ...value?.carry },
   }
-  const held = { ...own, valueReceipts: value?.valueReceipts, history } as State
-  expect(held.sales.length).toBeLessThan(whole.sales.length)
+  const onDevice = { ...own, valueReceipts: value?.valueReceipts, history } as State
+  expect(onDevice.sales.length).toBeLessThan(whole.sales.length)
   for (const account of [...CUSTOMERS.map((id) => `cust:${id}`), ...CARDS.map(cardAccount)]) {
     const figures = (state: State) => [
       receivableBalance(state, account),
       prepaidBalance(state, account, LATER),
       unitsBalance(state, account, LATER),
     ]
-    expect([account, figures(held)]).toEqual([account, figures(whole)])
+    expect([account, figures(onDevice)]).toEqual([account, figures(whole)])
   }
 })

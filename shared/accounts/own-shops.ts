@@ -14,12 +14,12 @@ type IsOwn = (row: { storeId?: string | null }) => boolean
 function isOwnValue(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolean {
   const orders = [...(state.engagements ?? []), ...(state.engagementArchive ?? [])]
   const ownOrders = new Set(orders.filter(isOwn).map(({ id }) => id))
-  const isHeld = (row: ValueReceipt) =>
+  const isOwnRow = (row: ValueReceipt) =>
     !('storeId' in row) || isOwn(row) || ('engagementId' in row && ownOrders.has(row.engagementId ?? ''))
-  const held = new Set(state.valueReceipts?.filter(isHeld).map(({ id }) => id))
+  const ownRows = new Set(state.valueReceipts?.filter(isOwnRow).map(({ id }) => id))
   return (row) =>
-    held.has(row.id) ||
-    (row.type === 'DEPOSIT_REFUND' && [row, ...(row.deposits ?? [])].some(({ depositId }) => held.has(depositId)))
+    ownRows.has(row.id) ||
+    (row.type === 'DEPOSIT_REFUND' && [row, ...(row.deposits ?? [])].some(({ depositId }) => ownRows.has(depositId)))
 }
 
 /**

@@ -6,7 +6,7 @@ import { accountChildren, accountCustomerId } from '../value/account.ts'
 import { accountCode } from '../value/cards.ts'
 import { heldDeposits } from '../value/deposits.ts'
 import { receivableBalance } from '../value/ledger.ts'
-import { heldIn, prepaidLots } from '../value/lots.ts'
+import { leftIn, prepaidLots } from '../value/lots.ts'
 import type { AccountRow, Pocket } from './rows.ts'
 
 /** Everything that an account holds, each kind apart: none ever pays for another. */
@@ -31,7 +31,7 @@ export function accountPockets(state: State, accountId: string, at: string = NEV
   if (customerId !== null || isCard) {
     // A customer is told of all of it, a card holds what can still be spent.
     const lots = prepaidLots(state, { account: accountId, at }).filter((lot) => !isCard || !lot.expired)
-    Object.assign(pockets, heldIn(lots))
+    Object.assign(pockets, leftIn(lots))
   }
   for (const { bucket, amount } of rowsWith(state.valueEntries, 'accountId', accountId)) {
     if (bucket !== 'receivable') pockets[bucket] += amount

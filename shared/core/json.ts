@@ -27,12 +27,12 @@ export function sameJson(one: unknown, other: unknown): boolean {
   return more === 0
 }
 
-type Held<Member> = Exclude<Member, undefined | null | false | '' | 0>
+type Given<Member> = Exclude<Member, undefined | null | false | '' | 0>
 
 /** The members that hold something: in a row, what is absent has no name either. */
 export const present = <Members extends object>(members: Members) =>
   Object.fromEntries(Object.entries(members).filter(([, member]) => member)) as {
-    [Name in keyof Members]?: Held<Members[Name]>
+    [Name in keyof Members]?: Given<Members[Name]>
   }
 
 /** Some members of a row, in this order. */

@@ -12,7 +12,7 @@ import type { Paper, PaperWords } from './words.ts'
 type Paid = Pick<PaymentRow, 'methodId'> & { name?: string }
 
 /** What a customer has with the shop stands in no list of methods: whoever reads names it in their own language. */
-function heldValueName({ methodId }: Paid, t: PaperWords['t']): string | null {
+function valueName({ methodId }: Paid, t: PaperWords['t']): string | null {
   if (methodId === DEPOSIT_METHOD_ID) return t('value.deposit')
   return methodId === PREPAID_METHOD_ID ? t('value.prepaid') : null
 }
@@ -22,7 +22,7 @@ export const nameOfMethod = (
   { paymentMethods }: Pick<State, 'paymentMethods'>,
   row: Paid,
   t: PaperWords['t'],
-): string => heldValueName(row, t) ?? (rowById(paymentMethods, row.methodId)?.name || row.name || row.methodId)
+): string => valueName(row, t) ?? (rowById(paymentMethods, row.methodId)?.name || row.name || row.methodId)
 
 /** The room or company that a payment charged, or that a refund gave it back to. Of those who left, a till has the name alone. */
 export function chargedLabel(state: State, { type, accountId, accountName }: PaymentRow): string {
@@ -32,7 +32,7 @@ export function chargedLabel(state: State, { type, accountId, accountName }: Pay
 
 /** As the paper called it when it was printed first, with whom it charged. */
 export function paymentName({ state, words: { t } }: Paper, row: PaymentRow): string {
-  const name = heldValueName(row, t) ?? (row.name || nameOfMethod(state, row, t))
+  const name = valueName(row, t) ?? (row.name || nameOfMethod(state, row, t))
   return [name, chargedLabel(state, row)].filter(Boolean).join(' · ')
 }
 

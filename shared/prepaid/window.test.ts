@@ -33,9 +33,9 @@ test.each([
   const from = whole.sales[Math.floor(whole.sales.length / 2)]?.at ?? ''
   const sales = whole.sales.filter(({ at }) => at >= from)
   const windowed = { ...whole, sales, history: { from, partial: true } }
-  const held = prepaidWindow(whole, windowed, { from, compact })
-  if (!held) throw new Error('There is value')
-  const { valueReceipts, cards, carry: prepaidCarry, usedCards } = held
+  const onDevice = prepaidWindow(whole, windowed, { from, compact })
+  if (!onDevice) throw new Error('There is value')
+  const { valueReceipts, cards, carry: prepaidCarry, usedCards } = onDevice
   const device: State = { ...windowed, valueReceipts, history: { ...windowed.history, cards, prepaidCarry, usedCards } }
   expect(told(device)).toEqual(told(whole))
   // A card that was used up isn't sold again.

@@ -46,10 +46,10 @@ function compactRow({ account, remaining, expiresAt, remainingUnits, unitValue, 
   return Object.keys(extra).length ? [text, extra] : text
 }
 
-function carryOf(whole: PrepaidLot, held: PrepaidLot): LotCarry | null {
-  const amount = whole.remaining - held.remaining
-  const units = (whole.remainingUnits ?? 0) - (held.remainingUnits ?? 0)
-  const isMoved = whole.expiresAt !== held.expiresAt
+function carryOf(whole: PrepaidLot, here: PrepaidLot): LotCarry | null {
+  const amount = whole.remaining - here.remaining
+  const units = (whole.remainingUnits ?? 0) - (here.remainingUnits ?? 0)
+  const isMoved = whole.expiresAt !== here.expiresAt
   if (!amount && !units && !isMoved) return null
   return { ...(amount && { amount }), ...(units && { units }), ...(isMoved && { expiresAt: whole.expiresAt }) }
 }
@@ -69,14 +69,14 @@ export function prepaidWindow(
   }
   const valueReceipts = (windowed.valueReceipts ?? []).filter((row) => !leaves(row))
   const { cards: _cards, prepaidCarry: _carry, ...history } = windowed.history ?? {}
-  const held = new Map(prepaidLots({ ...windowed, valueReceipts, history }).map((lot) => [lot.lotId, lot]))
+  const here = new Map(prepaidLots({ ...windowed, valueReceipts, history }).map((lot) => [lot.lotId, lot]))
 
   const named = new Set(windowed.sales.flatMap(({ payments = [] }) => payments.flatMap(({ account }) => account ?? [])))
   const cards: CompactLot[] = []
   const used = new Set<string>()
   const carry: Record<string, LotCarry> = {}
   for (const [lotId, lot] of lots) {
-    const own = held.get(lotId)
+    const own = here.get(lotId)
     const change = own && carryOf(lot, own)
     if (change) carry[lotId] = change
     if (own) continue

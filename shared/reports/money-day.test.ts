@@ -106,10 +106,10 @@ function checkBalance(state: State): void {
   const paid = signed(state.sales, (row) => inMoney(effectivePayments(state, row)))
 
   const sold = signed(counted(state), (row) => row.total)
-  const held = [...deposits(state), ...prepaidLots(state)]
+  const ahead = [...deposits(state), ...prepaidLots(state)]
   const owed = sum([...receivableBalances(state).values()])
-  expect(paid + beside + settled).toBe(sold + sum(held, (row) => row.remaining) - owed)
-  expect(held.filter((row) => row.remaining < 0)).toEqual([])
+  expect(paid + beside + settled).toBe(sold + sum(ahead, (row) => row.remaining) - owed)
+  expect(ahead.filter((row) => row.remaining < 0)).toEqual([])
 }
 
 function checkCustomers(state: State): void {

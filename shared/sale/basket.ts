@@ -126,12 +126,12 @@ interface LineOptions {
 const dishOf = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([itemId, variantId ?? null, choices])
 
 /** Tells of each line whether its dishes were ordered already. The id of a line doesn't matter, since a merge changes it. */
-function heldDishes(ordered: readonly BasketLine[]): (line: BasketLine) => boolean {
-  const held = sumsBy(ordered, (line) => [dishOf(line), line.quantity])
+function orderedDishes(ordered: readonly BasketLine[]): (line: BasketLine) => boolean {
+  const unclaimed = sumsBy(ordered, (line) => [dishOf(line), line.quantity])
   return (line) => {
-    const left = Number.isFinite(line.quantity) ? (held.get(dishOf(line)) ?? 0) - line.quantity : -1
+    const left = Number.isFinite(line.quantity) ? (unclaimed.get(dishOf(line)) ?? 0) - line.quantity : -1
     if (roundQuantity(left) < 0) return false
-    held.set(dishOf(line), left)
+    unclaimed.set(dishOf(line), left)
     return true
   }
 }
@@ -142,14 +142,14 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
   const codes = new Set<string>()
   const goods: PricedLine[] = []
   const values: ValueLine[] = []
-  const isHeld = heldDishes(context.ordered)
+  const isOrdered = orderedDishes(context.ordered)
   let begun: PricingContext | undefined
   const asBegun = () => (begun ??= { ...context, state: asOrdered(state) })
   for (const [index, entry] of entries.entries()) {
     const at = `${path}.lines[${index}]`
     const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
     const itemId = assertId(line.itemId, `${at}.itemId`)
-    const terms = isHeld(line) ? asBegun() : context
+    const terms = isOrdered(line) ? asBegun() : context
     const item =
       rowById(terms.state.items, itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
     const frozen = ordered(index)

@@ -55,7 +55,7 @@ const opposite = (unit: Unit): Unit => ({ ...unit, quantity: -unit.quantity })
 /** Answers for any line beside one basket. */
 export function sellingLimits(state: State, { storeId, at, catalogue, basket, ordered }: Selling) {
   const taken = [...orderedUnits(catalogue, basket), ...orderedUnits(catalogue, ordered).map(opposite)]
-  let held: ReturnType<typeof takenGoods> | undefined
+  let inBasket: ReturnType<typeof takenGoods> | undefined
 
   /** What can't be sold at all takes nothing: its price says why. */
   function goodsOf(read: () => SoldGoods | null): SoldGoods[] {
@@ -74,9 +74,9 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
 
   function stockLimits(sold: Item | undefined, goods: readonly SoldGoods[]): SellingLimit[] {
     if (!lacks(state, 0, 1)) return []
-    held ??= takenGoods(state, basket.flatMap(goodsIn), storeId)
+    inBasket ??= takenGoods(state, basket.flatMap(goodsIn), storeId)
     return [...takenGoods(state, goods, storeId)].flatMap(([key, { item, variantId, stock, needed }]) => {
-      const left = roundQuantity(stock - (held?.get(key)?.needed ?? 0))
+      const left = roundQuantity(stock - (inBasket?.get(key)?.needed ?? 0))
       return needed > 0 ? { reason: 'stock', more: pieces(sold, left / needed), item, variantId, stock, left } : []
     })
   }

@@ -100,8 +100,8 @@ export function saleTip(
 
 /** One share for each member. */
 function together(shares: readonly TipShare[]): TipShare[] {
-  const held = sumsBy(shares, ({ staffId, amount }) => [staffId, amount])
-  return [...held].map(([staffId, amount]) => ({ staffId, amount })).filter((share) => share.amount > 0)
+  const sums = sumsBy(shares, ({ staffId, amount }) => [staffId, amount])
+  return [...sums].map(([staffId, amount]) => ({ staffId, amount })).filter((share) => share.amount > 0)
 }
 
 function laterTips(state: State, saleId: string): TipRow[] {
@@ -125,14 +125,14 @@ export function saleTipStaff(state: State, sale: SaleRow): TipShare[] {
 
 /** What each payment method holds of a sale's tips, in order of first appearance. */
 function tipsByMethod(state: State, sale: SaleRow): Map<string, number> {
-  const held = new Map<string, number>()
-  const add = (methodId: string, amount: number) => held.set(methodId, (held.get(methodId) ?? 0) + amount)
+  const tips = new Map<string, number>()
+  const add = (methodId: string, amount: number) => tips.set(methodId, (tips.get(methodId) ?? 0) + amount)
   for (const row of sale.payments) add(row.methodId, row.tip ?? 0)
   for (const row of laterTips(state, sale.id)) add(row.methodId, row.amount)
   for (const refund of refundedSoFar(state, sale.id)) {
     for (const row of refund.payments) add(row.methodId, -(row.tip ?? 0))
   }
-  return held
+  return tips
 }
 
 /**
@@ -156,9 +156,9 @@ export function refundTip(
   const money = rows.filter((row) => !NO_TIP_TYPES.includes(row.type))
   if (!money.length) fail('TIP_ON_ACCOUNT', 'a tip goes back in money, not to an account, a deposit or prepaid value')
   let left = tip
-  for (const [methodId, held] of tipsByMethod(state, sale)) {
+  for (const [methodId, amount] of tipsByMethod(state, sale)) {
     const same = money.filter((row) => row.methodId === methodId)
-    const part = same.length ? Math.min(Math.max(held, 0), left) : 0
+    const part = same.length ? Math.min(Math.max(amount, 0), left) : 0
     spreadByAmount(part, same, (row, share) => {
       row.tip = (row.tip ?? 0) + share
     })

@@ -77,13 +77,13 @@ export function rolePermissions(role: Partial<Role>): readonly PermissionId[] {
   if (!base || !ROLE_BASES.includes(base)) return []
   if (base === 'owner') return PERMISSION_IDS
   if (!Array.isArray(role.permissions)) return DEFAULT_PERMISSIONS[base]
-  const held = new Set(role.permissions)
+  const rights = new Set(role.permissions)
   for (const [id, parents, since] of IMPLIED) {
     if ((role.permissionsVersion ?? 0) >= since) continue
-    const implied = !parents.length || parents.some((parent) => held.has(parent))
-    if (implied && DEFAULT_PERMISSIONS[base].includes(id)) held.add(id)
+    const implied = !parents.length || parents.some((parent) => rights.has(parent))
+    if (implied && DEFAULT_PERMISSIONS[base].includes(id)) rights.add(id)
   }
-  return PERMISSION_IDS.filter((id) => held.has(id) && BASE_PERMISSIONS[base].includes(id))
+  return PERMISSION_IDS.filter((id) => rights.has(id) && BASE_PERMISSIONS[base].includes(id))
 }
 
 export function roleApprovals(role: Partial<Role>): readonly PermissionId[] {

@@ -44,8 +44,8 @@ function reach<T extends Reaching>(row: T, current: Reaching | undefined, stores
   if (!storeIds.length) return null
   if (whole || !current) return { ...row, storeIds }
   const { storeIds: _named, ...rest } = row
-  const held = storesOf(current)
-  return (held.length ? { ...row, storeIds: [...new Set([...held, ...storeIds])] } : rest) as T
+  const here = storesOf(current)
+  return (here.length ? { ...row, storeIds: [...new Set([...here, ...storeIds])] } : rest) as T
 }
 
 interface Incoming {

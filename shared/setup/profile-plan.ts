@@ -40,11 +40,11 @@ const planPlugins: Part = ({ state, profile, storeId }) =>
 
 const planProofTags: Part = ({ state, profile, storeId, lang }) => {
   const wanted = profile.store?.proofTags?.[lang] ?? profile.store?.proofTags?.en ?? []
-  const held = findById(state.stores, storeId)?.proofTags ?? []
-  const missing = wanted.filter((tag) => !held.includes(tag))
+  const tags = findById(state.stores, storeId)?.proofTags ?? []
+  const missing = wanted.filter((tag) => !tags.includes(tag))
   if (!missing.length) return []
-  if (held.length + missing.length > TAGS_MAX) return [{ area: 'proofTag', ref: storeId }]
-  return [planUpsert('stores', { id: storeId, proofTags: [...held, ...missing] }, 'proofTag')]
+  if (tags.length + missing.length > TAGS_MAX) return [{ area: 'proofTag', ref: storeId }]
+  return [planUpsert('stores', { id: storeId, proofTags: [...tags, ...missing] }, 'proofTag')]
 }
 
 const planPayments: Part = ({ state, profile, lang }) =>

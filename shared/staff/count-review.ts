@@ -8,7 +8,7 @@ import { averageCosting, costOf, stockValue } from '../stock/average-cost.ts'
 import { applyCount, countResult, type SettledCount, type SlotCount } from '../stock/counts.ts'
 import { STAFF_COUNT, UNCOUNTED } from '../stock/last-count.ts'
 import { pooledAt, stockOf } from '../stock/ledger.ts'
-import { heldSlots } from '../stock/slots.ts'
+import { keptSlots } from '../stock/slots.ts'
 import { inScope, staffLineKey } from './lines.ts'
 import type { CountComparison, CountSession, StaffDocument, UncountedStock } from './rows.ts'
 
@@ -136,7 +136,7 @@ export function countUncounted(state: State, session: CountSession | null | unde
   }
   const isFound = (item: Item, variantId: string | null) =>
     counted.has(variantId === null ? item.id : staffLineKey({ itemId: item.id, variantId }))
-  return heldSlots(state, { storeId })
+  return keptSlots(state, { storeId })
     .filter(({ item, variantId, quantity }) => {
       if (quantity === 0 || item.active === false || !inScope(scope, item)) return false
       return findById(item.variants, variantId)?.active !== false && !isFound(item, variantId)

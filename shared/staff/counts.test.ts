@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { refusal, run } from '../testing/shop.ts'
-import { approves, does, held, minute, sells, stockRoom } from '../testing/stock-room.ts'
+import { approves, does, minute, sells, stockIn, stockRoom } from '../testing/stock-room.ts'
 import { type CountDocument, countComparison, countUncounted } from './count-review.ts'
 import { isCountExcluded, staffExclusionHash } from './counts.ts'
 
@@ -36,7 +36,7 @@ test.each<[string, object[], number]>([
     12,
   ],
 ])('%s', (_rule, records, left) => {
-  expect(held(run(stockRoom(), ...records), 'beer')).toBe(left)
+  expect(stockIn(run(stockRoom(), ...records), 'beer')).toBe(left)
 })
 
 const brings = (at: number) =>
@@ -64,9 +64,9 @@ test.each<[string, (at: number) => object, number, number]>([
     ['c', 'd'],
   ]) {
     const approved = order.map((id, index) => approves(id, 20 + index))
-    expect(held(run(stockRoom(), moves(0), counts('c', 5, beer(shelf)), ...approved), 'beer')).toBe(shelf)
+    expect(stockIn(run(stockRoom(), moves(0), counts('c', 5, beer(shelf)), ...approved), 'beer')).toBe(shelf)
     // Those that came or went after it are not in it.
-    expect(held(run(stockRoom(), counts('c', 0, beer(shelf)), moves(5), ...approved), 'beer')).toBe(after)
+    expect(stockIn(run(stockRoom(), counts('c', 0, beer(shelf)), moves(5), ...approved), 'beer')).toBe(after)
   }
 })
 
@@ -76,7 +76,7 @@ test('one thing in two places adds up, and a place that is counted again counts 
   const both = [session(), place('a', 1, 5, 'Rak 1-2'), place('b', 5, 7, 'Rak 12'), place('c', 6, 4, 'rak1 2 ')]
   for (const order of ['abc', 'cab', 'bca']) {
     const state = run(stockRoom(), ...both, ...[...order].map((id, index) => approves(id, 10 + index)))
-    expect(held(state, 'beer')).toBe(11)
+    expect(stockIn(state, 'beer')).toBe(11)
   }
 })
 
@@ -90,7 +90,7 @@ test('sizes are compared by the stock that they have, together while they share 
     { variantId: null, counted: 6, appliedQuantity: 6, expectedAtReview: 9, difference: -3 },
   ])
   const applied = run(shared, approves('c', 9))
-  expect([held(applied, 'shirt', 'main', 's'), held(applied, 'shirt', 'main', 'm')]).toEqual([2, 4])
+  expect([stockIn(applied, 'shirt', 'main', 's'), stockIn(applied, 'shirt', 'main', 'm')]).toEqual([2, 4])
 })
 
 test('what a manager reads is what is applied, with its worth where a session asks for it', () => {
@@ -117,8 +117,8 @@ test('a full count asks what becomes of goods that nobody found', () => {
   ])
   expect(refusal(() => run(full, approves('c', 9)))).toContain('COUNT_UNCOUNTED_DECISION')
   const [zero, keep] = ['zero', 'keep'].map((uncounted) => run(full, approves('c', 9, { uncounted })))
-  expect(held(zero as State, 'rice')).toBe(0)
-  expect(held(keep as State, 'rice')).toBe(5)
+  expect(stockIn(zero as State, 'rice')).toBe(0)
+  expect(stockIn(keep as State, 'rice')).toBe(5)
   expect(found(keep as State, 'c').review?.uncounted?.lines).toHaveLength(3)
 })
 
@@ -211,5 +211,5 @@ test('crates and single bottles of one line add up', () => {
 test('a correction made since the count counts, so that a count that sold out can be approved', () => {
   const found = does('owner', 'stock.adjust', { itemId: 'beer', quantity: 3, reason: 'Behind the door' }, 8)
   const state = run(stockRoom(), counts('c', 0, beer(2)), sells('beer', 5, 5), found, approves('c', 9))
-  expect(held(state, 'beer')).toBe(0)
+  expect(stockIn(state, 'beer')).toBe(0)
 })

@@ -3,7 +3,7 @@ import type { State } from '../state/model.ts'
 import { costOf } from '../stock/average-cost.ts'
 import type { PurchaseOrder, PurchaseReceipt } from '../stock/document-rows.ts'
 import { refusal, run } from '../testing/shop.ts'
-import { approves, does, held, photo, stockRoom } from '../testing/stock-room.ts'
+import { approves, does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
 const order = (more: object = {}) =>
@@ -45,10 +45,10 @@ test('what staff counted blind becomes the receipt of its order, and the rest is
     { itemId: 'beer', variantId: null, name: 'beer', variantName: null, sku: '' },
   ])
   expect(came.tasks[0]).toMatchObject({ title: 'Reception · Agung · PO-7', status: 'completed', completedBy: 'budi' })
-  expect(held(came, 'beer')).toBe(12)
+  expect(stockIn(came, 'beer')).toBe(12)
 
   const state = run(came, approves('in', 9))
-  expect([held(state, 'beer'), held(state, 'rice')]).toEqual([24, 6])
+  expect([stockIn(state, 'beer'), stockIn(state, 'rice')]).toEqual([24, 6])
   expect(orderOf(state)).toMatchObject({ status: 'partial', deliveries: ['rc-in'] })
   const receipt = state.documents.find(({ id }) => id === 'rc-in') as PurchaseReceipt
   expect(receipt.payable).toBe(300_000)
@@ -70,7 +70,7 @@ test('goods without a size are received for an order that left it open', () => {
   const lines = ['s', 'm'].map((variantId) => ({ itemId: 'shirt', variantId, quantity: 3 }))
   const open = order({ lines: [{ itemId: 'shirt', quantity: 6, cost: 40_000 }] })
   const state = run(stockRoom({ items }), open, announces(), receives(lines), approves('in', 9))
-  expect([held(state, 'shirt'), orderOf(state).status]).toEqual([6, 'received'])
+  expect([stockIn(state, 'shirt'), orderOf(state).status]).toEqual([6, 'received'])
 })
 
 test('a rejected delivery is expected again, with its task', () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { refusal, run } from '../testing/shop.ts'
-import { does, held, photo, stockRoom } from '../testing/stock-room.ts'
+import { does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
 
 const saves = (more: object = {}) => does('mia', 'task.save', { id: 't', title: 'Clean the fridge', ...more })
 const reports = (actor: string, id = 't', more: object = {}) =>
@@ -39,7 +39,7 @@ test('the proof of a loss is what the manager asks for', () => {
   expect(state.staffConfig.stockOpsTypes[0]?.photo).toBe('hidden')
   expect(state.staffConfig.anomalyTypes).toHaveLength(7)
   expect(state.staffDocuments[0]).toMatchObject({ photos: [], data: { reason: 'Fell' } })
-  expect(held(state, 'beer')).toBe(12)
+  expect(stockIn(state, 'beer')).toBe(12)
   expect(refusal(() => run(stockRoom(), strict, broke({ reason: 'Wind' })))).toContain('UNKNOWN_REASON')
   expect(refusal(() => run(stockRoom(), strict, broke()))).toContain('REASON_REQUIRED')
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { costOf } from '../stock/average-cost.ts'
 import { refusal, run } from '../testing/shop.ts'
-import { does, held, photo, stockRoom } from '../testing/stock-room.ts'
+import { does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
 const asks = (more: object = {}, actor = 'ana') =>
@@ -17,9 +17,9 @@ test('twelve leave one shop, eleven arrive, and the missing one is seen', () => 
   const average = { ...stockRoom().settings, costing: 'average' as const }
   const start = stockRoom({ settings: average, stockCosts: { beer: { main: { _: 25_000 } } } })
   const sent = run(start, asks(), approves(), ships(12))
-  expect([held(sent, 'beer'), held(sent, 'beer', 'ubud')]).toEqual([0, 0])
+  expect([stockIn(sent, 'beer'), stockIn(sent, 'beer', 'ubud')]).toEqual([0, 0])
   const state = run(sent, receives(11))
-  expect([held(state, 'beer'), held(state, 'beer', 'ubud')]).toEqual([0, 11])
+  expect([stockIn(state, 'beer'), stockIn(state, 'beer', 'ubud')]).toEqual([0, 11])
   expect(state.staffTransfers[0]).toMatchObject({
     status: 'received',
     discrepancy: true,
@@ -32,7 +32,7 @@ test('twelve leave one shop, eleven arrive, and the missing one is seen', () => 
 test('what was sent and cancelled is back, also where it is no longer counted', () => {
   const uncounted = does('owner', 'entity.upsert', { id: 'beer', trackStock: false })
   const state = run(stockRoom(), asks(), approves(), ships(5), { ...uncounted, entity: 'items' }, cancels)
-  expect([held(state, 'beer'), state.items[0]?.trackStock]).toEqual([12, false])
+  expect([stockIn(state, 'beer'), state.items[0]?.trackStock]).toEqual([12, false])
 })
 
 test('who runs the shop that is asked needs no approval to restock another', () => {

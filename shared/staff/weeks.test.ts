@@ -79,14 +79,14 @@ function happens(world: World, draw: Dice, at: number): void {
   const storeId = draw.pick(SHOPS)
   const goods = draw.pick(GOODS)
   const place = slot(storeId, goods)
-  const held = shelf.get(place) ?? 0
+  const there = shelf.get(place) ?? 0
   const id = `p${at}`
   const tell: Tell = (actor, type, data) => {
     const device = `${actor}-${storeId}`
     untold[device] = [...(untold[device] ?? []), { ...does(actor, type, { storeId, ...data }, at), deviceId: device }]
   }
-  const move = (quantity: number) => shelf.set(place, roundQuantity(held + quantity))
-  const quantity = Math.min(held, 1 + draw.below(3))
+  const move = (quantity: number) => shelf.set(place, roundQuantity(there + quantity))
+  const quantity = Math.min(there, 1 + draw.below(3))
   const steps = [
     () => {
       if (quantity < 1) return
@@ -122,7 +122,7 @@ function happens(world: World, draw: Dice, at: number): void {
     () => {
       for (const actor of ['budi', 'ana']) {
         const session = { sessionId: `count-${storeId}`, area: draw.pick(['Rak 1', 'rak1', '']) }
-        tell(actor, 'staff.count.submit', { id: `${id}${actor}`, lines: [lineOf(goods, held)], ...session })
+        tell(actor, 'staff.count.submit', { id: `${id}${actor}`, lines: [lineOf(goods, there)], ...session })
       }
     },
   ]
@@ -172,10 +172,10 @@ function travels(world: World, draw: Dice, at: number): void {
   if (!open) act('ana', 'staff.transfer.request', { id, storeId, sourceStoreId, lines: [lineOf(goods, 4)] })
   else if (open.status === 'requested') act('mia', 'staff.transfer.approve', { id })
   else if (open.status === 'approved') {
-    const held = shelf.get(from) ?? 0
+    const there = shelf.get(from) ?? 0
     const known = stockOf(findById(world.state.items, 'beer') as Item, sourceStoreId)
-    if (Math.min(held, known) < 4) return
-    shelf.set(from, held - 4)
+    if (Math.min(there, known) < 4) return
+    shelf.set(from, there - 4)
     act('budi', 'staff.transfer.ship', { id, storeId: sourceStoreId, lines: [lineOf(goods, 4)] })
   } else {
     const arrived = 4 - draw.below(2)

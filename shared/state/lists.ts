@@ -7,10 +7,10 @@ type Member<Row> = keyof Row & string
 type Naming<Row> = ReadonlyArray<Member<Row> | Names<Row>>
 
 /**
- * How long a till holds the rows of a list, so that what it downloads doesn't grow with the years. It asks the shop server for
+ * Where a list is cut for a till, so that what it downloads doesn't grow with the years. It asks the shop server for
  * older ones, or reads the figures in `history`.
  */
-export interface Held<Row> {
+export interface Cut<Row> {
   /** The time of a row. Rows from before the first day that a till knows are left out. */
   readonly since: Member<Row> | ((row: Row) => string)
   /** The days that a till knows of this list; without them, as many as of the receipts. */
@@ -31,7 +31,7 @@ export interface Held<Row> {
 /** What becomes of each list of the state on a till, on a device that is none, and where somebody practises. */
 interface ListRow<Row> {
   /** Tills hold every row of a list that grows with the menu and not with the days, and others for a time. */
-  readonly tills: 'always' | Held<Row>
+  readonly tills: 'always' | Cut<Row>
   /** Phones for orders and kitchen screens get this list, or an empty one: the shop's past and its customers aren't for them. */
   readonly phones: 'kept' | 'emptied'
   /** Practice starts with the shop's rows, or without any where these would count as practised. */
@@ -174,16 +174,16 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
   servicePools: { tills: 'always', ...facts },
 }
 
-/** The lists of which a till holds some rows only. */
-export const HELD_LISTS: ReadonlyArray<readonly [name: ListName, held: Held<OpaqueRow>]> = Object.entries(
-  LISTS,
-).flatMap(([name, { tills }]) => (tills === 'always' ? [] : [[name as ListName, tills as unknown as Held<OpaqueRow>]]))
+/** The lists of which a till has some rows only. */
+export const CUT_LISTS: ReadonlyArray<readonly [name: ListName, cut: Cut<OpaqueRow>]> = Object.entries(LISTS).flatMap(
+  ([name, { tills }]) => (tills === 'always' ? [] : [[name as ListName, tills as unknown as Cut<OpaqueRow>]]),
+)
 
-/** How many days of a list a device holds; null where it has all there ever was. */
-export function heldDays({ history }: Pick<State, 'history'>, list: ListName): number | null {
+/** How many days of a list a device knows; null where it has all there ever was. */
+export function knownDays({ history }: Pick<State, 'history'>, list: ListName): number | null {
   if (!history?.cut?.includes(list)) return null
   const days = Number(history.days)
-  const usual = HELD_LISTS.find(([name]) => name === list)?.[1].days ?? days
+  const usual = CUT_LISTS.find(([name]) => name === list)?.[1].days ?? days
   return history.begins ? Math.min(usual, days) : usual
 }
 

@@ -131,8 +131,8 @@ const stationRule: RemovalRule = ({ state, id, open }) => {
 
 const roleRule: RemovalRule = ({ state, id }) => {
   if (isSeededRole(id)) return 'a seeded role cannot be deleted (deactivate it instead)'
-  const isHeld = state.staff.some(({ role, storeRoles = {} }) => role === id || Object.values(storeRoles).includes(id))
-  return isHeld ? 'staff members still have this role' : null
+  const isUsed = state.staff.some(({ role, storeRoles = {} }) => role === id || Object.values(storeRoles).includes(id))
+  return isUsed ? 'staff members still have this role' : null
 }
 
 const priceListRule: RemovalRule = ({ state, id }) =>

@@ -4,14 +4,14 @@ import { stockElsewhere, stockElsewhereOf } from './elsewhere.ts'
 
 const stores = ['main', 'depot', 'annex'].map((id) => ({ id, name: id, active: true }))
 const sizes = ['s', 'm'].map((id) => ({ id, name: id, price: 10 }))
-const held = (id: string, more: object) => item(id, 10, { trackStock: true, ...more })
+const goods = (id: string, more: object) => item(id, 10, { trackStock: true, ...more })
 
 test('a till learns which other stores hold an item, and nothing of those that don’t', () => {
   const items = [
-    held('tea', { stockByStore: { main: 3, depot: 8, annex: 0 } }),
-    held('shirt', { variants: sizes, stockByStore: { depot: { s: 2, m: -1 }, annex: 5 } }),
-    held('gone', { stockByStore: { main: 0, depot: -4 } }),
-    held('old', { active: false, stockByStore: { depot: 4 } }),
+    goods('tea', { stockByStore: { main: 3, depot: 8, annex: 0 } }),
+    goods('shirt', { variants: sizes, stockByStore: { depot: { s: 2, m: -1 }, annex: 5 } }),
+    goods('gone', { stockByStore: { main: 0, depot: -4 } }),
+    goods('old', { active: false, stockByStore: { depot: 4 } }),
     item('coffee', 10, { trackStock: false, stockByStore: { depot: 4 } }),
   ]
   const state = shop({ stores, items })

@@ -24,12 +24,12 @@ interface ElsewhereOptions {
   exceptStoreId?: string | null
 }
 
-function heldIn(item: Item, storeIds: readonly string[]): ElsewhereStores {
+function slotsOf(item: Item, storeIds: readonly string[]): ElsewhereStores {
   const slots: ElsewhereStores = {}
   for (const storeId of storeIds) {
     const entry = item.stockByStore?.[storeId] ?? {}
-    const held = typeof entry === 'number' ? { [POOLED]: entry } : entry
-    for (const [slot, quantity] of Object.entries(held)) {
+    const stock = typeof entry === 'number' ? { [POOLED]: entry } : entry
+    for (const [slot, quantity] of Object.entries(stock)) {
       if (quantity > 0) slots[slot] = { ...slots[slot], [storeId]: quantity }
     }
   }
@@ -42,8 +42,8 @@ export function stockElsewhere(state: State, { exceptStoreId = null }: Elsewhere
   if (active.length < 2) return null
   const storeIds = active.map(({ id }) => id).filter((id) => id !== exceptStoreId)
   const items = state.items.filter((item) => item.active !== false && restocked(item))
-  const held = items.map((item): [string, ElsewhereStores] => [item.id, heldIn(item, storeIds)])
-  return Object.fromEntries(held.filter(([, slots]) => Object.keys(slots).length))
+  const found = items.map((item): [string, ElsewhereStores] => [item.id, slotsOf(item, storeIds)])
+  return Object.fromEntries(found.filter(([, slots]) => Object.keys(slots).length))
 }
 
 export function stockElsewhereOf(

@@ -45,8 +45,8 @@ export function catalogEntries(state: State, itemIds: readonly string[], storeId
     const slots = item.variants?.length ? variants.map(({ id }) => id) : [null]
     const counted = item.trackStock !== false && !item.soldByWeight
     return slots.map((variantId) => {
-      const held = counted ? Math.floor(stockOf(item, storeId, variantId)) : 1
-      return { itemId, variantId, quantity: Math.max(1, held) }
+      const stock = counted ? Math.floor(stockOf(item, storeId, variantId)) : 1
+      return { itemId, variantId, quantity: Math.max(1, stock) }
     })
   })
 }

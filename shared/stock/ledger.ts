@@ -57,8 +57,8 @@ export function stockOf(item: Item, storeId = MAIN_STORE, variantId?: string | n
 }
 
 /** Whether a shop holds too little for what is taken from it. Screens ask before, every change of stock when it comes. */
-export function lacks({ settings }: Pick<State, 'settings'>, held: number, taken: number): boolean {
-  return settings.allowNegativeStock !== true && taken > held
+export function lacks({ settings }: Pick<State, 'settings'>, there: number, taken: number): boolean {
+  return settings.allowNegativeStock !== true && taken > there
 }
 
 export function getStock(state: State, itemId: string, storeId = MAIN_STORE, variantId?: string | null): number {

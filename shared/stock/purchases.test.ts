@@ -46,8 +46,8 @@ test('an order is received in parts, damaged units included, until nothing is aw
 test('a live order is closed by sending back what it holds', () => {
   const state = run(start, order({ note: 'x' }), receive('r1', [line(1)]))
   const engineKeys = 'deliveries progress notDelivered stockApplied final createdAt updatedAt actor deviceId orderedAt'
-  const held = Object.entries(row<PurchaseOrder>(state, 'po')).filter(([key]) => !engineKeys.split(' ').includes(key))
-  const closed = run(state, save('po', { ...Object.fromEntries(held), status: 'closed', closeReason: 'late' }))
+  const sent = Object.entries(row<PurchaseOrder>(state, 'po')).filter(([key]) => !engineKeys.split(' ').includes(key))
+  const closed = run(state, save('po', { ...Object.fromEntries(sent), status: 'closed', closeReason: 'late' }))
   expect(row(closed, 'po')).toMatchObject({ status: 'closed', closeReason: 'late', stockApplied: true })
 })
 

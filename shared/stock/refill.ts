@@ -64,9 +64,9 @@ function sourceReader(sourceId: string) {
   return ({ item, variantId }: StoreSlot) => {
     const pooled = pooledAt(item, sourceId)
     const key = `${item.id}:${pooled ? '' : variantId}`
-    const held = pooled || variantId ? stockOf(item, sourceId, pooled ? null : variantId) : 0
+    const there = pooled || variantId ? stockOf(item, sourceId, pooled ? null : variantId) : 0
     return {
-      stock: Math.max(0, roundQuantity(held - (taken.get(key) ?? 0))),
+      stock: Math.max(0, roundQuantity(there - (taken.get(key) ?? 0))),
       take: (quantity: number) => taken.set(key, (taken.get(key) ?? 0) + quantity),
     }
   }

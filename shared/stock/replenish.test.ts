@@ -51,7 +51,7 @@ function moved(
 }
 
 function stocked(movements: StockMovement[], more: Partial<State> = {}): State {
-  const held = movements.filter((row) => row.storeId === 'main').at(-1)?.after ?? 0
+  const there = movements.filter((row) => row.storeId === 'main').at(-1)?.after ?? 0
   return shop({
     stores: [
       { id: 'main', name: 'Main', replenishFrom: 'depot' },
@@ -59,7 +59,7 @@ function stocked(movements: StockMovement[], more: Partial<State> = {}): State {
       { id: 'annex', name: 'Annex' },
     ],
     suppliers: [{ id: 'agung', name: 'Agung', leadTimeDays: 3 }],
-    items: [tea({ supplierId: 'agung', stockByStore: { main: held, depot: 100 } })],
+    items: [tea({ supplierId: 'agung', stockByStore: { main: there, depot: 100 } })],
     stockMovements: movements,
     ...more,
   })

@@ -28,7 +28,7 @@ interface LinkedLine extends SerialLinkLine {
   item: Item
   path: string
   /** The lines of the receipt that hold these units. */
-  held: ReadonlyArray<SaleLine | RefundLine>
+  receiptLines: ReadonlyArray<SaleLine | RefundLine>
 }
 
 /** Units of this item that the receipt was linked to before, told from the links: a unit may have moved on since. */
@@ -44,10 +44,10 @@ function linkedLine(state: State, entry: unknown, path: string, receipt: Receipt
   if (!item) return fail('UNKNOWN_ITEM', 'Unknown item')
   const variantId = data.variantId ? assertId(data.variantId, `${path}.variantId`) : null
   const lines: ReadonlyArray<SaleLine | RefundLine> = receipt.lines
-  const held = lines.filter((line) => line.itemId === item.id && (line.variantId ?? null) === variantId)
-  if (!held.length) fail('SERIAL_NOT_ON_RECEIPT', `${path}: the receipt has no line of ${item.name}`)
+  const receiptLines = lines.filter((line) => line.itemId === item.id && (line.variantId ?? null) === variantId)
+  if (!receiptLines.length) fail('SERIAL_NOT_ON_RECEIPT', `${path}: the receipt has no line of ${item.name}`)
   const serials = serialTexts(data.serials, `${path}.serials`, 1)
-  return { itemId: item.id, variantId, serials, item, path, held }
+  return { itemId: item.id, variantId, serials, item, path, receiptLines }
 }
 
 /** Puts the next fact of a unit's life on its row. */
@@ -78,7 +78,7 @@ function mayHaveArrived(state: State, unit: SerialUnit, storeId: string): boolea
 
 function sellUnit(state: State, serial: string, line: LinkedLine, link: Link, tracked: boolean): void {
   const { id: saleId, storeId } = link.receipt
-  const lineId = line.held[0]?.id ?? null
+  const lineId = line.receiptLines[0]?.id ?? null
   const unit = findSerial(state, line.itemId, serial)
   const isHere = unit
     ? unit.status === 'in_stock' && (unit.storeId === storeId || mayHaveArrived(state, unit, storeId))
@@ -113,7 +113,7 @@ function returnUnit(state: State, serial: string, line: LinkedLine, link: Link, 
   if (unit?.status !== 'sold' || unit.saleId !== soldOn) {
     fail('SERIAL_NOT_SOLD_HERE', `"${serial}" was not sold on the refunded receipt`)
   }
-  const restocked = line.held.some((row) => !('restocked' in row) || row.restocked !== false)
+  const restocked = line.receiptLines.some((row) => !('restocked' in row) || row.restocked !== false)
   moveUnit(state, unit, { status: restocked ? 'in_stock' : 'returned', storeId, refundId }, link)
 }
 
@@ -136,7 +136,7 @@ export function serialLinkCommand(
   const tracked = new Set(lines.filter((line) => serialTracked(state, line.itemId)).map((line) => line.itemId))
 
   for (const [index, line] of lines.entries()) {
-    const units = sum(line.held, (row) => row.baseQuantity ?? row.quantity)
+    const units = sum(line.receiptLines, (row) => row.baseQuantity ?? row.quantity)
     const inThisLink = sum(
       lines.slice(0, index + 1).filter((other) => sameGoods(other, line)),
       (other) => other.serials.length,

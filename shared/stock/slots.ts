@@ -3,7 +3,7 @@ import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 
 /** A quantity that the shop keeps: of an item at a store, or of one of its variants there. */
-export interface HeldSlot {
+export interface KeptSlot {
   item: Item
   storeId: string
   variantId: string | null
@@ -28,11 +28,11 @@ export interface SlotFilter {
 }
 
 /** Every slot of the shop, in the order in which its items and their stock are stored. */
-export function heldSlots(state: State, { storeId, itemId, variantId }: SlotFilter = {}): HeldSlot[] {
+export function keptSlots(state: State, { storeId, itemId, variantId }: SlotFilter = {}): KeptSlot[] {
   return state.items.flatMap((item) => {
     if ((itemId && item.id !== itemId) || !keepsStock(item)) return []
     const stores = item.stockByStore ?? (item.stock === undefined ? {} : { main: item.stock })
-    return Object.entries(stores).flatMap(([store, entry]): HeldSlot[] => {
+    return Object.entries(stores).flatMap(([store, entry]): KeptSlot[] => {
       if (storeId && store !== storeId) return []
       const slots: Array<[string | null, number]> = typeof entry === 'number' ? [[null, entry]] : Object.entries(entry)
       return slots

@@ -6,7 +6,7 @@ import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { periodOf } from './period.ts'
 import type { StockMovement } from './rows.ts'
-import { heldSlots, type SlotFilter } from './slots.ts'
+import { keptSlots, type SlotFilter } from './slots.ts'
 import { variantLabel } from './thresholds.ts'
 
 /** The movements of a slot, an item or a store over a period, with what it held at both ends. */
@@ -89,7 +89,7 @@ export function stockCard(
     .map((row) => ({ row, at: instantAt(row.at) }))
 
   // Counted back from what is there now, so that both ends hold whatever the kinds and reasons asked for.
-  const now = sum(heldSlots(state, filter), (slot) => slot.quantity)
+  const now = sum(keptSlots(state, filter), (slot) => slot.quantity)
   const before = (isLater: (at: number) => boolean) =>
     roundQuantity(now - sum(moved, ({ row, at }) => (isLater(at) ? row.quantity : 0)))
 

@@ -10,8 +10,14 @@ const variants = [
 test.each([
   ['each variant at its own cost', { red: 2, blue: 3 }, [5, 40, 320]],
   ['one quantity for all of them at the item’s', 5, [5, 40, 200]],
-])('a file of the stock values %s, and tells costs only to those who see them', (_name, held, figures) => {
-  const shirt = item('shirt', 90, { name: 'Shirt', trackStock: true, cost: 40, variants, stockByStore: { main: held } })
+])('a file of the stock values %s, and tells costs only to those who see them', (_name, stock, figures) => {
+  const shirt = item('shirt', 90, {
+    name: 'Shirt',
+    trackStock: true,
+    cost: 40,
+    variants,
+    stockByStore: { main: stock },
+  })
   const meal = item('meal', 90, { components: [{ itemId: 'shirt', quantity: 1 }] })
   const state = shop({ items: [shirt, meal] })
   expect(stockExportRows(state, 'main', true).slice(1)).toEqual([

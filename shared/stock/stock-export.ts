@@ -3,7 +3,7 @@ import type { State } from '../state/model.ts'
 import { nameOfStore } from '../state/store-name.ts'
 import { referenceCost, stockValue } from './average-cost.ts'
 import { stockOf } from './ledger.ts'
-import { heldSlots, keepsStock } from './slots.ts'
+import { keepsStock, keptSlots } from './slots.ts'
 
 /** What a store holds, as rows for a spreadsheet; its header is the same in every language. */
 export function stockExportRows(state: State, storeId: string, costs: boolean): Array<Array<string | number>> {
@@ -11,7 +11,7 @@ export function stockExportRows(state: State, storeId: string, costs: boolean): 
   const rows = state.items
     .filter((item) => !item.deleted && keepsStock(item))
     .map((item) => {
-      const slots = heldSlots({ ...state, items: [item] }, { storeId })
+      const slots = keptSlots({ ...state, items: [item] }, { storeId })
       const value = sum(slots, ({ quantity, variantId }) => stockValue(quantity, referenceCost(item, variantId)))
       const worth = costs ? [item.cost ?? 0, value] : ['', '']
       return [item.sku ?? '', item.name, store, stockOf(item, storeId), ...worth]

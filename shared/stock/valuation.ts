@@ -9,7 +9,7 @@ import { shopTimeZone } from '../state/time-zone.ts'
 import { costOf, referenceCost, stockValue } from './average-cost.ts'
 import { periodOf } from './period.ts'
 import type { CostSource, StockMovement } from './rows.ts'
-import { type HeldSlot, heldSlots, slotPrice } from './slots.ts'
+import { type KeptSlot, keptSlots, slotPrice } from './slots.ts'
 import { variantLabel } from './thresholds.ts'
 
 /** What the stock is worth at cost: now, and as it stood at a past date. */
@@ -19,7 +19,7 @@ interface UnitValue {
   source: CostSource
 }
 
-function valuedSlot({ item, variantId, storeId }: HeldSlot, quantity: number, cost: UnitValue) {
+function valuedSlot({ item, variantId, storeId }: KeptSlot, quantity: number, cost: UnitValue) {
   return {
     itemId: item.id,
     name: item.name,
@@ -38,7 +38,7 @@ const countOf = (rows: readonly ValuedSlot[], test: (source: CostSource) => bool
   rows.filter((row) => test(row.source)).length
 
 export function stockValuation(state: State, storeId: string | null = null) {
-  const rows = heldSlots(state, { storeId })
+  const rows = keptSlots(state, { storeId })
     .filter((slot) => slot.quantity !== 0)
     .map((slot) => valuedSlot(slot, slot.quantity, costOf(state, slot.item, slot.storeId, slot.variantId)))
   return {
@@ -90,7 +90,7 @@ function pastOf(state: State, to: number): Map<string, Map<string, SlotPast>> {
 }
 
 /** The last row by then that wrote a cost. */
-function lastCosted(state: State, { item, variantId, storeId }: HeldSlot, to: number): StockMovement | undefined {
+function lastCosted(state: State, { item, variantId, storeId }: KeptSlot, to: number): StockMovement | undefined {
   const key = slotKey(storeId, variantId)
   for (const row of newestWith(state.stockMovements, 'itemId', item.id)) {
     if (row.costAfter !== undefined && slotKey(row.storeId, row.variantId) === key && instantAt(row.at) <= to)
@@ -100,7 +100,7 @@ function lastCosted(state: State, { item, variantId, storeId }: HeldSlot, to: nu
 }
 
 /** What a unit cost at that time: history is never valued at a cost that came later. */
-function costThen(state: State, slot: HeldSlot, past: SlotPast | undefined, to: number): UnitValue {
+function costThen(state: State, slot: KeptSlot, past: SlotPast | undefined, to: number): UnitValue {
   const { item, storeId, variantId } = slot
   if (!past?.costed) return costOf(state, item, storeId, variantId)
   const last = lastCosted(state, slot, to)
@@ -126,7 +126,7 @@ export function valuationAt(state: State, filter: ValuationFilter = {}) {
   const { to } = periodOf(null, filter.asOf, filter.timeZone || shopTimeZone(state))
   const storeId = filter.storeId || null
   const items = pastOf(state, to)
-  const rows = heldSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {
+  const rows = keptSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {
     const { item, variantId } = slot
     const past = items.get(item.id)?.get(slotKey(slot.storeId, variantId))
     const quantity = roundQuantity(slot.quantity - (past?.moved ?? 0))

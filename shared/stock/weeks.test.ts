@@ -9,7 +9,7 @@ import { item, NOON, run } from '../testing/shop.ts'
 import { costOf } from './average-cost.ts'
 import type { ProductionOrder, PurchaseReceipt } from './document-rows.ts'
 import type { StockMovement } from './rows.ts'
-import { heldSlots } from './slots.ts'
+import { keptSlots } from './slots.ts'
 import { stockCard } from './stock-card.ts'
 import { valuationAt } from './valuation.ts'
 
@@ -35,7 +35,7 @@ const slotOf = ({ itemId, storeId, variantId }: Pick<StockMovement, 'itemId' | '
   [itemId, storeId, variantId ?? ''].join()
 
 function quantities(state: State): Record<string, number> {
-  const slots = heldSlots(state).map((slot) => [slotOf({ ...slot, itemId: slot.item.id }), slot.quantity] as const)
+  const slots = keptSlots(state).map((slot) => [slotOf({ ...slot, itemId: slot.item.id }), slot.quantity] as const)
   return Object.fromEntries(slots.filter(([, quantity]) => quantity !== 0))
 }
 
@@ -43,9 +43,9 @@ function quantities(state: State): Record<string, number> {
 function checkQuantities(opening: State, state: State): void {
   const expected = new Map(Object.entries(quantities(opening)))
   for (const row of state.stockMovements) {
-    const held = expected.get(slotOf(row)) ?? 0
-    expect(row.before).toBe(held)
-    expect(row.after).toBe(roundQuantity(held + row.quantity))
+    const before = expected.get(slotOf(row)) ?? 0
+    expect(row.before).toBe(before)
+    expect(row.after).toBe(roundQuantity(before + row.quantity))
     expect(row.after).toBeGreaterThanOrEqual(0)
     expected.set(slotOf(row), row.after)
   }
@@ -54,7 +54,7 @@ function checkQuantities(opening: State, state: State): void {
 
 /** From the first cost of a slot on, it is worth what its movements add up to, but for what rounding leaves. */
 function checkValues(state: State): void {
-  for (const { item: goods, storeId, variantId, quantity } of heldSlots(state)) {
+  for (const { item: goods, storeId, variantId, quantity } of keptSlots(state)) {
     const slot = slotOf({ itemId: goods.id, storeId, variantId })
     const rows = state.stockMovements.filter((row) => slotOf(row) === slot)
     const first = rows.findIndex((row) => row.costBefore === null)
@@ -97,7 +97,7 @@ function checkDocuments(state: State): void {
 function checkSerials(state: State): void {
   const { serials = [] } = state
   expect(new Set(serials.map((row) => row.serial)).size).toBe(serials.length)
-  for (const { item: goods, storeId, quantity } of heldSlots(state, { itemId: 'phone' })) {
+  for (const { item: goods, storeId, quantity } of keptSlots(state, { itemId: 'phone' })) {
     expect(serials.filter((row) => row.status === 'in_stock' && row.storeId === storeId)).toHaveLength(quantity)
     expect(goods.id).toBe('phone')
   }

@@ -76,8 +76,8 @@ export function createDishBook() {
         .slice(then?.kitchenOrders.length ?? 0)
         .filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
       const before = then ? stationPicture(then, ticketId, stationId).lines : []
-      const held = stationPicture(state, ticketId, stationId).lines
-      expect(counted(add(dishesOf(slips), before))).toEqual(counted(add(new Map(), held)))
+      const known = stationPicture(state, ticketId, stationId).lines
+      expect(counted(add(dishesOf(slips), before))).toEqual(counted(add(new Map(), known)))
     }
   }
 

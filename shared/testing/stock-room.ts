@@ -50,7 +50,7 @@ export const minute = (value: number): string => new Date(Date.UTC(2026, 2, 2, 1
 export const does = (actor: string, type: string, data: object, at = 0) =>
   command(type, { ...data }, { actor, at: minute(at), deviceId: `phone-${actor}` })
 
-export const held = (state: State, itemId: string, storeId = 'main', variantId?: string): number =>
+export const stockIn = (state: State, itemId: string, storeId = 'main', variantId?: string): number =>
   stockOf(findById(state.items, itemId) as Item, storeId, variantId)
 
 export const approves = (id: string, at: number, more: object = {}) =>

@@ -91,7 +91,7 @@ test('a new note that was not sent yet goes with the guests who leave, and what 
   expect(asked(other)).toEqual(['coffee -1', 'coffee 1'])
 })
 
-test('a cancelled slip still counts as held', () => {
+test('a cancelled slip still counts as sent', () => {
   const sent = run(shop(), save([coffee(1)]), send())
   const cancelled = run(sent, command('kitchen.status', { id: sent.kitchenOrders[0]?.id, status: 'cancelled' }))
   expect(refusal(() => run(cancelled, send()))).toContain('KITCHEN_NO_CHANGES')

@@ -136,22 +136,22 @@ describe('adding lines', () => {
 describe('a claim', () => {
   const until = '2026-03-02T04:10:00.000Z'
   const ana = from('till-2', 'ana')
-  const held = run(shop(), save(), claim())
+  const claimed = run(shop(), save(), claim())
 
   it('holds the ticket against others until it lapses', () => {
-    expect(ticket(held)).toMatchObject({ revision: 1, claim: { by: 'owner', until } })
+    expect(ticket(claimed)).toMatchObject({ revision: 1, claim: { by: 'owner', until } })
     const taken = `TICKET_CLAIMED: Ticket "t1" is taken by owner until ${until}`
     const others = [save({}, ana), claim({ release: true }, ana), command('ticket.delete', { id: 't1' }, ana)]
-    for (const other of others) expect(refusal(() => run(held, other))).toBe(taken)
-    expect(ticket(run(held, add({}, ana))).lines).toHaveLength(2)
-    expect(ticket(run(held, save({}, from('till-9')))).claim?.until).toBe(until)
-    expect(ticket(run(held, save({}, { ...ana, at: until }))).revision).toBe(2)
-    expect(ticketClaim(ticket(held), until)).toBeNull()
+    for (const other of others) expect(refusal(() => run(claimed, other))).toBe(taken)
+    expect(ticket(run(claimed, add({}, ana))).lines).toHaveLength(2)
+    expect(ticket(run(claimed, save({}, from('till-9')))).claim?.until).toBe(until)
+    expect(ticket(run(claimed, save({}, { ...ana, at: until }))).revision).toBe(2)
+    expect(ticketClaim(ticket(claimed), until)).toBeNull()
   })
 
   it('is released by its holder, or by anyone once it has lapsed', () => {
-    expect(ticket(run(held, claim({ release: true })))).not.toHaveProperty('claim')
-    expect(ticket(run(held, claim({ release: true }, { ...ana, at: until })))).not.toHaveProperty('claim')
+    expect(ticket(run(claimed, claim({ release: true })))).not.toHaveProperty('claim')
+    expect(ticket(run(claimed, claim({ release: true }, { ...ana, at: until })))).not.toHaveProperty('claim')
   })
 
   it.each([
@@ -160,6 +160,6 @@ describe('a claim', () => {
     [{ release: false }, 'INVALID_TYPE: data.release must be true when given'],
     [{ id: 't9' }, 'UNKNOWN_TICKET: Unknown open ticket'],
   ])('refuses %j', (data, message) => {
-    expect(refusal(() => run(held, claim(data)))).toBe(message)
+    expect(refusal(() => run(claimed, claim(data)))).toBe(message)
   })
 })

@@ -217,7 +217,7 @@ function carries(state: State, only: string | null): ReceivableMove[] {
   const from = typeof history?.from === 'string' ? history.from : ''
   const owed = [
     ...Object.entries(history?.accountCarry ?? {}).map(([id, amount]) => [customerAccountId(id), id, amount] as const),
-    ...Object.entries(history?.valueCarry ?? {}).map(([id, held]) => [id, id, held?.receivable] as const),
+    ...Object.entries(history?.valueCarry ?? {}).map(([id, carried]) => [id, id, carried?.receivable] as const),
   ]
   return owed.flatMap(([accountId, id, amount]): ReceivableMove[] => {
     if (typeof amount !== 'number' || (only !== null && accountId !== only)) return []

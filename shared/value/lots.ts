@@ -140,13 +140,13 @@ export function prepaidLots(state: State, { account, at }: { account?: string; a
 }
 
 /** The money that these lots still hold, and the uses of punch cards among them. */
-export const heldIn = (lots: readonly PrepaidLot[]) => ({
+export const leftIn = (lots: readonly PrepaidLot[]) => ({
   stored: sum(lots, (lot) => (lot.units === undefined ? Math.max(0, lot.remaining) : 0)),
   units: sum(lots, (lot) => Math.max(0, lot.remainingUnits ?? 0)),
 })
 
 const spendable = (state: State, account: string, at: string) =>
-  heldIn(prepaidLots(state, { account, at }).filter((lot) => !lot.expired))
+  leftIn(prepaidLots(state, { account, at }).filter((lot) => !lot.expired))
 
 /** What an account can spend on anything. */
 export const prepaidBalance = (state: State, account: string, at: string): number =>

@@ -103,8 +103,8 @@ export function redeemRows(basket: Pick<PricedBasket, 'lines'>): PaymentRow[] {
     const amount = coveredByCard(line)
     if (amount < 1) fail('INVALID_LINE', `line ${line.id}: a redeemed line has a price`)
     const weights = lots.map((lot) => lot.amount)
-    const held = Math.min(amount, sum(weights))
-    const shares = allocate(held, weights)
+    const covered = Math.min(amount, sum(weights))
+    const shares = allocate(covered, weights)
     return [
       {
         methodId: PREPAID_METHOD_ID,
@@ -114,7 +114,7 @@ export function redeemRows(basket: Pick<PricedBasket, 'lines'>): PaymentRow[] {
         account,
         lots: lots.map(({ lotId, units }, index) => ({ lotId, amount: shares[index] ?? 0, units: units ?? 0 })),
         redeem: line.id,
-        ...(amount > held && { overdraft: amount - held }),
+        ...(amount > covered && { overdraft: amount - covered }),
       },
     ]
   })

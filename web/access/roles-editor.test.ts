@@ -31,8 +31,8 @@ function office(state = shop()) {
 
 /** Every switch of a role as it stands, with what is changed of it. */
 const switches = (id: string, more: Record<string, string | boolean>) => {
-  const held = DEFAULT_ROLES.find((role) => role.id === id)?.permissions ?? []
-  return { name: '', active: true, ...Object.fromEntries(held.map((key) => [`permission-${key}`, true])), ...more }
+  const rights = DEFAULT_ROLES.find((role) => role.id === id)?.permissions ?? []
+  return { name: '', active: true, ...Object.fromEntries(rights.map((key) => [`permission-${key}`, true])), ...more }
 }
 
 test('a right that is switched off asks nobody’s PIN', async () => {

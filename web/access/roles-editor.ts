@@ -138,10 +138,10 @@ export function createRolesUI(client: RolesClient) {
     const owner = role.id === 'owner'
     // What another owner switched meanwhile stays as they set it.
     const now = findById(roles(), role.id) ?? role
-    const on = (kind: string, held: (role: Role) => readonly PermissionId[]) =>
+    const on = (kind: string, rightsOf: (role: Role) => readonly PermissionId[]) =>
       PERMISSION_IDS.filter((id) => {
         const ticked = values[`${kind}${id}`] === true
-        return ticked === held(role).includes(id) ? held(now).includes(id) : ticked
+        return ticked === rightsOf(role).includes(id) ? rightsOf(now).includes(id) : ticked
       })
     const name = String(values.name ?? '').trim()
     if (!name && !isSeededRole(role.id)) throw failure('roles.nameRequired')

@@ -231,8 +231,8 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
       client.toast(t('error.GRANT_REVOKED'))
     }
     if (!gone.length) return
-    const without = (held: Envelope['grants']) =>
-      Object.fromEntries(Object.entries(held ?? {}).filter(([staffId]) => !gone.includes(staffId)))
+    const without = (grants: Envelope['grants']) =>
+      Object.fromEntries(Object.entries(grants ?? {}).filter(([staffId]) => !gone.includes(staffId)))
     // A grant that couldn't be removed is refused by the server anyway, and removed at the next sync.
     await client.persist((latest) => ({ ...latest, grants: without(latest.grants) })).catch(() => undefined)
   }
@@ -243,8 +243,8 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   async function renewGrants(): Promise<void> {
     const { envelope, page } = client
     if (!envelope?.shop || !deps.online() || page.serverUnreachable) return
-    const held = [...Object.values(sealedGrants(envelope)), page.currentGrant].flatMap((one) => one ?? [])
-    const due = held.filter((one) => !grantExpired(one, now()) && one.expiresAt - now() <= RENEWED_FROM)
+    const known = [...Object.values(sealedGrants(envelope)), page.currentGrant].flatMap((one) => one ?? [])
+    const due = known.filter((one) => !grantExpired(one, now()) && one.expiresAt - now() <= RENEWED_FROM)
     const payloads = new Set(due.map((one) => ('grant' in one ? payloadOf(one.grant) : one.payload)).filter(Boolean))
     if (!payloads.size || Math.abs(now() - renewedAt) < ASKED_AGAIN) return
     renewedAt = now()

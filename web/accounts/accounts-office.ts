@@ -143,11 +143,11 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const { creditLimit } = account
     const policy = limitPolicyOf(client.state, account, client.page.activeStore)
     const terms = termsOf(client.state, account, client.page.activeStore)
-    const held = BUCKETS.filter((pocket) => pocket !== 'receivable' && pockets[pocket] !== 0)
+    const others = BUCKETS.filter((pocket) => pocket !== 'receivable' && pockets[pocket] !== 0)
     return html`<div>${
       creditLimit !== null &&
       summaryRow(t('accounts.limit'), html`${money(creditLimit)} ${tag(t(`accounts.policy.${policy}`))}`)
-    }${summaryRow(t('accounts.terms'), t('accounts.days', { count: terms }))}${held.map((pocket) =>
+    }${summaryRow(t('accounts.terms'), t('accounts.days', { count: terms }))}${others.map((pocket) =>
       summaryRow(t(`accounts.pocket.${pocket}`), money(pockets[pocket])),
     )}</div>`
   }

@@ -108,12 +108,12 @@ export function createReceivables(client: ReceivablesClient, { document, served,
       return html`<td class="${look}" data-cell="meta" data-age>${money(row[age])}</td>`
     }
     // Where there is no room for a column each, the ages that hold something stand under the name.
-    const held = AGE_BUCKETS.filter((age) => row[age] !== 0).map(
+    const ages = AGE_BUCKETS.filter((age) => row[age] !== 0).map(
       (age) =>
         html` · <span class="${classes('one-age', OLD.includes(age) && 'is-late')}">${ageName(age)} ${money(row[age])}</span>`,
     )
     const remind = late(row) > 0 && textButton(t('folios.remind'), 'tf-remind', { id: accountId, small: true })
-    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindName(row.kind)}<span class="held-ages">${dotted(held)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
+    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindName(row.kind)}<span class="held-ages">${dotted(ages)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
   }
 
   function filters(): Markup {

@@ -8,17 +8,17 @@ import { deviceLanguage, firstTexts, setLanguage } from '../i18n.ts'
  * earlier: without an open workspace it would know nobody's PIN.
  */
 function holdInput(page: Document): () => void {
-  const held = new Set<Element>()
+  const touched = new Set<Element>()
   const hold = (event: Event) => {
     if (event.type === 'submit') event.preventDefault()
     event.stopPropagation()
-    held.add(event.target as Element)
+    touched.add(event.target as Element)
   }
   const kinds = ['change', 'submit']
   for (const kind of kinds) page.addEventListener(kind, hold, true)
   return () => {
     for (const kind of kinds) page.removeEventListener(kind, hold, true)
-    for (const element of held) {
+    for (const element of touched) {
       // Another language draws it anew.
       if (element instanceof HTMLFormElement) page.querySelector<HTMLFormElement>(`#${element.id}`)?.requestSubmit()
       else element.dispatchEvent(new Event('change', { bubbles: true }))

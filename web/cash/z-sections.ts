@@ -151,7 +151,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   }
 
   /** Deposits and balances: money that the shop holds, and no sale yet. */
-  const heldRows = (() => {
+  const paidAhead = (() => {
     const { outsideRevenue, outsideMethods = [], engagements } = report
     const types = outsideRevenue?.types ?? {}
     const counts = [
@@ -357,7 +357,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ['zreport.paidForSection', paidFor()],
     ['tip.label', tipRows],
     ['zreport.settlementsSection', settlements],
-    ['value.title', heldRows],
+    ['value.title', paidAhead],
     ['zreport.ticketPartsSection', parts()],
     ['zreport.correctionsSection', corrections],
     ['zreport.billsSection', billRows],

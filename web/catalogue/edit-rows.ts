@@ -151,7 +151,7 @@ export const append = (list: Element, row: Markup): HTMLElement => {
   return added
 }
 
-/** `blank` makes a new row of each kind. A row with a reason in `data-held` stays, and says it. */
+/** `blank` makes a new row of each kind. A row with a reason in `data-stays` stays, and says it. */
 export function rowActions(blank: Readonly<Record<string, () => Markup>>): ActionTable {
   const rowOf = (button: HTMLElement) => button.closest<HTMLElement>('[data-row]')
 
@@ -159,8 +159,8 @@ export function rowActions(blank: Readonly<Record<string, () => Markup>>): Actio
     const row = rowOf(button)
     const list = row?.parentElement
     if (!row || !list) return
-    if (row.dataset.held) {
-      refuseRow(row, { id: '', text: row.dataset.held })
+    if (row.dataset.stays) {
+      refuseRow(row, { id: '', text: row.dataset.stays })
       return
     }
     const next = (row.nextElementSibling ?? row.previousElementSibling)?.querySelector('[data-action="row-remove"]')

@@ -14,7 +14,7 @@ test('stock that was counted before an item had variants is shown, not typed for
     const { text } = rows.variantsFacet(opened)
     expect(text).toContain('Stock · main, all variants')
     expect(text.match(/data-store="[^"]*"/g)).toEqual(['data-store="annex"'])
-    expect(text).not.toContain('data-held')
+    expect(text).not.toContain('data-stays')
   }
 })
 

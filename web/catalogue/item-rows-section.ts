@@ -81,8 +81,8 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
   function variantRow(variant?: Variant): Markup {
     const { id = client.uid(), sku, barcode, active = true } = variant ?? {}
     const holds = (item: Item, storeId: string) => !pooledAt(item, storeId) && stockOf(item, storeId, id) !== 0
-    const held = variant && client.state.stores.some((store) => opened && holds(opened, store.id))
-    return rowOfFields({ id, attrs: { 'data-held': held && t('item.row.hasStock') } }, [
+    const stays = variant && client.state.stores.some((store) => opened && holds(opened, store.id))
+    return rowOfFields({ id, attrs: { 'data-stays': stays && t('item.row.hasStock') } }, [
       priceCells(variant ?? {}),
       textCell({ col: 'sku', label: t('item.col.sku'), value: sku, attrs: { maxlength: MAX_CODE } }),
       textCell({

@@ -73,9 +73,9 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
   /** The first instant since which all of their receipts are here. */
   function knownSince(id: string): string {
     const { state } = client
-    const held = receiptsOf(state, id)
-    if (deps.statsOf(id).count <= held.filter(({ type }) => type === 'SALE').length) return ''
-    return (read.has(id) && held.at(-MAX_ROWS)?.at) || String(state.history?.from ?? '')
+    const receipts = receiptsOf(state, id)
+    if (deps.statsOf(id).count <= receipts.filter(({ type }) => type === 'SALE').length) return ''
+    return (read.has(id) && receipts.at(-MAX_ROWS)?.at) || String(state.history?.from ?? '')
   }
 
   function activity(id: string): Markup | false {

@@ -33,8 +33,8 @@ export function createStats(client: Pick<Client, 'state'>): StatsOf {
     const stats = known([sales, sales.length, saleCustomers.length], () =>
       customerStats(sales, signedTotal, customersOf(client.state)),
     )
-    const held = stats.get(customerId) ?? { count: 0, total: 0 }
-    return addStats(valueById(client.state.history?.bought, customerId), held)
+    const recent = stats.get(customerId) ?? { count: 0, total: 0 }
+    return addStats(valueById(client.state.history?.bought, customerId), recent)
   }
 }
 

@@ -7,7 +7,7 @@ import { customersOf } from '../../shared/customers/sale-customer.ts'
 import { addStats, customerStats } from '../../shared/customers/search.ts'
 import { signedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/receipts/rows.ts'
-import { HELD_LISTS, rowsAbout } from '../../shared/state/lists.ts'
+import { CUT_LISTS, rowsAbout } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
 import { accountCustomerId } from '../../shared/value/account.ts'
 import { receivableMoves } from '../../shared/value/ledger.ts'
@@ -94,14 +94,14 @@ export function mergeSales(before: State, rows: readonly ReceiptRow[]): State {
   const from = typeof state.history?.from === 'string' ? state.history.from : ''
   const isOlder = (row: ReceiptRow) => row.at < from
   const split = (list: readonly ReceiptRow[]) => [list.filter(isOlder), list.filter((row) => !isOlder(row))] as const
-  const [heldOlder = [], held = []] = split(state.sales)
+  const [ownOlder = [], own = []] = split(state.sales)
   const [older = [], recent = []] = split(added)
   const history: HistoryWindow = {
     ...state.history,
     ...carryWithout(state, added),
     fetched: [...fetchedIds(state), ...added.map((row) => row.id)].slice(-MAX_FETCHED),
   }
-  return { ...state, sales: [...[...heldOlder, ...older].sort(byTime), ...held, ...recent], history }
+  return { ...state, sales: [...[...ownOlder, ...older].sort(byTime), ...own, ...recent], history }
 }
 
 export function mergeCorrections(state: State, rows: readonly PaymentCorrection[]): State {
@@ -115,7 +115,7 @@ export function mergeCorrections(state: State, rows: readonly PaymentCorrection[
 
 /** Adds what belongs to older receipts and shifts, before all that is newer. */
 export function mergeRows(state: State, rows: Readonly<Record<string, readonly OpaqueRow[]>>): State {
-  const merged = HELD_LISTS.flatMap(([name]) => {
+  const merged = CUT_LISTS.flatMap(([name]) => {
     const known = (state[name] ?? []) as readonly OpaqueRow[]
     const added = newRows(known, rows[name] ?? [])
     return added.length ? [[name, [...added, ...known]]] : []
@@ -124,10 +124,10 @@ export function mergeRows(state: State, rows: Readonly<Record<string, readonly O
 }
 
 /** What a copy holds around some receipts, where another one knows nothing of it. */
-function rowsAround(held: State, pulled: State, saleIds: ReadonlySet<string>) {
-  const listed = HELD_LISTS.filter(([name, { receipts }]) => receipts && name !== 'paymentCorrections')
+function rowsAround(before: State, pulled: State, saleIds: ReadonlySet<string>) {
+  const listed = CUT_LISTS.filter(([name, { receipts }]) => receipts && name !== 'paymentCorrections')
   const found = listed.map(([name, { receipts }]) => {
-    const [own, known] = [held, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
+    const [own, known] = [before, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
     const rows = [...saleIds].flatMap((id) => {
       const around = rowsAbout(own ?? [], receipts, id)
       return around.length && rowsAbout(known ?? [], receipts, id).length ? [] : around

@@ -80,8 +80,8 @@ function behindMoney(envelope: Envelope, isLate: (id: string) => boolean): Reado
   }
   const awaited = new Set<string>()
   const withShare = new Set<string>()
-  const held = new Set<string>()
-  if (!peers.some(isMoney)) return held
+  const waiting = new Set<string>()
+  if (!peers.some(isMoney)) return waiting
   const entries = new Map(peers.map((entry) => [entry.id, entry]))
   const judge = (command: ClientCommand, waits = false) => {
     const keys = neededKeys(command, entries.get(command.id)?.tables)
@@ -90,7 +90,7 @@ function behindMoney(envelope: Envelope, isLate: (id: string) => boolean): Reado
     const { atomic, share } = accessSpec(command.type)?.relayed ?? {}
     const isAwaited = (key = '') => awaited.has(key) || (atomic && withShare.has(key))
     if (!waits && !needs.some(isAwaited)) return
-    held.add(command.id)
+    waiting.add(command.id)
     for (const key of keys) (share ? withShare : awaited).add(key)
   }
   let next = 0
@@ -100,7 +100,7 @@ function behindMoney(envelope: Envelope, isLate: (id: string) => boolean): Reado
       const command = outbox[next] as ClientCommand
       // A shift is closed, and a dish switched off, after what was sold before.
       judge(command, waits && !isRelayed(command.type))
-      waits ||= held.has(command.id)
+      waits ||= waiting.has(command.id)
     }
   }
   const places = new Map(outbox.map(({ id }, place) => [id, place]))
@@ -112,7 +112,7 @@ function behindMoney(envelope: Envelope, isLate: (id: string) => boolean): Reado
     else judge(entry.cmd, isMoney(entry))
   }
   judgeOwn(outbox.length)
-  return held
+  return waiting
 }
 
 /** What waits until other tills have brought what comes before it, with all that was done at the same tables since. */

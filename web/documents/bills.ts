@@ -202,11 +202,11 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
 
   /** The guests' paper must stay true: their tables are neither merged nor split until it is released. */
   function billedGuard(tickets: readonly Ticket[], then: () => unknown): boolean {
-    const held = tickets.filter(({ id }) => findById(client.state.tickets, id) && billHeld(client.state, id))
-    const [first] = held
+    const billed = tickets.filter(({ id }) => findById(client.state.tickets, id) && billHeld(client.state, id))
+    const [first] = billed
     if (!first) return false
-    const names = held.map(nameOf).join(', ')
-    const one = held.length === 1
+    const names = billed.map(nameOf).join(', ')
+    const one = billed.length === 1
     const body = html`<p data-bill-refusal>${t('documents.billedRefusal', { names })}</p>`
     const submit = t(one ? 'documents.unbill' : 'common.close')
     const next = () => (one ? askUnbill(first.id, then) : client.closeModal())

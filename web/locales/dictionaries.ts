@@ -14,11 +14,11 @@ const TEXTS = Object.assign({}, ...SUBJECTS) as Readonly<Record<TextKey, TextRow
 type Dictionary = Record<string, Text>
 
 /** French has a space before these signs, and no line may begin with them: rows are written with plain spaces. */
-const held = (form: string) => form.replace(/ (?=[:;?!%»])|(?<=«) /g, '\u00a0')
+const unbroken = (form: string) => form.replace(/ (?=[:;?!%»])|(?<=«) /g, '\u00a0')
 
 function inFrench(text: Text): Text {
-  if (typeof text === 'string') return held(text)
-  return { ...(text.one && { one: held(text.one) }), other: held(text.other) }
+  if (typeof text === 'string') return unbroken(text)
+  return { ...(text.one && { one: unbroken(text.one) }), other: unbroken(text.other) }
 }
 
 function dictionary(language: keyof TextRow): Dictionary {

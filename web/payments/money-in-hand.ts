@@ -324,11 +324,11 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { win
       const isAll = back.length > 0 && back.length === (data.payments as unknown[] | undefined)?.length
       return isAll || paidOutFor(client.state, id).length > 0
     }
-    const isHeld = ({ attemptId }: PaymentInput) =>
+    const isListed = ({ attemptId }: PaymentInput) =>
       entries.some(({ attempt }) => attempt.id === attemptId && attempt.state !== 'cancelled')
     const isUsed = (row: RejectedRow) => {
       const named = listedElsewhere(row.command)
-      return !moneyTaken(row) && named.length > 0 && !named.some(isHeld)
+      return !moneyTaken(row) && named.length > 0 && !named.some(isListed)
     }
     const over = refused().filter((row) => !isDecided(row) && (isBack(row) || isUsed(row)))
     if (!over.length) return

@@ -16,10 +16,10 @@ export const cameOf = ({ came, attempt }: PaymentException) => came ?? (attempt 
 /** What this till holds, and what the shop knows of the others. */
 export function openMoneyOf(
   shiftId: string,
-  held: ReturnType<MoneyInHand['open']>,
+  inHand: ReturnType<MoneyInHand['open']>,
   left: readonly PaymentException[],
 ): readonly OpenMoney[] {
-  const here = held
+  const here = inHand
     .filter((entry) => hasCome(entry) && entry.body.shiftId === shiftId)
     .map(({ attempt: { id, methodId, amount } }) => ({ id, methodId, name: methodId, amount }))
   const known = left

@@ -32,14 +32,14 @@ export function createLotSheet(client: LotClient) {
     const isCard = lot.units !== undefined
     const label = accountLabel(client.state, lot.account).replace('card:', '')
     const notes = [isCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })]
-    const held = owed({ label, amount: client.money(lot.remaining), notes })
+    const left = owed({ label, amount: client.money(lot.remaining), notes })
     const whole = { full: true, step: 1 }
     const signed = { ...whole, help: t('prepaid.adjust.amountHelp') }
     const more = field('amount', t('prepaid.adjust.amount'), '', 'number', signed)
     const uses = isCard && field('units', t('prepaid.adjust.units'), '', 'number', whole)
     const optional = { full: true, help: t('prepaid.adjust.expiryHelp') }
     const end = field('expiresAt', t('prepaid.adjust.expiry'), '', 'date', optional)
-    const body = html`${held}${more}${uses}${end}${reasonField(t('prepaid.adjust.reason'))}`
+    const body = html`${left}${more}${uses}${end}${reasonField(t('prepaid.adjust.reason'))}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = neededText(form, 'reason', 'value.reasonRequired')

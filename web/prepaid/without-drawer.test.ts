@@ -4,7 +4,7 @@ import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { createBatchSheet } from './batch-sheet.ts'
-import { createHeldValue } from './held-value.ts'
+import { createCustomerValue } from './customer-value.ts'
 
 test('what moves no money is done without a shift: credit for a deposit, and cards that an account pays', async () => {
   const voucher = item('voucher', 50_000, { kind: 'value', value: { type: 'voucher', bearer: true } } as object)
@@ -45,8 +45,8 @@ test('what moves no money is done without a shift: credit for a deposit, and car
     })
     return submit?.({ querySelectorAll: () => [] } as unknown as HTMLFormElement)
   }
-  const held = createHeldValue(client, { reopen() {}, leave() {}, backToReceipt() {} })
-  held.actions['deposit-refund']?.({ dataset: { id: 'd1' } } as unknown as HTMLElement)
+  const value = createCustomerValue(client, { reopen() {}, leave() {}, backToReceipt() {} })
+  value.actions['deposit-refund']?.({ dataset: { id: 'd1' } } as unknown as HTMLElement)
   await save({ amount: '50000', methodId: PREPAID_METHOD_ID, reason: 'Moved' })
   const batch = createBatchSheet(client, { codes: new Map(), showFaces() {}, closeCards() {} })
   batch.actions['card-batch']?.({} as HTMLElement)

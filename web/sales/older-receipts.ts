@@ -87,10 +87,10 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
 
   async function ensureSale(saleId: string): Promise<void> {
     if (!saleId || !canFetch()) return
-    const held = findById(client.state.sales, saleId)
+    const known = findById(client.state.sales, saleId)
     if (!isReceiptId(client.state, saleId)) await fetchSales({ id: saleId })
     // It opens at once; somebody may have paid what it charged since.
-    else if (held && held.at < windowFrom()) void fetchSales({ id: saleId }).catch(() => undefined)
+    else if (known && known.at < windowFrom()) void fetchSales({ id: saleId }).catch(() => undefined)
   }
 
   async function ensureShift(shiftId: string): Promise<void> {

@@ -73,8 +73,8 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
   async function exportBackup(): Promise<void> {
     const { envelope } = client
     const exportedAt = client.now()
-    const held = envelope ?? (await readableRows())
-    const content = JSON.stringify({ ...held, exportedAt }, withoutSecrets, 2)
+    const kept = envelope ?? (await readableRows())
+    const content = JSON.stringify({ ...kept, exportedAt }, withoutSecrets, 2)
     saveFile(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
     client.toast(t('backup.exported'))
     if (!envelope) await storage.leaveOut()

@@ -1,4 +1,4 @@
-import { heldDays, type ListName } from '../../shared/state/lists.ts'
+import { knownDays, type ListName } from '../../shared/state/lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -6,7 +6,7 @@ import { showMore } from '../ui/states.ts'
 
 /** Under a list: the next rows, or how far back this device knows any. */
 export function listEnd(state: State, list: ListName, total = 0, shown = total): Markup | '' {
-  const days = heldDays(state, list)
+  const days = knownDays(state, list)
   if (total > shown || days === null) return showMore(total, shown)
   return html`<p class="muted list-end">${t('history.keeps', { count: days })}</p>`
 }

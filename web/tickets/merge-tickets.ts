@@ -98,10 +98,10 @@ export function createMergeTickets(
     const ticket = ticketById(client.state, id)
     // Refused before a manager is asked to approve it.
     assertNoParts(client.state, ticket)
-    const held = voidList(dishLines(client.state, ticket))
+    const dishes = voidList(dishLines(client.state, ticket))
     const options = {
       title: t('action.deleteTicketTitle'),
-      notice: notice(`${t('action.deleteTicketBody')} ${held}`, 'warn'),
+      notice: notice(`${t('action.deleteTicketBody')} ${dishes}`, 'warn'),
       note: true,
       submit: t('common.delete'),
     }

@@ -61,10 +61,10 @@ test.each([
   ['a pick that a later table overrules', { orderTypePick: 'delivery', diningOption: 'dine_in' }, 'dine_in', 'dine_in'],
   ['a ticket of before the shop had types', { currentTicket: 'old', diningOption: 'dine_in' }, undefined, 'dine_in'],
   ['the goods of an order', { basket: [{ pickupEngagementId: 'e1' }] }, undefined, 'dine_in'],
-])('a basket with %s', (_, held, chosen, shown) => {
+])('a basket with %s', (_, memory, chosen, shown) => {
   const tickets = [{ id: 't1', lines: [], orderTypeId: 'gofood' }] as unknown as State['tickets']
   const { page, ui } = till({ tickets }, { usual: 'takeaway' })
-  Object.assign(page, held)
+  Object.assign(page, memory)
   expect([ui.chosen()?.id, ui.shown()?.id]).toEqual([chosen, shown])
 })
 

@@ -169,18 +169,18 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
 
   /** How much of each item the basket holds, in any line and variant. */
   function counts(): Map<string, number> {
-    const held = new Map<string, number>()
-    for (const { itemId, quantity } of page.basket) held.set(itemId, roundQuantity((held.get(itemId) ?? 0) + quantity))
-    return held
+    const sums = new Map<string, number>()
+    for (const { itemId, quantity } of page.basket) sums.set(itemId, roundQuantity((sums.get(itemId) ?? 0) + quantity))
+    return sums
   }
 
   /** The tiles of these items. `factsOf` speaks for what changes without the state: a tile is drawn again when it gives another object. */
   function drawTiles(items: readonly Item[], factsOf: (item: Item) => TileFacts | null, action: string): Markup[] {
     const shared = surroundings()
     const { tiles } = shared
-    const held = counts()
+    const inBasket = counts()
     return items.map((item) => {
-      const count = held.get(item.id) ?? 0
+      const count = inBasket.get(item.id) ?? 0
       const facts = factsOf(item) ?? NO_FACTS
       const drawn = tiles.get(item.id)
       const same = drawn?.item === item && drawn.count === count && drawn.facts === facts && drawn.action === action

@@ -9,7 +9,7 @@ const TILE = '[data-action="add-item"][data-id]'
 const OWN = '[data-no-hold]'
 
 /** Once for the page: its listeners outlive every redraw. */
-export function installTileHold(page: Document, held: (itemId: string) => unknown): void {
+export function installTileHold(page: Document, onHold: (itemId: string) => unknown): void {
   let press: { x: number; y: number; timer: ReturnType<typeof setTimeout> } | undefined
   /** The release of a long press is a click too. */
   let swallow = false
@@ -27,7 +27,7 @@ export function installTileHold(page: Document, held: (itemId: string) => unknow
   function open(tile: HTMLElement): void {
     end()
     swallow = true
-    held(tile.dataset.id ?? '')
+    onHold(tile.dataset.id ?? '')
   }
 
   page.addEventListener('pointerdown', (event) => {

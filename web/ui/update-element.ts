@@ -67,9 +67,9 @@ export function become(element: Element, next: Element): void {
   takeAttributes(element, next)
   const [old, anew] = [[...element.childNodes], [...next.childNodes]]
   const field = element.ownerDocument.activeElement
-  const held = field?.matches(FIELDS) ? old.findIndex((node) => node.contains(field)) : -1
+  const focused = field?.matches(FIELDS) ? old.findIndex((node) => node.contains(field)) : -1
   const twins =
-    held < 0
+    focused < 0
       ? []
       : [...next.querySelectorAll<FieldElement>(FIELDS)].filter((one) => isSameField(field as FieldElement, one))
   // Rows may have fields of one name: then each keeps to its place.
@@ -79,9 +79,9 @@ export function become(element: Element, next: Element): void {
     return
   }
   // Whatever came or went around the one with the keys.
-  takeNodes(element, old.slice(0, held), anew.slice(0, place), old[held] as ChildNode)
-  takeNode(old[held] as ChildNode, anew[place] as ChildNode)
-  takeNodes(element, old.slice(held + 1), anew.slice(place + 1), null)
+  takeNodes(element, old.slice(0, focused), anew.slice(0, place), old[focused] as ChildNode)
+  takeNode(old[focused] as ChildNode, anew[place] as ChildNode)
+  takeNodes(element, old.slice(focused + 1), anew.slice(place + 1), null)
 }
 
 /** Puts other markup into an element, and leaves the keys where they are: a stepper is pressed more than once. */

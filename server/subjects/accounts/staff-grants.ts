@@ -76,13 +76,13 @@ export function grantRoutes(shop: Shop): Routes {
 
   /** A later end for those who still may work there as when they typed their PIN. What has run out takes the PIN. */
   function renewed({ principal }: Call, payload: unknown) {
-    const held = markedGrant(shop, textOf(payload))
-    const member = findById(shop.state.staff, held?.staffId)
-    if (!held || !member || held.expiresAt <= soldNow(shop)) return []
-    const { id, deviceId, storeId } = held
+    const own = markedGrant(shop, textOf(payload))
+    const member = findById(shop.state.staff, own?.staffId)
+    if (!own || !member || own.expiresAt <= soldNow(shop)) return []
+    const { id, deviceId, storeId } = own
     const isOwn = principal.kind === 'owner' || principal.deviceId === deviceId
     const isAtWork = storeId === shopOf(deviceId) && staffInStore(shop.state, member, storeId)
-    if (!isOwn || !isAtWork || grantStale(shop.state, member.id, held.rightsVersion)) return []
+    if (!isOwn || !isAtWork || grantStale(shop.state, member.id, own.rightsVersion)) return []
     const facts = factsOf(member, deviceId, id)
     return [{ before: payload, payload: markedPayload(shop, facts), expiresAt: facts.expiresAt }]
   }

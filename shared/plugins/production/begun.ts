@@ -18,7 +18,7 @@ interface Open extends RoutedPart {
 
 interface BegunOptions {
   /** Lines that wait claim what was begun last. */
-  isHeld(lineIndex: number): boolean
+  isWaiting(lineIndex: number): boolean
   /** A station that is switched off hears of no new note. */
   isOff(stationId: string): boolean
 }
@@ -84,7 +84,7 @@ function withOptions(
 export function withBegun(
   parts: readonly RoutedPart[],
   got: readonly SentDish[],
-  { isHeld, isOff }: BegunOptions,
+  { isWaiting, isOff }: BegunOptions,
 ): RoutedPart[] {
   const begun: Begun[] = got.flatMap((dish) => {
     const left = roundQuantity(dish.line.quantity - dish.waiting)
@@ -92,7 +92,7 @@ export function withBegun(
   })
   if (!begun.length) return [...parts]
   const open: Open[] = parts.map((row) => ({ ...row, rest: row.part.quantity }))
-  const inOrder = open.toSorted((one, other) => Number(isHeld(one.lineIndex)) - Number(isHeld(other.lineIndex)))
+  const inOrder = open.toSorted((one, other) => Number(isWaiting(one.lineIndex)) - Number(isWaiting(other.lineIndex)))
   const staying: RoutedPart[] = []
 
   const routedTo = ({ stations }: Open, group: readonly Begun[]) =>

@@ -50,7 +50,7 @@ export function sentSince(state: State, data: PlainObject): SentLines[] {
   const linesOf = (ticket: Ticket | undefined) =>
     (ticket?.lines ?? []).map((line, index) => {
       const id = lineIdOf(line, index)
-      return { id, name: firstId(ticket ?? {}, id), quantity: line.quantity, isHeld: lineHeld(line) }
+      return { id, name: firstId(ticket ?? {}, id), quantity: line.quantity, isWaiting: lineHeld(line) }
     })
   const own = findById(state.tickets, ticketId)
   const here = new Map(linesOf(own).map(({ name, quantity }) => [name, quantity]))
@@ -63,12 +63,12 @@ export function sentSince(state: State, data: PlainObject): SentLines[] {
     const known = (ticket === own ? sent : gone).map(({ name }) => name)
     const row: SentLines = { ticketId: ticket.id, release: [], hold: [], unknown: [] }
     let isSent = ticket === own
-    for (const { id, name, isHeld } of linesOf(ticket)) {
+    for (const { id, name, isWaiting } of linesOf(ticket)) {
       const isKnown = mayBeOf(name, known)
       isSent ||= isKnown
       if (isKnown && mayBeOf(name, waiting)) row.hold.push(id)
-      else if (isKnown && isHeld) row.release.push(id)
-      else if (!isKnown && !isHeld) row.unknown.push(id)
+      else if (isKnown && isWaiting) row.release.push(id)
+      else if (!isKnown && !isWaiting) row.unknown.push(id)
     }
     return isSent ? [row] : []
   })

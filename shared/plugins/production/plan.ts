@@ -132,7 +132,8 @@ interface StationWork {
   from: string | null
   /** The dishes that are routed to the station. */
   parts: readonly RoutedPart[]
-  held: ReadonlySet<number>
+  /** The lines that wait, by their places. */
+  waits: ReadonlySet<number>
 }
 
 type Delta = Pick<PlannedSlip, 'lines' | 'snapshot' | 'movedFrom'>
@@ -147,10 +148,10 @@ const rows = (parts: readonly RoutedPart[]) => rowsOf(parts.map(({ part }) => pa
  * Everything since the last slip. A held line asks for nothing new, and keeps what the station already had of it: what the others
  * don't need, or what its own counter says.
  */
-function fullSlip({ source, parts, held, had, from }: StationWork, counters: boolean): Delta {
-  const isHeld = ({ lineIndex }: RoutedPart) => held.has(lineIndex)
-  const routed = grouped(rows(parts.filter((row) => !isHeld(row))))
-  const waiting = parts.filter(isHeld)
+function fullSlip({ source, parts, waits, had, from }: StationWork, counters: boolean): Delta {
+  const isWaiting = ({ lineIndex }: RoutedPart) => waits.has(lineIndex)
+  const routed = grouped(rows(parts.filter((row) => !isWaiting(row))))
+  const waiting = parts.filter(isWaiting)
   const claimed = waiting.map(({ part, lineIndex }) => {
     const sent = counters && lineSent(source.lines[lineIndex] ?? {})?.parts.find(({ key }) => key === part.key)
     return { ...part, quantity: sent ? Math.min(part.quantity, sent.quantity) : 0 }
@@ -209,7 +210,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
   const got = sentDishes(state, ticketId)
   const off = offStations(state, got)
   const parts = withBegun(linesParts(state, source.lines, zone), got, {
-    isHeld: (index) => waits.has(index),
+    isWaiting: (index) => waits.has(index),
     isOff: (id) => findById(off, id) !== undefined,
   })
   const counters =
@@ -221,7 +222,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
   function planned(station: Station, had: readonly SlipLine[], from: string | null) {
     const previous = latestSlip(state, ticketId, station.id)
     const own = parts.filter((row) => row.stations.includes(station.id))
-    const work = { state, source, previous, had, from, parts: own, held: waits }
+    const work = { state, source, previous, had, from, parts: own, waits }
     const delta = mode === 'changes' ? changedSlip(work, ticketId) : fullSlip(work, counters)
     return { station, previous, ...delta }
   }

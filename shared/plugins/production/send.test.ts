@@ -67,9 +67,9 @@ test.each(['all', 'changes'])('a dish that was taken off is struck out once on t
 })
 
 test('what waits goes out once it is released, and what was already there stays', () => {
-  const held = run(kitchen(), save(['soup', 2], ['tea', 1]), send({ hold: ['soup'] }))
-  expect(told(held)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
-  const released = run(held, command('production.release', { ticketId: 't1' }))
+  const waiting = run(kitchen(), save(['soup', 2], ['tea', 1]), send({ hold: ['soup'] }))
+  expect(told(waiting)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
+  const released = run(waiting, command('production.release', { ticketId: 't1' }))
   expect(told(released, 2)).toEqual(['kitchen items 2 soup', 'pass expo 2 soup'])
   expect(refusal(() => run(released, command('production.release', { ticketId: 't1', lineIds: ['soup'] })))).toContain(
     'KITCHEN_RELEASE_INVALID',

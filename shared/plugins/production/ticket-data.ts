@@ -10,17 +10,17 @@ import type { RoutedPart } from './routing.ts'
 
 /** What a send changes on its ticket: which lines wait, what the guests can't eat, and what each line already sent. */
 
-function mark(ticket: Ticket, wanted: (line: Ticket['lines'][number], index: number) => boolean, held: boolean): void {
+function mark(ticket: Ticket, wanted: (line: Ticket['lines'][number], index: number) => boolean, waits: boolean): void {
   ticket.lines = ticket.lines.map((line, index) => {
     if (!wanted(line, index)) return line
     const next = { ...line }
-    setProduction(next, { held: held || undefined })
+    setProduction(next, { held: waits || undefined })
     return next
   })
 }
 
-function lineIds(ticket: Ticket, value: unknown, path: string, refused: string, heldOnly: boolean): string[] {
-  const known = ticket.lines.flatMap((line, index) => (heldOnly && !lineHeld(line) ? [] : lineIdOf(line, index)))
+function lineIds(ticket: Ticket, value: unknown, path: string, refused: string, waitingOnly: boolean): string[] {
+  const known = ticket.lines.flatMap((line, index) => (waitingOnly && !lineHeld(line) ? [] : lineIdOf(line, index)))
   return assertEach(value, path, { min: 1 }, (entry, at) => {
     const id = idText(entry)
     // A line that was split before has a longer id than a command may invent.

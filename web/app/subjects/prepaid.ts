@@ -5,7 +5,7 @@ import { t } from '../../i18n.ts'
 import { createBatchSheet } from '../../prepaid/batch-sheet.ts'
 import { createCardFaces } from '../../prepaid/card-faces.ts'
 import { createCardSheet } from '../../prepaid/card-sheet.ts'
-import { createHeldValue } from '../../prepaid/held-value.ts'
+import { createCustomerValue } from '../../prepaid/customer-value.ts'
 import { createIssueSheet } from '../../prepaid/issue-sheet.ts'
 import { createPunchUses } from '../../prepaid/punch-uses.ts'
 import { createValueMethods } from '../../prepaid/value-methods.ts'
@@ -55,7 +55,7 @@ export const prepaid: Subject = {
     const { page: document, bridge } = platform
     const cards = createCardSheet(client, { document, bridge, more: () => batches.button() })
     const cardFaces = faces(core, till)
-    const held = createHeldValue(client, {
+    const value = createCustomerValue(client, {
       reopen: (id) => till.act('customer-detail', { id }),
       leave: (id) => till.act('tf-checkout', { id }),
       backToReceipt: till.receipts.backToReceipt,
@@ -68,8 +68,8 @@ export const prepaid: Subject = {
       sale: () => basket.safeSale(),
     })
     adds.add('payment', methods)
-    adds.add('customer', held.section)
-    adds.add('receipt', held.restNotice)
+    adds.add('customer', value.section)
+    adds.add('receipt', value.restNotice)
     adds.add('receipt', cardFaces.onReceipt)
     adds.add('vouchers', cardFaces.vouchers)
     adds.add('soldLines', punches.lines)
@@ -80,7 +80,7 @@ export const prepaid: Subject = {
       if (!client.state.settings.prepaid?.enabled || !client.can('sale.complete')) return ''
       return listRow({ leading: uiIcon('prepaid'), title: t('prepaid.verify.title'), action: 'card-check' })
     })
-    return [cards, cardFaces, held, punches, batches, methods] satisfies readonly Screen[]
+    return [cards, cardFaces, value, punches, batches, methods] satisfies readonly Screen[]
   },
   whenAsked: (core) => [whenOpened(['prepaid'], () => office(core))],
 }

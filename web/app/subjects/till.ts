@@ -11,7 +11,7 @@ import { createOlderReceipts } from '../../sales/older-receipts.ts'
 import { createSalesUI } from '../../sales/sales.ts'
 import { createEntities } from '../../shell/entities.ts'
 import { createPhotos } from '../../shell/photos.ts'
-import { createHeldTable } from '../../tickets/held-table.ts'
+import { createClaimedTable } from '../../tickets/claimed-table.ts'
 import { createTickets } from '../../tickets/tickets.ts'
 import { createReasons } from '../../till/reasons.ts'
 import { createTrainingUI } from '../../training/training.ts'
@@ -44,8 +44,8 @@ export function createTill(core: Core, hands: TillHands) {
   const isBusy = () => client.page.busy || identity.locked()
   const checkout = () => paying.checkout.checkout()
 
-  const heldTable = createHeldTable(client)
-  adds.add('session', heldTable.watcher)
+  const claimedTable = createClaimedTable(client)
+  adds.add('session', claimedTable.watcher)
   const inHand = createMoneyInHand(client, createAttemptStore(platform.preferences), {
     windows: createWindows(page.defaultView?.navigator.locks),
     isTyping: () => page.activeElement?.matches('[data-edc]') === true,
@@ -59,7 +59,7 @@ export function createTill(core: Core, hands: TillHands) {
   function resetBasket(): void {
     const { currentTicket } = client.page
     core.resetBasket()
-    void heldTable.giveBack(currentTicket)
+    void claimedTable.giveBack(currentTicket)
     void inHand.leave()
   }
 
@@ -102,7 +102,7 @@ export function createTill(core: Core, hands: TillHands) {
   const news = followSales(core, papers, () => hands.act('sync-status'))
   const paying = createPaying(core, {
     ...reasons,
-    ...heldTable,
+    ...claimedTable,
     ...shifts,
     ...equipment.printers,
     selling,

@@ -37,7 +37,7 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
     const known = new Map(intents().map((intent) => [intent.requestId, intent]))
     const waiting = [...known.values()].filter(({ registered }) => !registered).map(ofIntent)
     const local = new Set(waiting.map(({ requestId }) => requestId))
-    const held = [...jobs.values()]
+    const printed = [...jobs.values()]
       .filter(({ requestId }) => !local.has(requestId))
       .map((job) => ({
         ...job,
@@ -45,7 +45,7 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
         label: known.get(job.requestId)?.label || kindLabel(job.source),
         createdAt: job.createdAt || 0,
       }))
-    return [...waiting, ...held].sort((one, other) => one.createdAt - other.createdAt)
+    return [...waiting, ...printed].sort((one, other) => one.createdAt - other.createdAt)
   }
 
   const attention = () => rows().filter((row) => ATTENTION_STATES.includes(row.state) && !isJobOver(row))

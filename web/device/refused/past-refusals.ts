@@ -130,10 +130,10 @@ const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, 
   if (!ELSEWHERE.includes(code) && isAnywhere(data.id)) return false
   // The dishes that were changed may be paid, or on another bill.
   const { added, touched } = changesOf(command)
-  const isHeld = data.changedFrom
+  const isKnown = data.changedFrom
     ? ticketsHolding(state, data.id, undivided(state, data.id, touched)).length > 0
     : isAnywhere(data.id)
-  return !added.length && !isNamed(data.id) && !isHeld && !areComing(touched) && !paidAnyway(state, command)
+  return !added.length && !isNamed(data.id) && !isKnown && !areComing(touched) && !paidAnyway(state, command)
 }
 
 /** Money leaves the list once it counts elsewhere and the office knows that. Money that went back stays, as the proof of it. */

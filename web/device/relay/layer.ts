@@ -112,15 +112,15 @@ export function withEntries(
   isUnderWay: (id: string) => boolean,
 ): Envelope {
   const peers = [...(envelope.relay?.peers ?? [])]
-  const held = new Set(peers.map(({ id }) => id))
+  const known = new Set(peers.map(({ id }) => id))
   let { state, outbox } = envelope
   let { missed = 0 } = envelope.relay ?? {}
   for (const entry of entries) {
-    if (held.has(entry.id)) continue
+    if (known.has(entry.id)) continue
     const isOwn = entry.from === envelope.deviceId
     const isDone = isOwn && (isUnderWay(entry.id) || outbox.some(({ id }) => id === entry.id))
     if (!isDone && isKnown({ ...envelope, state }, entry.id)) continue
-    held.add(entry.id)
+    known.add(entry.id)
     const tables = seatsOf(state, entry.cmd)
     peers.push(tables.length ? { ...entry, tables } : entry)
     if (isDone) continue
@@ -132,7 +132,7 @@ export function withEntries(
       missed += 1
     }
   }
-  const drafts = envelope.relay?.drafts?.filter((id) => !held.has(id))
+  const drafts = envelope.relay?.drafts?.filter((id) => !known.has(id))
   return withLayer(
     { ...envelope, state, outbox },
     { peers: peers.slice(-MAX_PEERS), missed, ...(drafts && { drafts }) },
@@ -242,8 +242,8 @@ export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Enve
   const { peers = [], drafts = [] } = relay ?? {}
   const newest = peers.at(-1)
   if (!newest) return envelope
-  const held = new Set([...outbox, ...rejected].map(({ id }) => id))
-  const isGone = ({ id, from }: TakenEntry) => from === deviceId && asked.has(id) && !held.has(id)
+  const queued = new Set([...outbox, ...rejected].map(({ id }) => id))
+  const isGone = ({ id, from }: TakenEntry) => from === deviceId && asked.has(id) && !queued.has(id)
   // What its own till never got to the server is forgotten with the hub's log.
   const isOld = ({ at }: TakenEntry) => Date.parse(newest.at) - Date.parse(at) > RELAY_RETENTION.ms
   const due = peers.filter((entry) => !known.has(entry.id) && !isOld(entry) && !(isGone(entry) && isPassing(entry.cmd)))

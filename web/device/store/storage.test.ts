@@ -169,9 +169,9 @@ test('a full disk ends the write, and once there is room all that was confirmed 
 
 test('an item that is saved is stored alone, and a catalogue that a sale waits with stays as it was', async () => {
   const items = Array.from({ length: 600 }, (_, at) => ({ id: `i${at}`, name: `Item ${at}`, price: 5_000 }))
-  const at = (version: string, price: number, held = {}) => {
+  const at = (version: string, price: number, frozen = {}) => {
     const now = { ...state, items: items.with(3, { ...items[3]!, price }) } as typeof state
-    return { ...whole, state: now, cart: null, catalogSnapshots: { ...held, [version]: buildCatalogSnapshot(now) } }
+    return { ...whole, state: now, cart: null, catalogSnapshots: { ...frozen, [version]: buildCatalogSnapshot(now) } }
   }
   const before = at('v1', 5_000)
   const after = at('v2', 6_000, before.catalogSnapshots)

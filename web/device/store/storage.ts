@@ -37,7 +37,7 @@ const TRY_AGAIN = 15_000
 export function createStorage({ bridge = createBridge(), databases, stored }: StorageDeps = {}): EnvelopeStorage {
   let connection: Promise<IDBDatabase> | null = null
   /** What this window stored or read last; it tells which pieces a write has to change. */
-  let held: Envelope | null = null
+  let last: Envelope | null = null
   /** How each transaction under way fails. */
   const underWay = new Set<(reason: Error) => void>()
   let toldAt = Number.NEGATIVE_INFINITY
@@ -56,7 +56,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
 
   /** With a full disk the browser may empty the store too. Until this succeeds, what was sold is in this window alone. */
   function storeAgain(): void {
-    const own = held
+    const own = last
     if (own) update(own.writeId, (left) => (left === undefined ? own : left)).catch(console.error)
   }
 
@@ -131,7 +131,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
   function take(entries: readonly Entry[]): StoredEnvelope {
     const { stored, current } = readWorkspace(entries, damaged)
     // Where nothing is left, what this window stored last still counts.
-    if (stored !== undefined) held = current ? stored : null
+    if (stored !== undefined) last = current ? stored : null
     return stored
   }
 
@@ -165,7 +165,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
 
   /** Writes the workspace, and gives it as stored. After damage it writes all of it, and the next pull brings what was lost. */
   function put(rows: IDBObjectStore, next: Envelope | null, writeId?: string): Envelope | null {
-    const known = writeId !== undefined && held?.writeId === writeId ? held : null
+    const known = writeId !== undefined && last?.writeId === writeId ? last : null
     for (;;) {
       const { found, mended } = damage
       const isWhole = found === mended
@@ -192,7 +192,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
 
   async function save(envelope: Envelope | null): Promise<void> {
     if (!bridge.native()) {
-      held = null
+      last = null
       return write((rows) => put(rows, envelope))
     }
     const answer = bridge.bridgeCall('save', workspaceText(envelope))
@@ -226,7 +226,7 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
         )
       }
     })
-    held = next
+    last = next
     damage.mended = seen
     clearTimeout(retry)
     if (next) tellStored(next)

@@ -68,9 +68,9 @@ export function pruneCatalogSnapshots(
   for (const { type, catalogVersion } of [...(envelope.outbox ?? []), ...refused]) {
     if (freezesPrices(type)) needed.add(catalogVersion)
   }
-  const held = Object.entries(envelope.catalogSnapshots ?? {})
-  const kept = held.filter(([version]) => needed.has(version))
-  return kept.length === held.length ? envelope : { ...envelope, catalogSnapshots: Object.fromEntries(kept) }
+  const all = Object.entries(envelope.catalogSnapshots ?? {})
+  const kept = all.filter(([version]) => needed.has(version))
+  return kept.length === all.length ? envelope : { ...envelope, catalogSnapshots: Object.fromEntries(kept) }
 }
 
 export const sameWorkspace = (one: Envelope, other: Envelope) =>

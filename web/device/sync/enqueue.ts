@@ -54,11 +54,11 @@ export function takesBasket(
 
 /** The frozen catalogues with one more. */
 export function withSnapshot(
-  held: Envelope['catalogSnapshots'],
+  known: Envelope['catalogSnapshots'],
   version: string | undefined,
   snapshot: CatalogSnapshot | null | undefined,
 ): NonNullable<Envelope['catalogSnapshots']> {
-  return version && snapshot ? { ...held, [version]: snapshot } : (held ?? {})
+  return version && snapshot ? { ...known, [version]: snapshot } : (known ?? {})
 }
 
 /**
@@ -165,8 +165,8 @@ export function queued(
   const state = serverApplied ? envelope.state : applied(envelope, command, snapshot, apply)
 
   // What stands under a version already is what others price it with too: this sale may name that of the shop.
-  const isHeld = envelope.catalogSnapshots?.[command.catalogVersion ?? ''] !== undefined
-  let catalogSnapshots = withSnapshot(envelope.catalogSnapshots, command.catalogVersion, isHeld ? null : snapshot)
+  const isKnown = envelope.catalogSnapshots?.[command.catalogVersion ?? ''] !== undefined
+  let catalogSnapshots = withSnapshot(envelope.catalogSnapshots, command.catalogVersion, isKnown ? null : snapshot)
   const next: Envelope = { ...envelope, state, outbox: [...envelope.outbox, kept] }
   if (changesCatalog(command)) {
     if (envelope.catalogVersion && !isOwnVersion(envelope.catalogVersion)) next.shopCatalogue = envelope.catalogVersion

@@ -39,13 +39,13 @@ const DAYS_HELD = 4
 
 /** What the shop owes and is owed. */
 function told(state: State, at: string) {
-  const held = new Map<string, number>()
+  const left = new Map<string, number>()
   for (const { account, remaining } of prepaidLots(state, { at }).filter(({ expired }) => !expired)) {
-    held.set(account, (held.get(account) ?? 0) + remaining)
+    left.set(account, (left.get(account) ?? 0) + remaining)
   }
   return {
     owed: [...receivableBalances(state)].filter(([, amount]) => amount).sort(),
-    held: [...held].filter(([, amount]) => amount).sort(),
+    left: [...left].filter(([, amount]) => amount).sort(),
     deposits: deposits(state).flatMap(({ id, remaining }) => (remaining ? [[id, remaining]] : [])),
   }
 }

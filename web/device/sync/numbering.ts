@@ -10,8 +10,8 @@ const rankIn = (number: string) => Number(number.slice(number.lastIndexOf('-') +
 /** The highest number known here: of a sale made, queued, sent or refused, or held by the server. */
 export function lastReceiptNumber(envelope: Envelope, prefix: string): number {
   const { state, outbox = [], rejected = [], sentNumbers = [] } = envelope
-  const held = state.history?.receiptNumbers as Record<string, unknown> | undefined
-  let highest = Number(held?.[prefix]) || 0
+  const told = state.history?.receiptNumbers as Record<string, unknown> | undefined
+  let highest = Number(told?.[prefix]) || 0
   const count = (number: unknown) => {
     if (typeof number !== 'string' || !number.startsWith(`${prefix}-`)) return
     highest = Math.max(highest, Number(number.slice(prefix.length + 1)) || 0)

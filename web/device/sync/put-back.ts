@@ -81,12 +81,12 @@ export interface Judged {
 /** What the server has lost and nothing here brings back, with the money that it was about. */
 function goneOf(envelope: Envelope, pulled: State, judged: ReadonlySet<string>): GoneRow[] {
   const { state, relay, sent = [], outbox, rejected = [] } = envelope
-  const held = new Set([...(relay?.peers ?? []), ...sent, ...outbox, ...rejected].map(({ id }) => id))
+  const known = new Set([...(relay?.peers ?? []), ...sent, ...outbox, ...rejected].map(({ id }) => id))
   // Some commands add notes to the log, under names that begin with theirs.
   const isNote = ({ id }: AuditRow) =>
     id.includes(':') && rowById(state.audit, id.slice(0, id.indexOf(':'))) !== undefined
   const isGone = (row: AuditRow) =>
-    !rowById(pulled.audit, row.id) && !judged.has(row.id) && !held.has(row.id) && !isPassing(row) && !isNote(row)
+    !rowById(pulled.audit, row.id) && !judged.has(row.id) && !known.has(row.id) && !isPassing(row) && !isNote(row)
   return state.audit.filter(isGone).map((row) => {
     const sale = rowById(state.sales, row.refId)
     if (row.type !== 'sale.complete' || sale?.type !== 'SALE') return row

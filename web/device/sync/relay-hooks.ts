@@ -268,7 +268,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return new Set(all.filter(whyWaits).map(({ id }) => id))
   }
 
-  let held = 0
+  let waited = 0
   let look = LOOK_MS
 
   /**
@@ -277,8 +277,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
    */
   function nextLook(envelope: Envelope): number | null {
     const { size } = waiting(envelope)
-    look = size === held ? look * 2 : LOOK_MS
-    held = size
+    look = size === waited ? look * 2 : LOOK_MS
+    waited = size
     return size && look < LONGEST_LOOK_MS ? look : null
   }
 

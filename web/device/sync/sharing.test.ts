@@ -11,15 +11,15 @@ test.each([
   ['grew', [row('a'), row('b'), row('c')], false],
   ['lost its first row', [row('b'), row('c')], false],
   ['changed in its middle', [row('a'), row('b', 'evening'), row('c')], false],
-])('a pulled list that %s holds what the server sent, and its rows are found', async (_name, sales, isHeld) => {
-  const held = listed([row('a'), row('b')])
-  expect(rowsWith(held.sales, 'shiftId', 'morning')).toHaveLength(2)
-  expect(rowById(held.sales, 'b')).toBeDefined()
-  const pulled = sharing(held, await shareAhead(held, listed(sales)))
+])('a pulled list that %s holds what the server sent, and its rows are found', async (_name, sales, isSame) => {
+  const own = listed([row('a'), row('b')])
+  expect(rowsWith(own.sales, 'shiftId', 'morning')).toHaveLength(2)
+  expect(rowById(own.sales, 'b')).toBeDefined()
+  const pulled = sharing(own, await shareAhead(own, listed(sales)))
   expect(pulled.sales).toEqual(sales)
-  expect(pulled.sales === held.sales).toBe(isHeld)
+  expect(pulled.sales === own.sales).toBe(isSame)
   const morning = sales.filter(({ shiftId }) => shiftId === 'morning')
   expect(rowsWith(pulled.sales, 'shiftId', 'morning')).toEqual(morning)
   expect(sales.map(({ id }) => rowById(pulled.sales, id))).toEqual(sales)
-  expect(held.sales).toHaveLength(2)
+  expect(own.sales).toHaveLength(2)
 })

@@ -49,10 +49,10 @@ async function ownList(before: object[], pulled: object[], due: ReturnType<typeo
 }
 
 /** The pulled state with the rows that this device held already: what did not change is neither stored nor drawn again. */
-export function sharing(held: State, pulled: State): State {
+export function sharing(own: State, pulled: State): State {
   const next: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(pulled)) {
-    const before: unknown = held[name as keyof State]
+    const before: unknown = own[name as keyof State]
     if (!Array.isArray(member) || !Array.isArray(before)) next[name] = sameJson(before, member) ? before : member
     else if (member === before || compared.get(member) === before) next[name] = member
     else next[name] = member.map(ownRows(before))
@@ -61,11 +61,11 @@ export function sharing(held: State, pulled: State): State {
 }
 
 /** The same in short steps, before the write that needs it: months of receipts compared at once would hold up whoever types. */
-export async function shareAhead(held: State, pulled: State): Promise<State> {
+export async function shareAhead(own: State, pulled: State): Promise<State> {
   const next: Record<string, unknown> = { ...pulled }
   const due = inSteps()
   for (const [name, member] of Object.entries(pulled)) {
-    const before: unknown = held[name as keyof State]
+    const before: unknown = own[name as keyof State]
     if (member === before || !Array.isArray(member) || !Array.isArray(before)) continue
     const list = goingOn(before, await ownList(before, member, due))
     compared.set(list, before)

@@ -314,8 +314,8 @@ test.each([11, 12, 21])(
 
     for (const { envelope, engine } of pages) {
       expect(envelope?.outbox).toEqual([])
-      const { history: _window, ...held } = envelope?.state ?? {}
-      expect(held).toEqual(server.shop.state)
+      const { history: _window, ...own } = envelope?.state ?? {}
+      expect(own).toEqual(server.shop.state)
       expect(engine.status().running).toBe(false)
     }
   },

@@ -471,10 +471,10 @@ test('one dish that was switched off holds back that dish, and not the order', a
   const till = await refusedAt(server, shop(), [order])
   expect(await till.sendAgain(order)).toEqual(['ticket.lines.add'])
   expect(server.shop.state.tickets).toMatchObject([{ name: 'Table 4', lines: [{ itemId: 'tea' }] }])
-  const [held] = till.screen.envelope?.rejected ?? []
-  expect(held).toMatchObject({ code: 'ITEM_INACTIVE', command: { data: { lines: [{ itemId: 'coffee' }] } } })
+  const [refused] = till.screen.envelope?.rejected ?? []
+  expect(refused).toMatchObject({ code: 'ITEM_INACTIVE', command: { data: { lines: [{ itemId: 'coffee' }] } } })
   server.shop.state = applyCommand(server.shop.state, offered(true))
-  expect(await till.sendAgain(held?.command as ClientCommand)).toEqual([])
+  expect(await till.sendAgain(refused?.command as ClientCommand)).toEqual([])
   expect(server.shop.state.tickets[0]?.lines.map(({ itemId }) => itemId)).toEqual(['tea', 'coffee'])
 })
 
@@ -493,8 +493,8 @@ test.each([
   const { lines: served } = server.shop.state.tickets[0] ?? {}
   const sale = coffee('s1', { ticketId: 't1', lines: served, payments: [{ methodId: 'cash', amount: 50_000 }] })
   server.shop.state = [sale, offered(true)].reduce(applyCommand, server.shop.state)
-  const [held] = till.screen.envelope?.rejected ?? []
-  for (let turn = 0; turn < 2; turn++) await till.sendAgain(held?.command as ClientCommand)
+  const [refused] = till.screen.envelope?.rejected ?? []
+  for (let turn = 0; turn < 2; turn++) await till.sendAgain(refused?.command as ClientCommand)
   expect(server.shop.state.tickets).toMatchObject([{ ...guests, lines: [{ itemId: 'coffee' }] }])
 })
 
@@ -921,8 +921,8 @@ test('a change of the menu that the shop refused holds up no sale or order that 
 
 test('a till that changed the menu offline sells the rest at the prices it showed, whatever others changed meanwhile', async () => {
   const shown = buildCatalogSnapshot(shop())
-  const held = workspace({ catalogVersion: 'shop:1', catalogSnapshots: { 'shop:1': shown } })
-  const till = await openWindow(createMemoryStorage(held))
+  const stored = workspace({ catalogVersion: 'shop:1', catalogSnapshots: { 'shop:1': shown } })
+  const till = await openWindow(createMemoryStorage(stored))
   await till.enqueue(command('entity.upsert', { id: 'tea', price: 16_000 }, { entity: 'items' }))
   const { catalogVersion = '', catalogSnapshots = {} } = till.screen.envelope ?? {}
   const snapshot = catalogSnapshots[catalogVersion] ?? null

@@ -208,8 +208,8 @@ export function createSync(deps: SyncDeps) {
       const envelope = getEnvelope()
       // A demo may have taken the workspace's place while an answer was under way.
       if (!envelope || envelope.demo) return
-      const held = relay.waiting(envelope)
-      const ready = envelope.outbox.filter(({ id }) => !held.has(id))
+      const waiting = relay.waiting(envelope)
+      const ready = envelope.outbox.filter(({ id }) => !waiting.has(id))
       if (!ready.length) return
       const isOurs = isOwnServer(envelope)
       const head = syncBatch(ready, envelope.deviceId)
@@ -218,7 +218,7 @@ export function createSync(deps: SyncDeps) {
         isFresh = true
         continue
       }
-      const asked = withCarried(envelope, isOurs ? head : upToShares(head), new Set([...brought, ...held]))
+      const asked = withCarried(envelope, isOurs ? head : upToShares(head), new Set([...brought, ...waiting]))
       const batch = asked.commands
       // Where the server has just told all it has, nothing waits for what this device believed to be there.
       const after = isFresh ? [] : lastTaken(envelope)
@@ -239,7 +239,7 @@ export function createSync(deps: SyncDeps) {
       if (!accepted.length && !rejected.length) throw new Error(error || t('sync.noneAccepted'))
       const at = now()
       const taken = await toRemember(batch, accepted)
-      const isReordered = carried !== undefined || held.size > 0
+      const isReordered = carried !== undefined || waiting.size > 0
       await persist((latest) => {
         const lacking = isOurs ? [] : lackingShares(latest.outbox, batch, answer)
         return quarantine(withJudged(latest, answer, { batch, taken, isReordered }, at), lacking, at)

@@ -32,10 +32,10 @@ function cacheStorage() {
   return { ...caches, delete: async (name: string) => stores.delete(name) } as unknown as CacheStorage
 }
 
-async function worker(version = 'one', caches = cacheStorage(), held: LockInfo[] = []) {
+async function worker(version = 'one', caches = cacheStorage(), running: LockInfo[] = []) {
   const network: { answer: (url: string) => Promise<Response> | Response } = { answer: () => new Response('fresh') }
   const release = { version, files: ['', 'assets/app.js', `assets/${version}.js`] }
-  const locks = { query: async () => ({ held }) }
+  const locks = { query: async () => ({ held: running }) }
   const fetch = async (request: Request | string) => network.answer(typeof request === 'string' ? request : request.url)
   const made = createOfflineWorker({ root: new URL(ROOT), release, caches, locks, fetch })
   await made.install()
@@ -91,11 +91,11 @@ test('the secret in a mail’s link is stored nowhere', async () => {
 })
 
 test('a window opens the pages of its own release until it leaves, whatever came since', async () => {
-  const held = [{ name: `${ROOT}assets/one.js` }, { name: 'another lock' }]
+  const running = [{ name: `${ROOT}assets/one.js` }, { name: 'another lock' }]
   const { caches } = await worker('one')
   await caches.open(MEDIA_CACHE)
-  const before = await worker('two', caches, held)
-  const { ask, offline } = await worker('three', caches, held)
+  const before = await worker('two', caches, running)
+  const { ask, offline } = await worker('three', caches, running)
   const kept = async () => (await caches.keys()).map((name) => name.replace('tobrena-pos-', ''))
   // The one before still answers while the newest is being installed.
   await before.ask('/', 'navigate')
@@ -106,7 +106,7 @@ test('a window opens the pages of its own release until it leaves, whatever came
   expect(await kept()).toEqual(['shell-one', 'media', 'shell-three'])
   expect(await ask('/assets/one.js')).toBe(`stored ${ROOT}assets/one.js`)
 
-  held.shift()
+  running.shift()
   await ask('/', 'navigate')
   expect(await kept()).toEqual(['media', 'shell-three'])
 })

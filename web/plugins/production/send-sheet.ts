@@ -33,13 +33,13 @@ interface SendSheetDeps {
 
 type SheetClient = HearingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'now'>
 
-function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
-  const held = parts.filter(
+function waitingLines({ source, parts }: SendPlan, id: string): Markup | false {
+  const waiting = parts.filter(
     ({ part, lineIndex, also }) => !part.optionOf && !also && lineHeld(source.lines[lineIndex] ?? {}),
   )
-  if (!held.length) return false
+  if (!waiting.length) return false
   return notice(
-    t('plugin.production.send.held', { items: dishNames(grouped(held.map(({ part }) => [part, part.quantity]))) }),
+    t('plugin.production.send.held', { items: dishNames(grouped(waiting.map(({ part }) => [part, part.quantity]))) }),
     'info',
     {
       icon: 'pause',
@@ -102,11 +102,11 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const isDue = plan.slips.length > 0
     // Guests think of an allergy once their order is on.
     const maySend = isDue || slipsOf(state, ticketId).length > 0
-    const held = heldLines(plan, ticketId)
+    const waiting = waitingLines(plan, ticketId)
 
     const out = html`<div class="send-out stack"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
-      ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${ranOut.said}${stations(plan)}
-      ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(direct) })}</p>`}${held}</div>`
+      ${(isDue || waiting) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${ranOut.said}${stations(plan)}
+      ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(direct) })}</p>`}${waiting}</div>`
     const options =
       maySend && html`<div class="send-options stack">${holdFields(plan, ranOut.gone)}${allergyFields(known)}</div>`
     const message = ghost(t('plugin.production.message.open'), 'production-message', {

@@ -76,7 +76,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
       const ticket = findById(client.state.tickets, page.currentTicket)
       if (!ticket || sent === page.basket) return false
       // Once they have paid, nobody gives the word that a dish on hold waits for.
-      const lines = page.basket.map(({ ext: _held, ...line }) => line)
+      const lines = page.basket.map(({ ext: _waits, ...line }) => line)
       const found = dishes(client.state, ticket, lines)
       if (!found.length) return false
       const gone = ranOut(client.state, ticketStore(ticket), found, client.now())

@@ -114,8 +114,8 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
         ? { entryId: entry.id, ...(cancelled ? { void: true } : changedTimes(form, entry)) }
         : newEntry(form)
       const data = { ...change, reason }
-      const isHeld = !entry || findById(client.state.timeEntries, entry.id) !== undefined
-      await (isHeld ? client.command('staff.clock.correct', data) : sendToServer(client, 'staff.clock.correct', data))
+      const isHere = !entry || findById(client.state.timeEntries, entry.id) !== undefined
+      await (isHere ? client.command('staff.clock.correct', data) : sendToServer(client, 'staff.clock.correct', data))
       sheetDone(client, t(entry ? 'timeclock.correctionSaved' : 'timeclock.entrySaved'))
     }
     const title = entry ? t('timeclock.correctTitle') : t('timeclock.addEntry')

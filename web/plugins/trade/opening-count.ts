@@ -48,12 +48,13 @@ export function openOpeningCount(
   /** By the place of its slot, also where the search hides it by now. The shop goes on selling: each has its time. */
   const typed = new Map<number, { text: string; at: string }>()
 
-  const held = ({ item, variantId }: Slot) => stockOf(findById(client.state.items, item.id) ?? item, storeId, variantId)
+  const stockAt = ({ item, variantId }: Slot) =>
+    stockOf(findById(client.state.items, item.id) ?? item, storeId, variantId)
 
   /** Of the others, nobody has said yet how much there is. */
-  const isKnown = (slot: Slot) => held(slot) > 0
+  const isKnown = (slot: Slot) => stockAt(slot) > 0
 
-  const stepOf = (slot: Slot) => countStep(slot.item.soldByWeight || !Number.isInteger(held(slot)))
+  const stepOf = (slot: Slot) => countStep(slot.item.soldByWeight || !Number.isInteger(stockAt(slot)))
 
   /** Those that match: first the one that was scanned, or what was counted so far. */
   function rows(query: string, scanned?: Slot): Markup {
@@ -63,7 +64,7 @@ export function openOpeningCount(
     const found = matching.sort((one, other) => isFirst(other) - isFirst(one))
     const drawn = found.slice(0, SHOWN).map(([at, slot]) => {
       const { name, item } = slot
-      const known = typed.get(at)?.text ?? (isKnown(slot) ? held(slot) : '')
+      const known = typed.get(at)?.text ?? (isKnown(slot) ? stockAt(slot) : '')
       return field(`slot${at}`, item.unit ? `${name} · ${item.unit}` : name, known, 'number', {
         min: 0,
         step: stepOf(slot),
@@ -107,7 +108,7 @@ export function openOpeningCount(
   const submit = async () => {
     const counted = (slot: Slot, place: number): number => {
       const text = typed.get(place)?.text.trim()
-      return text ? Number(text) : Math.max(0, held(slot))
+      return text ? Number(text) : Math.max(0, stockAt(slot))
     }
     const lying = (slot: Slot, place: number): number => {
       const quantity = counted(slot, place)
@@ -125,7 +126,7 @@ export function openOpeningCount(
     await hearOthers(client)
     // What was sent before a refusal is right already: the next try sends the rest.
     for (const [at, slot] of slots.entries()) {
-      const quantity = roundQuantity(lying(slot, at) - held(slot))
+      const quantity = roundQuantity(lying(slot, at) - stockAt(slot))
       const { item, variantId } = slot
       const of = { itemId: item.id, ...(variantId && { variantId }), storeId }
       if (quantity) await client.command('stock.adjust', { ...of, quantity, reason: OPENING })

@@ -34,12 +34,12 @@ import { dayAndYear, lotName } from './value-words.ts'
 
 /** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
 
-type HeldClient = HearingClient &
+type ValueClient = HearingClient &
   Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'role' | 'command' | 'uid' | 'currentShift' | OpensSheets>
 
 const MAX_REFERENCE = 120
 
-interface HeldDeps {
+interface ValueDeps {
   /** Shows the sheet of a customer again. */
   reopen(customerId: string): unknown
   /** Shows the check-out of a folio again. */
@@ -47,10 +47,10 @@ interface HeldDeps {
   backToReceipt(saleId: string): unknown
 }
 
-export function createHeldValue(client: HeldClient, { reopen, leave, backToReceipt }: HeldDeps) {
+export function createCustomerValue(client: ValueClient, { reopen, leave, backToReceipt }: ValueDeps) {
   const { money } = client
   const adjust = createLotSheet(client)
-  const heldBy = (customerId: string) =>
+  const depositsOf = (customerId: string) =>
     deposits(client.state, { customerId })
       .filter(({ remaining }) => remaining > 0)
       .sort((one, other) => byText(one.at, other.at))
@@ -97,14 +97,14 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
   }
 
   function section(customerId: string): Content {
-    const held = heldBy(customerId)
+    const left = depositsOf(customerId)
     const { balance, lots } = customerPrepaid(client.state, customerId, client.now())
     const open = lots.filter(({ remaining, remainingUnits }) => (remainingUnits ?? remaining) > 0)
-    const rows = [...held.map(depositRow), ...open.map(lotRow), ...dueRows(customerId), ...memberRow(customerId)]
+    const rows = [...left.map(depositRow), ...open.map(lotRow), ...dueRows(customerId), ...memberRow(customerId)]
     const takes = client.can('account.settle')
     if (!rows.length && !takes) return ''
     const sums = t('value.summary', {
-      deposits: money(sum(held, ({ remaining }) => remaining)),
+      deposits: money(sum(left, ({ remaining }) => remaining)),
       balance: money(balance),
     })
     const id = customerId
@@ -256,7 +256,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
   /** A guest who leaves takes their deposits along, the oldest first. */
   function giveBackTo(folioId: string): void {
     const folio = findAccount(client.state, folioId)
-    const [deposit] = heldBy((folio && holderOf(client.state, folio)?.id) ?? '')
+    const [deposit] = depositsOf((folio && holderOf(client.state, folio)?.id) ?? '')
     if (deposit) giveBack(deposit.id, () => leave(folioId))
   }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
-import { createHeldTable } from './held-table.ts'
+import { createClaimedTable } from './claimed-table.ts'
 
 const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
 
@@ -10,7 +10,7 @@ test.each([
   ['went on to another page', { view: 'tickets' }, {}, false],
   ['left something to save', { view: 'tickets', basket: [] }, {}, true],
   ['opened it at another till', { view: 'tickets' }, { deviceId: 'till-2' }, true],
-])('a table is free once whoever opened it is done with it: %s', async (_name, memory, by, isHeld) => {
+])('a table is free once whoever opened it is done with it: %s', async (_name, memory, by, isClaimed) => {
   const claim = command('ticket.claim', { id: 't1' }, { actor: 'ana', deviceId: 'till-1', ...by })
   const client = {
     state: run(shop(), command('ticket.save', { id: 't1', lines }), claim),
@@ -22,9 +22,9 @@ test.each([
       client.state = run(client.state, command(type, { ...data }, { actor: 'ana' }))
     },
   }
-  const { watcher, giveBack } = createHeldTable(client as unknown as Client)
+  const { watcher, giveBack } = createClaimedTable(client as unknown as Client)
   watcher.shown?.({ idle: false })
-  expect(client.state.tickets[0]?.claim !== undefined).toBe(isHeld)
+  expect(client.state.tickets[0]?.claim !== undefined).toBe(isClaimed)
   await giveBack()
   expect(client.state.tickets[0]?.claim !== undefined).toBe('deviceId' in by)
 })

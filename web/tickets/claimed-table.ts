@@ -6,15 +6,15 @@ import type { Client } from '../client/client.ts'
 
 /** A table that somebody opened is theirs for some minutes. Whoever is done with it earlier gives it back at once. */
 
-export function createHeldTable(client: Pick<Client, 'state' | 'envelope' | 'page' | 'command' | 'actor' | 'now'>) {
+export function createClaimedTable(client: Pick<Client, 'state' | 'envelope' | 'page' | 'command' | 'actor' | 'now'>) {
   const { page } = client
   const underWay = new Set<string>()
 
   async function giveBack(id = page.currentTicket): Promise<void> {
     const ticket = id && client.envelope && findById(client.state.tickets, id)
     const claim = ticket && ticketClaim(ticket, client.now())
-    const isHeldHere = claim && claim.by === client.actor() && claim.deviceId === client.envelope?.deviceId
-    if (!isHeldHere || underWay.has(id)) return
+    const isClaimedHere = claim && claim.by === client.actor() && claim.deviceId === client.envelope?.deviceId
+    if (!isClaimedHere || underWay.has(id)) return
     const { storeId } = ticket
     underWay.add(id)
     try {
