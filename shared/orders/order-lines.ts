@@ -83,11 +83,19 @@ type Place = Pick<Engagement, 'kind' | 'storeId' | 'customerId'>
 
 interface Before {
   stored: Engagement | null
+  /** Who changes it, and gives what is taken off its new lines. */
+  by?: EngagementLine['given']
   /** Whether fewer pieces keep their price, as the sending till says. Older tills price them anew. */
   keepsPrices: boolean
 }
 
-export function pricedLines(state: State, place: Place, data: unknown, { stored, keepsPrices }: Before, at: string) {
+export function pricedLines(
+  state: State,
+  place: Place,
+  data: unknown,
+  { stored, by, keepsPrices }: Before,
+  at: string,
+) {
   const readLine = (line: unknown, path: string) =>
     allowKeys(line, [...LINE_MEMBERS, 'discount'], path) as unknown as SentLine
   const sent = assertEach(data, 'data.lines', { min: 1, max: MAX_ORDER_LINES }, readLine)
@@ -108,9 +116,10 @@ export function pricedLines(state: State, place: Place, data: unknown, { stored,
   const written = sent.map((line, index) => {
     const priced = basket.lines[index] as SaleLine
     const kept = carried[index]
+    const given = promised[index] ? promised[index].given : priced.discountDetail && by
     // A new line keeps its price, and not its taxes, its cost or what it takes out of the stock.
     const row = engagementLine(
-      kept ? { ...kept, note: line.note || kept.note, total: priced.total } : { ...priced, id: ++last },
+      kept ? { ...kept, note: line.note || kept.note, total: priced.total } : { ...priced, id: ++last, given },
     )
     return withToOrder(state, place, row, line, `data.lines[${index}]`)
   })

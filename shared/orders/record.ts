@@ -47,6 +47,7 @@ const LINE_MEMBERS = [
   'toOrder',
   'documentId',
   'received',
+  'given',
 ] as const satisfies ReadonlyArray<keyof EngagementLine>
 
 type Draft<Row> = { [Member in keyof Row]: Row[Member] | null | undefined }

@@ -1,5 +1,6 @@
 import type { DiscountDetail, FrozenModifier, FrozenPromotion, ListProvenance } from '../sale/rows.ts'
 import type { CancellationPolicy, Outcome } from '../schemas/features.ts'
+import type { Trace } from '../state/command.ts'
 
 /** What the shop promised a customer for later, at the prices and on the terms of that day. Key order is part of the format. */
 
@@ -29,6 +30,8 @@ export interface EngagementLine {
   toOrder?: number
   documentId?: string
   received?: number
+  /** Who took something off its price, where that was after the order was taken. */
+  given?: Pick<Trace, 'actor' | 'at'>
 }
 
 /** Stock that an open order sets aside; it leaves only when the goods are picked up. */

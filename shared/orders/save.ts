@@ -146,7 +146,8 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
   const pickupBy = assertPickupBy(data.pickupBy)
 
   const keepsPrices = sent.changedFrom !== undefined
-  const { lines, total } = pricedLines(state, place, data.lines, { stored, keepsPrices }, at)
+  const by = stored ? { actor: command.actor, at } : undefined
+  const { lines, total } = pricedLines(state, place, data.lines, { stored, by, keepsPrices }, at)
   const before = stored ? totalUnchanged(state, stored, at) : total
   const held = stored ? engagementHeld(state, id) : 0
   if (total < before && held > total)

@@ -25,7 +25,7 @@ export function reasonText(
   return isSeededReason(seeded) ? { reasonKey: seeded } : { reason: reason ?? '' }
 }
 
-/** One voided sale, deleted ticket or receipt with comps. */
+/** One voided sale or deleted ticket, or what one person gave away on a receipt. */
 interface ControlEvent {
   type: ControlType
   reasonId: string | null
@@ -41,7 +41,8 @@ const keeperOf = (state: State, row: ControlRow): string =>
   rowById(state.sales, row.ref)?.staffId ?? findById(state.shifts, row.shiftId)?.staffId ?? row.staffId
 
 export function controlEvents(state: State, { voids }: SalesBreakdown): ControlEvent[] {
-  return [...groupBy(voids.rows, (row) => row.ref).values()].map((rows) => {
+  const given = ({ ref, staffId, promisedAt }: ControlRow) => [ref, staffId, promisedAt].join(' ')
+  return [...groupBy(voids.rows, given).values()].map((rows) => {
     const [first] = rows
     const { type, reasonId, reason, staffId: doer, at, promisedAt = at } = first
     const amount = amountsOf(rows, (row) => row.amount)

@@ -247,7 +247,7 @@ describe('who did it, who let them, and whose shift it was', () => {
     command('ticket.save', { id: 'u', lines: [tea] }),
     command('ticket.pay', { id: 'share', ticketId: 'u', methodId: 'cash', amount: 5_000 }),
   )
-  const free = { lines: [{ ...coffee, discount: { comp: true, name: 'Friend' } }], payments: [] }
+  const free = { ...coffee, discount: { comp: true, name: 'Friend' } }
   const undone = { saleId: 'a', lines: [{ lineId: 1, quantity: 1 }], void: true, reason: 'Mistake' }
   const repaid = { saleId: 'a', payments: [{ methodId: 'qris', amount: 25_000, verified: true }], reason: 'Typo' }
   const out = { shiftId: 's', type: 'out', amount: 9_000 }
@@ -264,8 +264,8 @@ describe('who did it, who let them, and whose shift it was', () => {
     ],
     ['sale.refund', undone, 'mia', null, 'Rp 25.000 — Mia · Ana’s shift'],
     ['sale.refund', undone, 'budi', 'mia', 'Rp 25.000 — Budi (authorised by Mia) · Ana’s shift'],
-    ['sale.complete', free, 'ana', 'mia', 'Rp 25.000 — Ana (authorised by Mia)'],
-    ['sale.complete', free, 'owner', 'owner', 'Rp 25.000 — Owner · Ana’s shift'],
+    ['sale.complete', { lines: [free], payments: [] }, 'ana', 'mia', 'Rp 25.000 — Ana (authorised by Mia)'],
+    ['sale.complete', { lines: [free], payments: [] }, 'owner', 'owner', 'Rp 25.000 — Owner · Ana’s shift'],
     ['cash.move', out, 'budi', 'mia', 'Rp 9.000 · Budi (authorised by Mia) · Ana’s shift · no reason'],
     ['ticket.refundPayment', { paymentId: 'share', reason: 'Late' }, 'ana', 'mia', 'Ana (authorised by Mia) · Late'],
     ['sale.repay', repaid, 'mia', null, '(Rp 25.000) — Mia · Ana’s shift · Typo'],
@@ -284,24 +284,37 @@ describe('who did it, who let them, and whose shift it was', () => {
     expect(approvals.rows.map((row) => row.approverId)).toEqual(approver ? [approver] : [])
   })
 
-  it('what an order promised for free is told of whoever promised it', () => {
+  const by = { ana: 'Ana (authorised by Mia)', budi: 'Budi (authorised by Mia) · Ana’s shift' }
+  test.each<[what: string, coffees: number, teas: number, more: PlainObject[], told: Array<keyof typeof by>]>([
+    ['writes a note', 2, 1, [], ['ana']],
+    ['takes off the tea', 2, 0, [], ['ana']],
+    ['makes it one coffee', 1, 1, [], ['ana']],
+    ['gives away a tea, too', 2, 1, [{ itemId: 'tea', quantity: 1, discount: free.discount }], ['ana', 'budi']],
+  ])('Ana gives two coffees away with an order, and Budi %s', (_what, coffees, teas, more, told) => {
     const settings = { ...start.settings, orders: { enabled: true } } as State['settings']
-    const customers = [{ id: 'sari', name: 'Sari' }]
-    const order = { id: 'o', kind: 'order', customerId: 'sari', dueAt: at, lines: free.lines }
-    const approval = { staffId: 'mia', actions: ['comp' as const] }
-    const fetched = { customerId: 'sari', engagementId: 'o', lines: [{ ...coffee, engagementLineId: 1 }], payments: [] }
+    const [customers, approval] = [[{ id: 'sari', name: 'Sari' }], { staffId: 'mia', actions: ['comp' as const] }]
+    const dishes = [
+      { itemId: 'coffee', quantity: 2 },
+      { itemId: 'tea', quantity: 1 },
+    ]
+    const order = { id: 'o', kind: 'order', customerId: 'sari', dueAt: at }
+    const lines = dishes.map((dish) => (dish.itemId === 'coffee' ? { ...dish, discount: free.discount } : dish))
+    const known = { dueAt: at, lines: dishes.map((dish, index) => ({ ...dish, id: index + 1 })) }
+    const left = known.lines.map((dish) => ({ ...dish, quantity: dish.itemId === 'coffee' ? coffees : teas }))
+    const next = { lines: [...left.filter(({ quantity }) => quantity), ...more], note: 'Back door', changedFrom: known }
     const state = run(
       { ...start, settings, customers },
-      command('engagement.save', order, { actor: 'ana', at: agoDays(2), approval }),
-      command(
-        'engagement.save',
-        { ...order, lines: [{ ...coffee, id: 1 }], note: 'Back door' },
-        { actor: 'budi', at: agoDays(1) },
-      ),
-      command('sale.complete', fetched, { actor: 'budi', at }),
+      command('engagement.save', { ...order, lines }, { actor: 'ana', at: agoDays(2), approval }),
+      command('engagement.save', { ...order, ...next }, { actor: 'budi', at: agoDays(1), approval }),
     )
-    expect(textOf(state)).toMatch(/— Ana \(authorised by Mia\)$/m)
-    expect(salesBreakdown(state).given).toMatchObject([{ kind: 'comp', staffId: 'ana' }])
+    const fetched = state.engagements?.[0]?.lines.map(({ id, itemId, quantity }) => {
+      return { itemId, quantity, engagementLineId: id }
+    })
+    const payments = teas ? [{ methodId: 'cash', amount: 15_000 }] : []
+    const sale = { customerId: 'sari', engagementId: 'o', lines: fetched ?? [], payments }
+    const sold = run(state, command('sale.complete', sale, { actor: 'budi', at }))
+    for (const id of told) expect(textOf(sold)).toContain(`— ${by[id]}\n`)
+    expect(salesBreakdown(sold).given.map(({ staffId }) => staffId)).toEqual(told)
   })
 
   it('the week and the reports tell of them, and not of the keeper of the drawer', () => {

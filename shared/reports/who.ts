@@ -1,7 +1,6 @@
 import { OWNER_KEYS } from '../access/owner-key.ts'
 import { newestWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
-import type { Engagement } from '../orders/rows.ts'
 import { approvalDay, dayWritten } from '../receipts/written.ts'
 import type { Trace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -69,17 +68,12 @@ export function whoDid(
   }
 }
 
-/**
- * Who promised a line of an order at its price: whoever made the order cheaper last, or took it. Nobody who changes its day or hands
- * it over gave anything away.
- */
+/** Who promised a line of an order at its price: nobody who changes its day or another line, or hands it over, gave it away. */
 export function promisedBy(
   state: State,
   { engagementId }: { engagementId?: string },
   { engagementLineId }: { engagementLineId?: number },
 ): Pick<Trace, 'actor' | 'at'> | undefined {
   const order = engagementLineId === undefined ? null : findEngagement(state, engagementId)
-  const isCheaper = (event: Engagement['log'][number]) =>
-    event.status === 'changed' && Number(event.total) < Number(event.before)
-  return order?.log.findLast(isCheaper) ?? order?.log[0]
+  return order?.lines.find(({ id }) => id === engagementLineId)?.given ?? order?.log[0]
 }
