@@ -38,6 +38,8 @@ export interface Shift {
   /** Other counts that were too far off, and gave way to this one. */
   recounts?: number
   closedAt?: string
+  /** Who counted the drawer, where that wasn't its keeper. */
+  closedBy?: string
   closeNote?: string
   approval?: FrozenApproval
 }

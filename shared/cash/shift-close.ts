@@ -128,6 +128,7 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
     ...(reason && { differenceReason: reason }),
     ...(recounts > 0 && { recounts }),
     closedAt: command.at,
+    ...(command.actor !== shift.staffId && { closedBy: command.actor }),
     status: 'closed' as const,
     closeNote: noteOf(data.note),
   })

@@ -1,11 +1,10 @@
-import type { Shift } from '../cash/rows.ts'
 import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { byText } from '../core/groups.ts'
 import { pick, present } from '../core/json.ts'
 import { sum } from '../core/money.ts'
-import { firstNaming, rowById, rowsWith } from '../core/row-index.ts'
+import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
 import { prepaidDigest } from '../prepaid/day.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
@@ -32,7 +31,7 @@ import {
 } from './digest-outside.ts'
 import { ageingTabs, namedAccounts } from './digest-tabs.ts'
 import { report } from './summary.ts'
-import { approverOf, inShift, personOf, whoDid } from './who.ts'
+import { approverOf, closerOf, inShift, personOf, whoDid } from './who.ts'
 
 interface DigestOptions extends ServerFacts {
   /** A store, or "all". */
@@ -84,11 +83,9 @@ function comparisons(state: State, store: Store, calendar: Calendar, day: string
 
 /** Closed shifts whose cash or slips were off. */
 function zRows(state: State, store: Store, inDay: (at: string | undefined) => boolean) {
-  const closerOf = ({ id, staffId }: Shift) =>
-    rowsWith(state.audit, 'refId', id).find(({ type }) => type === 'shift.close')?.actor ?? staffId
   return state.shifts
     .filter((shift) => storeOf(shift) === store.id && shift.status === 'closed' && inDay(shift.closedAt))
-    .map((shift) => ({ shift, closer: closerOf(shift) }))
+    .map((shift) => ({ shift, closer: closerOf(state, shift) }))
     .map(({ shift, closer }) => ({
       shiftId: shift.id,
       ...inShift(state, shift.staffId, closer, approverOf(state, closer, shift.closedAt ?? '')),

@@ -26,6 +26,7 @@ import { controlRows, controlSummary } from './control.ts'
 import type { Selection } from './groups.ts'
 import { addOrderType, type OrderTypeRow, orderTypeRows } from './order-types.ts'
 import { billSummary } from './shift-bills.ts'
+import { byColleagues } from './shift-colleagues.ts'
 import {
   createImputations,
   createShiftMoney,
@@ -35,6 +36,7 @@ import {
   voidMoney,
 } from './shift-money.ts'
 import { addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
+import { closerOf } from './who.ts'
 
 /** Shares paid on tickets; the open ones are held there until somebody collects the rest. */
 const OF_PARTS = ['count', 'amount', 'refundCount', 'refunds', 'openCount', 'open'] as const
@@ -189,7 +191,9 @@ export function shiftReport(state: State, shiftId: string) {
   const outside = outsideRevenue(state, shift)
   const engagements = engagementShiftSummary(state, shift)
   const control = controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf)
-  const byOthers = control.byStaff.filter((row) => row.staffId !== staffId)
+  const byOthers = byColleagues(state, shift, control)
+  const openedBy = shift.actor ?? staffId
+  const closedBy = closed ? closerOf(state, shift) : staffId
   const prepaid = prepaidShiftSummary(state, { id, voided: voidedSales(state) })
 
   const built = {
@@ -220,8 +224,9 @@ export function shiftReport(state: State, shiftId: string) {
     ...read.imputations,
     ...(clockMinutes(dayStartsAt) > 0 && { dayStartsAt, businessDay: dayOf(shift.openedAt) }),
     control,
-    // The paper names the keeper of the shift at its head: all that it doesn't name is told of them.
     ...(byOthers.length && { byOthers }),
+    ...(openedBy !== staffId && { openedBy }),
+    ...(closedBy !== staffId && { closedBy }),
     ...read.classes,
     ...read.orderTypes,
     denominations: closed

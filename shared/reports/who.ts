@@ -1,5 +1,6 @@
 import { OWNER_KEYS } from '../access/owner-key.ts'
-import { newestWith } from '../core/row-index.ts'
+import type { Shift } from '../cash/rows.ts'
+import { newestWith, rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import { approvalDay, dayWritten } from '../receipts/written.ts'
 import type { Trace } from '../state/command.ts'
@@ -47,6 +48,10 @@ export const inShift = (state: State, keeper: string, doer: string, approver: st
   by: doer === keeper ? null : personOf(state, doer),
   ...(approver && { agreed: personOf(state, approver) }),
 })
+
+/** Who counted a drawer. Rows of other servers don't tell, and the audit trail remembers it for some days. */
+export const closerOf = (state: State, { id, staffId, closedBy }: Shift): string =>
+  closedBy ?? rowsWith(state.audit, 'refId', id).find(({ type }) => type === 'shift.close')?.actor ?? staffId
 
 /** Who let somebody do something, where that is another person: what a command wrote has its time and its author. */
 export function approverOf(state: State, doer: string, at: string): string | null {

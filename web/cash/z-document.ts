@@ -108,14 +108,16 @@ function asMarkup({ businessName, head, info, sections, note }: Layout, { tr, ..
 
 export function zReportDocument(report: ShiftReport, rejected: RefusedMoney, options: ZOptions) {
   const { tr, staffName, storeName, businessName = DEFAULT_BUSINESS_NAME } = options
-  const { id, storeId, staffId, openedAt, closedAt, closed, note } = report
+  const { id, storeId, staffId, openedAt, openedBy, closedAt, closedBy, closed, note } = report
+  const timeBy = (at: string | null, by: string | undefined) =>
+    [zTime(options, at), by && staffName(by)].filter(Boolean).join(' · ')
   const layout: Layout = {
     businessName,
     head: [tr('zreport.title'), storeName(storeId), `${tr('zreport.shift')} #${id.slice(-8)}`],
     info: [
       { label: tr('zreport.operator'), value: staffName(staffId) },
-      { label: tr('zreport.opened'), value: zTime(options, openedAt) },
-      { label: tr('zreport.closed'), value: closed ? zTime(options, closedAt) : tr('zreport.stillOpen') },
+      { label: tr('zreport.opened'), value: timeBy(openedAt, openedBy) },
+      { label: tr('zreport.closed'), value: closed ? timeBy(closedAt, closedBy) : tr('zreport.stillOpen') },
     ],
     sections: zReportSections(report, rejected, options),
     note,

@@ -2,6 +2,7 @@ import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { sum } from '../../shared/core/money.ts'
 import { approvalRowText } from '../../shared/reports/approvals.ts'
 import type { ShiftReport } from '../../shared/reports/shift.ts'
+import type { ByColleague } from '../../shared/reports/shift-colleagues.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { pendingRefusals } from '../device/refused/refused-money.ts'
@@ -75,6 +76,12 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   const colleague = (id: string | null | undefined) => (id && id !== report.staffId ? staffName(id) : '')
   const { control, drawer, approvals, ticketParts, tips, bills } = report
 
+  /** What of the line above somebody else did than the keeper. */
+  const colleagues = (done: ByColleague['type'], key: TextKey = 'zreport.by') =>
+    (report.byOthers ?? [])
+      .filter(({ type }) => type === done)
+      .map(({ staffId, count, amount }) => row(`· ${tr(key, { name: staffName(staffId), count })}`, money(amount)))
+
   function taxRows(): ZRow[] {
     const { serviceCharge, pb1, tax } = report
     if (!serviceCharge && !pb1) return [row(tr('zreport.tax'), money(tax))]
@@ -92,8 +99,10 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       row(tr(report.prepaid?.sold.count ? 'zreport.receiptsAndValue' : 'zreport.receipts'), receipts),
       row(tr('zreport.sales'), money(salesTotal)),
       row(tr('zreport.refunds', { count: refundCount }), signed(-refunds)),
+      ...colleagues('refund'),
       row(tr('zreport.netSales'), money(netSales), strong),
       row(tr('zreport.discounts'), money(discounts)),
+      ...colleagues('discount'),
       ...taxRows(),
       // No part of the sums above: the sales that were voided aren't in them either.
       ...(voidCount ? [row(tr('zreport.voids', { count: voidCount }), money(voids))] : []),
@@ -162,6 +171,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     const kept = engagements?.kept
     return [
       ...counts.flatMap(([key, of, sign]) => (of ? [row(tr(key, { count: of.count }), signed(sign * of.amount))] : [])),
+      ...colleagues('depositBack'),
       ...outsideMethods.flatMap((method) => [
         row(`· ${methodName(method)}`, signed(method.amount)),
         ...fee(methodName(method), method.surcharge),
@@ -187,6 +197,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       ? [
           row(tr('zreport.settlements', { count: settlementCount }), money(report.settlementsTotal), strong),
           ...(back ? [row(tr('zreport.settlementsBack', back), signed(-back.amount))] : []),
+          ...colleagues('settlementBack'),
           ...report.settlements.flatMap((method) => [
             row(methodName(method), money(method.amount)),
             ...fee(methodName(method), method.surcharge),
@@ -201,6 +212,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       row(tr('zreport.ticketParts', { count }), money(amount)),
       ...(openCount ? [row(tr('zreport.ticketPartsOpen', { count: openCount }), money(open), { look: 'z-diff' })] : []),
       ...(refundCount ? [row(tr('zreport.ticketPartRefunds', { count: refundCount }), signed(-refunds))] : []),
+      ...colleagues('shareBack'),
     ]
   }
 
@@ -236,10 +248,8 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
         const params = { reason: reasonName(reasonId, reason) || NO_VALUE, count }
         return row(`· ${tr(type === 'comp' ? 'zreport.compReason' : 'zreport.voidReason', params)}`, money(amount))
       }),
-      ...(report.byOthers ?? []).map(({ type, staffId, count, amount }) => {
-        const params = { name: staffName(staffId), count }
-        return row(`· ${tr(type === 'comp' ? 'zreport.compBy' : 'zreport.voidBy', params)}`, money(amount))
-      }),
+      ...colleagues('void', 'zreport.voidBy'),
+      ...colleagues('comp', 'zreport.compBy'),
     ]
   }
 

@@ -851,6 +851,7 @@ export const reports = {
     id: 'Komplimen · {reason} ({count})',
     fr: 'Offert · {reason} ({count})',
   },
+  'zreport.by': { en: 'by {name} ({count})', id: 'oleh {name} ({count})', fr: 'par {name} ({count})' },
   'zreport.voidBy': {
     en: 'Voids, of which by {name} ({count})',
     id: 'Pembatalan, di antaranya oleh {name} ({count})',
