@@ -157,8 +157,9 @@ export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): R
       return refuse(400, 'INVALID_COMMANDS', 'carried must be a list of at most 100 commands')
     }
     assertHasAll(shop, call.body)
-    const [first] = commands
-    if (first) noteClock(shop, call, first.actor)
+    // Whoever works there now: the first of a long queue may have gone home.
+    const last = commands.at(-1)
+    if (last) noteClock(shop, call, last.actor)
     const accepted: string[] = []
     const rejected: Refusal[] = []
     const team = shop.state.staff
