@@ -43,8 +43,8 @@ export interface Shop extends Facts {
   keep(row: JournalRow): void
   /** Tries a command: throws its refusal, or gives a function that keeps it as `written`. */
   tried(command: ClientCommand): (written: ClientCommand) => void
-  /** A change that the server itself makes of the shop's data. */
-  write(entity: string, data: Command['data']): void
+  /** A change of the shop's data that the server makes for somebody. */
+  write(entity: string, data: Command['data'], actor: string): void
   /** Leaves to the database what happened months ago. */
   tidy(): void
 
@@ -184,9 +184,9 @@ export function openShop(options: ShopOptions): Shop {
     }
   }
 
-  function write(entity: string, data: Command['data']): void {
+  function write(entity: string, data: Command['data'], actor: string): void {
     const at = new Date(now()).toISOString()
-    const command = { id: randomUUID(), type: 'entity.upsert', entity, data, actor: 'owner', deviceId: 'server', at }
+    const command = { id: randomUUID(), type: 'entity.upsert', entity, data, actor, deviceId: 'server', at }
     keep({ kind: 'command', command })
   }
 

@@ -102,10 +102,11 @@ export function providerRoutes(shop: Shop): Routes {
     const known = shop.state.paymentMethods
     if (!known.some(isPspMethod)) {
       const ext = { psp: { account: 'main' } }
-      shop.write('paymentMethods', { id: 'qris-live', name: 'Live QRIS', type: 'qris', provider: 'psp.doku', ext })
+      const qris = { id: 'qris-live', name: 'Live QRIS', type: 'qris', provider: 'psp.doku', ext }
+      shop.write('paymentMethods', qris, 'owner')
     }
     if (!known.some(({ provider: name }) => name === 'fake')) {
-      shop.write('paymentMethods', { id: 'terminal', name: 'Card terminal', type: 'card', provider: 'fake' })
+      shop.write('paymentMethods', { id: 'terminal', name: 'Card terminal', type: 'card', provider: 'fake' }, 'owner')
     }
     return { ok: true }
   }

@@ -86,6 +86,7 @@ export const common = {
 
   // Roles that every shop starts with
   'common.otherStaff': { en: 'Somebody else', id: 'Karyawan lain', fr: 'Quelqu’un d’autre' },
+  'common.byItself': { en: 'Automatic', id: 'Otomatis', fr: 'Automatique' },
   'common.role.owner': { en: 'Owner', id: 'Pemilik', fr: 'Propriétaire' },
   'common.role.manager': { en: 'Manager', id: 'Manajer', fr: 'Responsable' },
   'common.role.cashier': { en: 'Cashier', id: 'Kasir', fr: 'Caissier' },

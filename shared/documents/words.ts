@@ -46,14 +46,17 @@ export const paperWords = <T extends PaperWords['t']>(language: Language, curren
   number: (value: number) => formatNumber(value, language),
 })
 
-/** Who it was, in words: also with the owner's own key, and whoever isn't in this shop's team any more. */
+/** Who it was, in words: also the owner's own key, the server by itself, and whoever isn't in this shop's team any more. */
 export function nameOfMember(
   { staff }: Pick<State, 'staff'>,
   id: string | null | undefined,
   t: PaperWords['t'],
 ): string {
   if (!id) return '—'
-  return findById(staff, id)?.name || t(OWNER_KEYS.includes(id) ? 'common.role.owner' : 'common.otherStaff')
+  const member = findById(staff, id)
+  if (member?.name) return member.name
+  if (OWNER_KEYS.includes(id)) return t('common.role.owner')
+  return t(id.startsWith('server:') ? 'common.byItself' : 'common.otherStaff')
 }
 
 /** The language of the receipts; Indonesian where they follow each device. */

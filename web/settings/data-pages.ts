@@ -111,7 +111,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
           label: t('settings.audit.device'),
           named: true,
           className: 'log-device',
-          cell: ({ deviceId }) => (deviceId ? device(deviceId) : '—'),
+          cell: ({ deviceId }) => (deviceId && deviceId !== 'server' ? device(deviceId) : '—'),
         },
       ]
       const sinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(since, { dateStyle: 'medium' }) })}</small></td></tr>`

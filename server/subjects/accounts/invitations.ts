@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { OWNER_KEY } from '../../../shared/access/owner-key.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { roleBase, roleList } from '../../../shared/schemas/role-rights.ts'
@@ -80,8 +81,10 @@ export function invitationRoutes(shop: Shop): Routes {
     if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
 
     const id = randomUUID()
-    shop.write('staff', { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) })
-    send(call, id, { email, language: textOf(body.language), by: hostOf(call) })
+    const by = hostOf(call)
+    const invited = { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) }
+    shop.write('staff', invited, by ?? OWNER_KEY)
+    send(call, id, { email, language: textOf(body.language), by })
     return { ok: true }
   }
 
@@ -106,7 +109,7 @@ export function invitationRoutes(shop: Shop): Routes {
     setPassword(shop, staffId, password)
     shop.keep({ kind: 'address', staffId, email })
     dropLinks(shop, staffId)
-    if (member.active === false) shop.write('staff', { id: staffId, active: true })
+    if (member.active === false) shop.write('staff', { id: staffId, active: true }, staffId)
     return { account: email }
   }
 

@@ -65,7 +65,7 @@ test('the codes are those of any authenticator app', () => {
 })
 
 test('an invited manager creates a password with the newest link, once', async () => {
-  const { owner, browser, mails } = await office()
+  const { owner, browser, mails, shop } = await office()
   const invited = { name: 'Komang', email: 'komang@shop.example', role: 'manager', language: 'id', storeIds: ['beach'] }
   expect(await owner('POST /api/accounts/invites', invited)).toMatchObject([200, {}])
   const [, { invites }] = await owner('GET /api/accounts/invites')
@@ -79,6 +79,11 @@ test('an invited manager creates a password with the newest link, once', async (
   const accept = (token = second) => komang('POST /api/accounts/invite/accept', { token, password: PASSWORD })
   expect(await accept(first)).toMatchObject([410, { code: 'TOKEN_INVALID' }])
   expect(await accept()).toMatchObject([200, { account: 'komang@shop.example' }])
+  expect(
+    shop()
+      .state.audit.slice(-2)
+      .map(({ actor }) => actor),
+  ).toEqual(['owner', staffId])
   expect(await accept()).toMatchObject([410, { code: 'TOKEN_INVALID' }])
   const signIn = { account: 'Komang@shop.example', password: PASSWORD, deviceId: 'd' }
   expect(await komang('POST /api/session/account', signIn)).toMatchObject([200, { principal: { staffId } }])

@@ -75,7 +75,7 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     const id = shop.devices.has(asked) ? randomUUID() : asked
     // Gone before the PIN is hashed, which is slow: one ticket sets up one till.
     tickets.delete(textOf(body.ticket))
-    if (PIN.test(pin)) shop.write('staff', { id: member.id, ...(await pinRecord(pin)) })
+    if (PIN.test(pin)) shop.write('staff', { id: member.id, ...(await pinRecord(pin)) }, member.id)
     return { apiUrl: home, ...enrolDevice(shop, { id, name: textOf(body.name), storeId }), pinSet: PIN.test(pin) }
   }
 
