@@ -10,22 +10,18 @@ import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
-import { asOrdered } from '../../shared/value/engagements.ts'
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
-import { addRest, changeMethod, keepingExact, mostOf, payDue } from './pay-amounts.ts'
+import { addRest, changeMethod, keepingExact, payDue } from './pay-amounts.ts'
 import {
   addRow,
   isThere,
   type PayExtra,
   type PayMethod,
-  type PayRow,
   type PaySession,
-  paidAheadFor,
   providerOf,
   rowMethod,
-  type SavedSheet,
 } from './pay-session.ts'
 import { shareAnew } from './split-draft.ts'
 
@@ -48,14 +44,14 @@ function checkoutType(live: State, catalog: State, { orderTypeId }: SalePayload)
   return findById(orderTypeList(catalog), orderTypeId) ?? findById(orderTypeList(live), orderTypeId) ?? null
 }
 
-interface Opening {
+export interface Opening {
   payload: SalePayload
   /** The live state with the catalogue that the basket is priced on. */
   catalog: State
   extras: readonly PayExtra[]
 }
 
-type SessionClient = Pick<Client, 'state' | 'envelope' | 'page' | 'uid' | 'now'>
+export type SessionClient = Pick<Client, 'state' | 'envelope' | 'page' | 'uid' | 'now'>
 
 /** The total and the ways to pay it, which another customer may change. */
 function payTerms({ state }: SessionClient, { payload, catalog, extras }: Opening, pricedAt: string) {
@@ -119,48 +115,11 @@ export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): strin
   return new Date(Math.max(oldest, Date.parse(pricedAt))).toISOString()
 }
 
-/** A payment without its share of the bill, since the bill is another by now. */
-function unshared({ part, ...row }: PayRow): PayRow {
-  return { ...row, share: null, part: part?.label ? { label: part.label } : null }
-}
-
 /** Ways to pay that are gone, such as a deposit of the last customer, make way for the first one there is. */
-function payAsOffered(session: PaySession): void {
+export function payAsOffered(session: PaySession): void {
   const [first] = session.methods
   for (const row of session.rows)
     if (first && !isThere(row) && !rowMethod(session, row)) changeMethod(session, row, first)
-}
-
-/**
- * Opens a payment again after its page was closed, or its till has died. Money that came stays, and so does the payment that was
- * asked for last. Where the order has changed, the rest is proposed anew.
- */
-export function openAgain(client: SessionClient, opening: Opening, before: SavedSheet): PaySession {
-  const { saleId, externalRef, printReceipt, rowId } = before
-  const catalog = asOrdered(opening.catalog, opening.payload)
-  const openedAt = (pricedAt: string) => openSession(client, { ...opening, catalog }, { saleId, pricedAt })
-  const asTold = openedAt(keptClock(client, before.pricedAt))
-  const holds = payDue(asTold) === before.due || isPricedNow(client, before.pricedAt)
-  const session = holds ? asTold : openedAt(client.now())
-  const isAhead = (row: PayRow) => row.share === null && paidAheadFor(session, row)
-  const isDeposit = (row: PayRow) => paidAheadFor(session, row) === 'order'
-  // Others may have taken a deposit for this order since, or the shop has refused one.
-  const [deposit, depositBefore] = [session.rows.find(isDeposit), before.rows.find(isDeposit)]
-  const isHeldSame = depositBefore?.counted || depositBefore?.amount === deposit?.amount
-  const isSame = payDue(session) === before.due && isHeldSame
-  const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId || isAhead(row))
-  Object.assign(session, { externalRef, printReceipt, rows: isSame ? kept : kept.map(unshared) })
-  if (deposit && !depositBefore) addRow(session, deposit.methodId, deposit.amount)
-  for (const row of session.rows.toReversed()) {
-    if (isThere(row) || !isAhead(row)) continue
-    if (deposit && isDeposit(row) && !row.counted) row.amount = deposit.amount
-    row.amount = Math.min(row.amount, mostOf(session, row))
-  }
-  payAsOffered(session)
-  const [method] = session.methods
-  if (!isSame && method && !addRest(session, method.id).amount) session.rows.pop()
-  session.activeId = session.rows.findLast((row) => !isThere(row))?.id ?? rowId
-  return session
 }
 
 /** Gives an open payment other prices, as where the sale is another customer's now. */
