@@ -1,5 +1,6 @@
 import type { PaymentException } from '../../shared/payments/rows.ts'
-import { hasCome, type MoneyInHand } from './money-in-hand.ts'
+import type { MoneyInHand } from './money-in-hand.ts'
+import { hasCome } from './money-place.ts'
 
 /** Money that came in a shift, and that no sale counts yet: its slips and its drawer hold more than its sales. */
 export interface OpenMoney {

@@ -33,7 +33,8 @@ import { ghost } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice, tag } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
-import { hasCome, type InHand, isSeenAttempt, type MoneyInHand } from './money-in-hand.ts'
+import type { MoneyInHand } from './money-in-hand.ts'
+import { hasCome, type InHand, isSeenAttempt } from './money-place.ts'
 
 /** Payments whose money a provider takes: the sale is made once it says that the money came, and on nobody else's word. */
 
