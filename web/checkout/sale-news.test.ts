@@ -39,12 +39,13 @@ test('a till says what is left of a table that it closed, and what it took for n
       showRefused: () => ({}),
     },
   )
-  news.follow({ id: 's3', number: 'A1-3' }, { id: null, name: '' })
-  news.follow({ id: 's1', number: 'A1-1' }, { id: 't1', name: 'Table 2' })
-  news.follow({ id: 's2', number: 'A1-2' }, { id: 't2', name: 'Table 3' })
+  news.follow({ id: 's3', number: 'A1-3', change: 0 }, { id: null, name: '' })
+  news.follow({ id: 's4', number: 'A1-4', change: 5_000 }, { id: null, name: 'Table 4' })
+  news.follow({ id: 's1', number: 'A1-1', change: 0 }, { id: 't1', name: 'Table 2' })
+  news.follow({ id: 's2', number: 'A1-2', change: 0 }, { id: 't2', name: 'Table 3' })
   expect(told).toEqual([])
 
-  state = run(open, coffee('s3', 25_000), coffee('s1', 25_000))
+  state = run(open, coffee('s3', 25_000), coffee('s4', 40_000), coffee('s1', 25_000))
   // Guests had paid a share of it elsewhere.
   state = { ...state, sales: state.sales.map((sale) => (sale.id === 's3' ? { ...sale, sharesBack: 5_000 } : sale)) }
   // A colleague had added a dish.
@@ -54,6 +55,7 @@ test('a till says what is left of a table that it closed, and what it took for n
   news.check()
   expect(told).toEqual([
     '#A1-3: its guests have paid 5000 too much. Give 5000 back in cash. The cash comes out of the drawer of Ana.',
+    'Table 4: its guests have paid 10000 too much. Give 10000 back in cash. The cash comes out of the drawer of Ana.',
     'Table 2: 30000 still to pay',
     'Table 3 was already paid.',
   ])

@@ -26,6 +26,8 @@ interface NewsDeps {
 
 interface Followed {
   saleId: string
+  /** What its guests got back at once. */
+  change: number
   ticketId: string | null
   name: string
 }
@@ -60,11 +62,11 @@ export function createSaleNews(
     return due > 0 ? t('ticketPay.left', { name: ticket?.name || name, amount: client.money(due) }) : ''
   }
 
-  /** What goes back to a guest whose share was paid here once more. */
-  function back({ saleId, name }: Followed): string {
+  /** What goes back to a guest whose share was paid here once more. A server that somebody else wrote counts it as change. */
+  function back({ saleId, name, change }: Followed): string {
     const sale = rowById(client.state.sales, saleId)
-    const amount = sale?.type === 'SALE' && sale.sharesBack
-    if (!amount) return ''
+    const amount = sale?.type === 'SALE' && (sale.sharesBack ?? sale.change - change)
+    if (!amount || amount < 0) return ''
     // A colleague may have sold it here.
     const shift = sale.shiftId !== client.currentShift()?.id && findById(client.state.shifts, sale.shiftId)
     const drawer = shift ? ` ${t('refund.drawer', { name: staffName(client.state, shift.staffId) })}` : ''
@@ -82,9 +84,12 @@ export function createSaleNews(
     })
   }
 
-  function follow({ id, number }: Pick<SaleRow, 'id' | 'number'>, table: { id: string | null; name: string }): void {
+  function follow(
+    { id, number, change }: Pick<SaleRow, 'id' | 'number' | 'change'>,
+    table: { id: string | null; name: string },
+  ): void {
     const name = table.name || `#${number ?? id}`
-    followed = [...followed, { saleId: id, ticketId: table.id, name }].slice(-KEEP)
+    followed = [...followed, { saleId: id, change, ticketId: table.id, name }].slice(-KEEP)
     // The sale's receipt is about to open.
     setTimeout(check)
   }

@@ -169,18 +169,6 @@ export interface AwaitedOrder {
   dishes: string[]
 }
 
-/** What guests handed over in cash for a table. */
-export interface CashTaken {
-  saleId: string
-  ticketId: string
-  /** What people call it. */
-  table: string
-  /** The shares on which that sale counted. */
-  parts: readonly string[]
-  methodId: string
-  amount: number
-}
-
 /** The device's whole workspace, changed only through the sync engine's `persist`. */
 export interface Envelope {
   version: number
@@ -192,8 +180,6 @@ export interface Envelope {
   rejected?: RejectedRow[]
   sentAgain?: SentAgain[]
   conflicts?: Conflict[]
-  /** Of sales that a server has yet to judge which somebody else wrote. */
-  cashTaken?: readonly CashTaken[]
   principal?: Principal
   deviceId: string
   /** The server's name for the shop that all this belongs to. */

@@ -18,7 +18,6 @@ import type { EngineRules } from '../engine-rules.ts'
 import { type Envelope, isOwnServer, type Ordering } from '../envelope.ts'
 import { withSale } from '../refused/paid-orders.ts'
 import { isPricedElsewhere } from '../relay/layer.ts'
-import { withCashTaken } from './counted-shares.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
 import { nextReceiptNumber } from './numbering.ts'
 
@@ -182,5 +181,5 @@ export function queued(
     const { [draftKey]: _sent, ...staffDrafts } = envelope.staffDrafts
     next.staffDrafts = staffDrafts
   }
-  return withCashTaken(next, envelope.state, command)
+  return next
 }

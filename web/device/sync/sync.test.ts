@@ -4,7 +4,7 @@ import { applyCommand } from '../../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { applyWithCatalog, buildCatalogSnapshot, type CatalogSnapshot } from '../../../shared/state/snapshot.ts'
-import { command, item, openShift, run, shop } from '../../../shared/testing/shop.ts'
+import { command, item, openShift, shop } from '../../../shared/testing/shop.ts'
 import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import { refundFacts } from '../../../shared/wire/money-facts.ts'
 import type { CartSnapshot, Envelope, RejectedRow } from '../envelope.ts'
@@ -108,23 +108,6 @@ test('such a server takes no sale whose till had counted on a share that it refu
   expect(till.screen.envelope?.rejected?.map(({ id, code }) => [id, code])).toEqual([
     [share.id, 'TICKET_OVERPAID'],
     [sale.id, 'TICKET_REVISION_CONFLICT'],
-  ])
-})
-
-test('where such a server has a share that a till had not heard of, the guests get back what they paid twice', async () => {
-  const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
-  const saved = command('ticket.save', { id: 't1', name: 'Table 1', lines })
-  const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 10_000 }, { deviceId: 'till-2' })
-  const sale = coffee('s1', { ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 30_000 }] })
-  const { shop: _ours, ...plain } = workspace({ state: run(shop(), saved) })
-  const till = await openWindow(createMemoryStorage(plain), {
-    '/api/commands': (body) => ({ accepted: (body as PushRequest).commands.map(({ id }) => id) }),
-    '/api/bootstrap': () => ({ state: run(shop(), saved, share, sale), etag: '7' }),
-  })
-  await till.enqueue(sale)
-  for (const _again of [1, 2]) await till.sync(false)
-  expect(till.screen.envelope?.rejected).toMatchObject([
-    { code: 'OVERPAYMENT', table: 'Table 1', part: { cash: 10_000, ticketId: 't1' } },
   ])
 })
 

@@ -26,10 +26,9 @@ import { readAhead } from '../store/pieces.ts'
 import { createWrites, isElsewhere, type WritesDeps } from '../store/writes.ts'
 import type { ServerError, ServerRequest } from '../transport.ts'
 import { createWhyWaits, isEarly } from '../why-waits.ts'
-import { lackingShares, showsSlip, upToShares, withCashOff, withSlipsOnce } from './counted-shares.ts'
 import { renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, rebuilt } from './pull.ts'
-import { prefixToAdopt, withJudged } from './push.ts'
+import { prefixToAdopt, upToShares, withJudged } from './push.ts'
 import {
   beganBy,
   broughtBack,
@@ -213,11 +212,6 @@ export function createSync(deps: SyncDeps) {
       if (!ready.length) return
       const isOurs = isOwnServer(envelope)
       const head = syncBatch(ready, envelope.deviceId)
-      if (!isOurs && !isFresh && head.some(showsSlip)) {
-        await pull()
-        isFresh = true
-        continue
-      }
       const asked = withCarried(envelope, isOurs ? head : upToShares(head), new Set([...brought, ...waiting]))
       const batch = asked.commands
       // Where the server has just told all it has, nothing waits for what this device believed to be there.
@@ -240,10 +234,7 @@ export function createSync(deps: SyncDeps) {
       const at = now()
       const taken = await toRemember(batch, accepted)
       const isReordered = carried !== undefined || waiting.size > 0
-      await persist((latest) => {
-        const lacking = isOurs ? [] : lackingShares(latest.outbox, batch, answer)
-        return quarantine(withJudged(latest, answer, { batch, taken, isReordered }, at), lacking, at)
-      })
+      await persist((latest) => withJudged(latest, answer, { batch, taken, isReordered }, at))
       const prefix = prefixToAdopt(answer, batch)
       if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
       if (errors.length) throw new Error(failures(answer))
@@ -324,9 +315,7 @@ export function createSync(deps: SyncDeps) {
       const whole = has ? broughtBack(latest, state, has, now()) : latest
       again ||= whole.outbox.length > latest.outbox.length
       const sent = { ...whole, ...withSent(whole, taken, now()) }
-      const isOurs = isOwnServer(answer)
-      const next = rebuilt(isOurs ? sent : withSlipsOnce(sent, state), { ...answer, state }, now(), deps, ofRoom)
-      return isOurs ? next : withCashOff(next, now())
+      return rebuilt(sent, { ...answer, state }, now(), deps, ofRoom)
     })
     if (!current) return null
     if (state) lastPull = { tag: answer.etag ?? '', state }
