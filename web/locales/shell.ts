@@ -636,11 +636,6 @@ export const shell = {
     id: 'Tamu sudah menerima kembali {amount} dari uang ini. Jangan kembalikan lagi.',
     fr: 'Le client a déjà récupéré {amount} sur cette somme. Ne les rendez pas une seconde fois.',
   },
-  'syncStatus.otherDrawer': {
-    en: 'The guest has this money back, but out of the wrong drawer: move the cash from {from}’s drawer to {to}’s.',
-    id: 'Tamu sudah menerima kembali uang ini, tetapi dari laci yang salah: pindahkan uang tunainya dari laci {from} ke laci {to}.',
-    fr: 'Le client a récupéré cette somme, mais du mauvais tiroir : déplacez les espèces du tiroir de {from} vers celui de {to}.',
-  },
   'syncStatus.takenRefused': {
     en: 'This gives back a payment that was refused too. Settle both together.',
     id: 'Pembayaran yang dikembalikan ini juga ditolak. Selesaikan keduanya bersamaan.',

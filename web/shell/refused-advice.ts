@@ -11,11 +11,9 @@ import { changesOf, linesOf, OFF_CODES, ORDERS, ticketsHolding } from '../../sha
 import type { Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { compareText } from '../device/refused/like-slip-words.ts'
-import { inOtherDrawer } from '../device/refused/past-refusals.ts'
 import { givesBack, moneyTaken } from '../device/refused/refused-money.ts'
 import { isLateRound } from '../device/refused/send-again.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { staffName } from '../ui/staff-name.ts'
 import { valueAdvice } from './refused-value.ts'
 
 /** What somebody can do about work that the server refused, where others had changed the same table or drawer. */
@@ -62,12 +60,11 @@ export function takenOffText({ state, money }: Pick<Client, 'state' | 'money'>, 
 }
 
 const BACK_CODES: readonly string[] = ['TICKET_CLOSED', 'PAYMENT_ALREADY_REFUNDED']
-/** The receipt that was closed with a share which had gone back at another till, or at which its till counted on that share. */
-const receiptWith = ({ sales }: State, { paymentId, saleId }: RejectedRow['command']['data']) =>
+/** The receipt that was closed with a share which had gone back at another till. */
+const receiptWith = ({ sales }: State, shareId: unknown) =>
   sales.find(
     (row): row is SaleRow =>
-      row.type === 'SALE' &&
-      (row.id === saleId || row.payments.some(({ ticketPaymentId }) => ticketPaymentId === paymentId)),
+      row.type === 'SALE' && row.payments.some(({ ticketPaymentId }) => ticketPaymentId === shareId),
   )
 
 interface Advice {
@@ -84,16 +81,10 @@ interface RefundNote {
 
 /** What its own till had given back before the shop refused that too: nobody should give that money back again. */
 export function refundedHere(
-  { state, money, envelope }: Pick<Client, 'state' | 'money' | 'envelope'>,
+  { money, envelope }: Pick<Client, 'money' | 'envelope'>,
   row: RejectedRow,
 ): RefundNote | null {
   const refused = envelope?.rejected ?? []
-  const taken = inOtherDrawer(refused, row)
-  if (taken) {
-    const keeperOf = (of: RejectedRow) =>
-      staffName(state, findById(state.shifts, moneyTaken(of)?.shiftId)?.staffId ?? of.command.actor)
-    return { text: t('syncStatus.otherDrawer', { from: keeperOf(taken), to: keeperOf(row) }), isPast: true }
-  }
   const isOpen = !row.resolution && refused.some((other) => givesBack(row, other))
   if (isOpen) return { text: t('syncStatus.takenRefused'), isPast: false }
   const given = -sum(refused, (back) => (givesBack(back, row) ? moneyTaken(back)?.amount : 0))
@@ -152,7 +143,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     }
     const counted =
       type === 'ticket.refundPayment' && BACK_CODES.includes(code)
-        ? receiptWith(state, data)
+        ? receiptWith(state, data.paymentId)
         : // A sale that only gave back what was too much of the shares.
           Number(moneyTaken(row)?.amount) < 0 && paidElsewhere(state, command)
     if (counted) {

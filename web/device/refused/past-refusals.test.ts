@@ -25,17 +25,14 @@ test.each([
 })
 
 test.each([
-  ['card went back by it', 'edc-bca', 'edc-bca', 's1', ['returned', 'returned']],
+  ['card went back by it', 'edc-bca', 'edc-bca', ['returned', 'returned']],
   // The terminal has the money, and the drawer lacks it.
-  ['card went back in cash', 'edc-bca', 'cash', 's1', [undefined, undefined]],
-  ['cash went back', 'cash', 'cash', 's1', ['returned', 'returned']],
-  // The guest is even, and one drawer has what the other lacks.
-  ['cash went back out of another drawer', 'cash', 'cash', 's2', ['returned', undefined]],
-])('a share that %s before its table turned out to be closed', (_name, paidBy, methodId, shiftId, settled) => {
-  const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: paidBy, amount: 20_000, shiftId: 's1' })
-  const back = command('ticket.refundPayment', { id: 'r1', paymentId: 'p1', methodId, reason: 'Wrong table', shiftId })
-  const opened = command('shift.open', { id: 's1' })
-  const paid = run(ordered, opened, share)
+  ['card went back in cash', 'edc-bca', 'cash', [undefined, undefined]],
+  ['cash went back', 'cash', 'cash', ['returned', 'returned']],
+])('a share that %s before its table turned out to be closed', (_name, paidBy, methodId, settled) => {
+  const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: paidBy, amount: 20_000 })
+  const back = command('ticket.refundPayment', { id: 'r1', paymentId: 'p1', methodId, reason: 'Wrong table' })
+  const paid = run(ordered, share)
   const rejected = [share, back].map((refused) => ({
     id: refused.id,
     code: refused === share ? 'TICKET_CLOSED' : 'UNKNOWN_PAYMENT',

@@ -201,17 +201,9 @@ const isUndoing = (back: RejectedRow, row: RejectedRow): boolean =>
   moneyTaken(back)?.amount === -(moneyTaken(row)?.amount ?? 0) &&
   new Set([...waysOf(row), ...waysOf(back)]).size === 1
 
-/** Whether cash of a refused payment went back out of another drawer: the guest is even, and the two drawers aren't. */
-const isOfOtherDrawer = (back: RejectedRow, row: RejectedRow): boolean =>
-  Boolean(moneyTaken(row)?.cash) && moneyTaken(back)?.shiftId !== moneyTaken(row)?.shiftId
-
-/** The refused payment whose cash lies in one drawer, while this refund of it is missing in another. */
-export const inOtherDrawer = (rows: readonly RejectedRow[], back: RejectedRow): RejectedRow | undefined =>
-  rows.find((row) => row.resolution?.how === 'returned' && isUndoing(back, row) && isOfOtherDrawer(back, row))
-
 /**
  * Settles refused money that nobody is owed: its guest showed the same slip at another till, where it counts, or got all of it back
- * here. No other till then gives it back once more. Where another drawer gave it, the refund stays listed until that has it again.
+ * here. No other till then gives it back once more.
  */
 export function withMoneySettled(envelope: Envelope, at: string): Envelope {
   const rows = envelope.rejected ?? []
@@ -223,8 +215,7 @@ export function withMoneySettled(envelope: Envelope, at: string): Envelope {
     // A refused sale may still count, and close its table: that one isn't settled yet.
     const isOver = row.part !== undefined || paidElsewhere(envelope.state, row.command) !== null
     const back = isOver && rows.find((other) => !other.resolution && isUndoing(other, row))
-    if (!back) return []
-    return (isOfOtherDrawer(back, row) ? [row] : [row, back]).map(({ id }) => [id, 'returned'])
+    return back ? [row, back].map(({ id }) => [id, 'returned']) : []
   })
   const rejected = settled.reduce((all, [id, how]) => resolveMoney(all, id, how, null, at), rows)
   return settled.length ? { ...envelope, rejected } : envelope
