@@ -19,6 +19,7 @@ export function outOfOrder(texts) {
       if (placeOf(file) < 0) return [`${file}: name its folder in ${ORDER}, before those that build on it.`]
       const taken = [...text.matchAll(TAKEN)].map(([, path]) => posix.join(posix.dirname(file), path))
       const later = taken.filter((from) => placeOf(from) > placeOf(file))
-      return later.map((from) => `${file}: takes more than types from ${from}, whose folder comes later in ${ORDER}.`)
+      const advice = 'move what it needs to an earlier folder, or itself to a later one'
+      return later.map((from) => `${file}: needs ${from}, whose folder comes later in ${ORDER}: ${advice}.`)
     })
 }

@@ -3,8 +3,7 @@ import { PERMISSIONS_VERSION, type PermissionId } from '../schemas/permissions.t
 import { rightsVersion, rolePermissions, seedRoles } from '../schemas/role-rights.ts'
 import type { State } from '../state/model.ts'
 import { shop } from '../testing/shop.ts'
-import type { AccessRequest } from './decision.ts'
-import { decide, grantStale, storeView } from './decision.ts'
+import { type AccessRequest, decide, grantStale, storeView } from './decision.ts'
 
 const shift = (id: string, staffId: string, storeId = 'main', status: 'open' | 'closed' = 'open') =>
   ({ id, staffId, storeId, status, actor: staffId, deviceId: 'd1', startingCash: 0, openedAt: '', note: '' }) as const

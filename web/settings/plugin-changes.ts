@@ -1,5 +1,4 @@
-import type { PlainObject } from '../../shared/core/validate.ts'
-import { isActive } from '../../shared/core/validate.ts'
+import { isActive, type PlainObject } from '../../shared/core/validate.ts'
 import type { LoadedPlugin, SettingSpec } from '../../shared/plugins/bundle.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
 import { pluginConfig, pluginStoreOverrides } from '../../shared/plugins/switches.ts'

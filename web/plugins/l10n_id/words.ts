@@ -1,8 +1,7 @@
 import type { FiscalClass } from '../../../shared/plugins/l10n_id/recap.ts'
 import type { texts } from '../../../shared/plugins/l10n_id/texts.ts'
 import { formatDate, formatNumber, type TextParams, t } from '../../i18n.ts'
-import type { Content, Markup } from '../../ui/html.ts'
-import { html } from '../../ui/html.ts'
+import { type Content, html, type Markup } from '../../ui/html.ts'
 
 /** The words of the tax page. */
 

@@ -1,5 +1,4 @@
-import type { PlainObject } from '../../../shared/core/validate.ts'
-import { findById } from '../../../shared/core/validate.ts'
+import { findById, type PlainObject } from '../../../shared/core/validate.ts'
 import { ownRoute } from '../../../shared/plugins/production/routes.ts'
 import { activeStations, stationsOn } from '../../../shared/plugins/production/routing.ts'
 import { ALLERGENS, DIETS } from '../../../shared/schemas/allergens.ts'
