@@ -1,25 +1,50 @@
 import { expect, test } from 'vitest'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
 import { openTotal } from './open-total.ts'
 
 const on = (time: string) => `2026-03-02T${time}:00+08:00`
 const at = (time: string) => ({ at: new Date(on(time)).toISOString() })
 
+const happyHour = { id: 'hh', name: 'Happy hour', type: 'price', value: 30_000, itemIds: ['beer'], endTime: '20:00' }
+const bar = run(shop({ items: [item('beer', 45_000)] }), command('entity.upsert', happyHour, { entity: 'promotions' }))
+const totals = (state: State, time: string) =>
+  state.tickets.map((ticket) => openTotal(state, ticket, 'main', at(time).at))
+
+const beers = (quantity: number, more = {}) => {
+  return { id: 't1', name: 'Agus', lines: [{ id: 'l1', itemId: 'beer', quantity, ...more }] }
+}
+const billed = run(
+  bar,
+  command('ticket.save', beers(2), at('18:30')),
+  command('ticket.bill', { ticketId: 't1', revision: 1, total: 60_000 }, at('19:55')),
+)
+
 test('guests pay what their bill says for half an hour, though the happy hour has ended; not for what came later', () => {
-  const happyHour = { id: 'hh', name: 'Happy hour', type: 'price', value: 30_000, itemIds: ['beer'], endTime: '20:00' }
-  const beers = (quantity: number) => ({ id: 't1', name: 'Agus', lines: [{ id: 'l1', itemId: 'beer', quantity }] })
-  const billed = run(
-    shop({ items: [item('beer', 45_000)] }),
-    command('entity.upsert', happyHour, { entity: 'promotions' }),
-    command('ticket.save', beers(2), at('18:30')),
-    command('ticket.bill', { ticketId: 't1', revision: 1, total: 60_000 }, at('19:55')),
+  const since = (...commands: Command[]) => totals(run(billed, ...commands), '20:04')
+  const saved = (order: object) => command('ticket.save', { ...order, expectedRevision: 1 }, at('20:01'))
+  const released = command('ticket.unbill', { ticketId: 't1' }, at('20:01'))
+  const half = { id: 't1', newId: 't2', expectedRevision: 1, lines: [{ lineId: 'l1', quantity: 1 }] }
+  const joined = command('ticket.merge', { ids: ['t1', 't3'], targetId: 't1' }, at('20:02'))
+  const friends = command('ticket.save', { ...beers(2), id: 't3' }, at('19:50'))
+  const theirs = command('ticket.bill', { ticketId: 't3', revision: 1, total: 60_000 }, at('19:50'))
+
+  expect(since()).toEqual([60_000])
+  expect(totals(billed, '20:26')).toEqual([90_000])
+  expect(since(saved(beers(2, { note: 'cold' })))).toEqual([60_000])
+  expect(since(saved(beers(1)))).toEqual([30_000])
+  expect(since(released, command('ticket.split', half, at('20:02')))).toEqual([30_000, 30_000])
+  expect(since(friends, theirs, released, command('ticket.unbill', { ticketId: 't3' }), joined)).toEqual([120_000])
+  expect(since(saved(beers(3)))).toEqual([135_000])
+})
+
+test('a bill from before the happy hour holds until its guests give it back', () => {
+  const early = run(
+    run(bar, command('entity.upsert', { id: 'hh', startTime: '17:00' }, { entity: 'promotions' })),
+    command('ticket.save', beers(2), at('16:30')),
+    command('ticket.bill', { ticketId: 't1', revision: 1, total: 90_000 }, at('16:55')),
   )
-  const total = (state = billed, time = '20:04') => {
-    const [ticket] = state.tickets
-    return ticket && openTotal(state, ticket, 'main', at(time).at)
-  }
-  expect(total()).toBe(60_000)
-  expect(total(billed, '20:26')).toBe(90_000)
-  expect(total(run(billed, command('ticket.unbill', { ticketId: 't1' }, at('20:01'))))).toBe(90_000)
-  expect(total(run(billed, command('ticket.save', { ...beers(3), expectedRevision: 1 }, at('20:01'))))).toBe(135_000)
+  expect(totals(early, '17:05')).toEqual([90_000])
+  expect(totals(run(early, command('ticket.unbill', { ticketId: 't1' })), '17:05')).toEqual([60_000])
 })

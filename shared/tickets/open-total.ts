@@ -1,28 +1,41 @@
+import { sum } from '../core/money.ts'
 import type { BillRow } from '../documents/rows.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { PricedBasket } from '../sale/rows.ts'
 import { PRICED_WINDOW } from '../sale/sale-terms.ts'
 import type { State } from '../state/model.ts'
-import { billRelease, latestBill, ticketBills } from './bills.ts'
+import { billHeld, ticketBills } from './bills.ts'
 import type { Ticket } from './rows.ts'
-import { pricedTicket, ticketKeys } from './ticket-record.ts'
+import { ancestors, pricedTicket, ticketKeys } from './ticket-record.ts'
+
+/** What guests have on paper from the last half hour, for their dishes and those that came from other tables: the first print of each. */
+function papersOf(state: State, ticket: Ticket, at: string): BillRow[] {
+  const oldest = Date.parse(at) - PRICED_WINDOW
+  return ancestors([ticket]).flatMap((id) => {
+    const bills = ticketBills(state, id).filter((bill) => Date.parse(bill.at) > oldest)
+    return bills.find(({ total }) => total === bills.at(-1)?.total) ?? []
+  })
+}
 
 /**
- * The time whose prices a ticket has: that of the bill which its guests hold, as long as a sale is taken with them. A happy hour may
- * have ended since.
+ * The time whose prices guests pay: that of their bill, for as long as a sale is taken with them, and while their dishes come to no
+ * more than it says. A happy hour may have ended since. `totalAt` prices their dishes at a time.
  */
-export function pricedSince(state: State, { id, revision = 0 }: Pick<Ticket, 'id' | 'revision'>, at: string): string {
-  const last = latestBill(state, id)
-  if (!last || billRelease(state, last.id)) return at
-  const oldest = Date.parse(at) - PRICED_WINDOW
-  const isTrue = (bill: BillRow) => bill.revision === revision && Date.parse(bill.at) > oldest
-  return ticketBills(state, id).find(isTrue)?.at ?? at
+export function pricedSince(state: State, ticket: Ticket, at: string, totalAt: (at: string) => number): string {
+  const papers = papersOf(state, ticket, at)
+  const said = sum(papers, ({ total }) => total)
+  const since = papers.find((bill) => totalAt(bill.at) <= said)?.at
+  if (!since) return at
+  // Whoever gave their bill back, or has fewer dishes by now, also gets what is cheaper since.
+  const isPaper = billHeld(state, ticket.id) && totalAt(since) === said
+  return isPaper || totalAt(since) < totalAt(at) ? since : at
 }
 
 /** An open ticket priced by its own terms, and never by those of a basket on screen. */
 export function priceTicket(state: State, ticket: Ticket, storeId: string, at: string): PricedBasket {
   const payload = { ...pricedTicket(ticket), storeId: ticket.storeId || storeId }
-  return computeBasket(state, payload, { allowedKeys: ticketKeys, at: pricedSince(state, ticket, at) })
+  const pricedAt = (time: string) => computeBasket(state, payload, { allowedKeys: ticketKeys, at: time })
+  return pricedAt(pricedSince(state, ticket, at, (time) => pricedAt(time).total))
 }
 
 /** What an open ticket costs now; 0 when it has no price. */

@@ -14,7 +14,7 @@ import {
   pricingState,
 } from '../../shared/state/snapshot.ts'
 import { pricedSince } from '../../shared/tickets/open-total.ts'
-import { sellTo as attachTo, freezePrices, isAsOpened, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
+import { sellTo as attachTo, freezePrices, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import { minuteOf, remembered } from '../ui/remembered.ts'
@@ -181,10 +181,10 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   // ---------- the price ----------
 
-  /** When the basket got its prices: guests pay what their bill says, until they order more. */
-  function pricedAt(): string {
+  /** The time whose prices the basket has: guests who hold a bill pay those of its time. */
+  function pricedAt(totalAt = (at: string) => calculateSale(catalogState(), salePayload(), { at }).total): string {
     const ticket = findById(client.state.tickets, page.currentTicket)
-    return ticket && isAsOpened(page) ? pricedSince(client.state, ticket, client.now()) : client.now()
+    return ticket ? pricedSince(client.state, ticket, client.now(), totalAt) : client.now()
   }
 
   const saleMemo = remembered<SalePreview>()
@@ -201,17 +201,18 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
       ...(own && page.currentTicket && { ticketId: page.currentTicket }),
       ...extra,
     }
-    const at = own ? pricedAt() : client.now()
     const { state } = client
-    function price(): SalePreview {
+    function priceAt(at: string): SalePreview {
       const changed = changedOrder(client, payload.lines)
       const priced = changed ? { ...payload, lines: changed.lines } : payload
       return calculateSale(catalogState(), priced, { at, frozen: changed?.frozen ?? null })
     }
     try {
-      if (!own) return calculateSale(state, payload, { at })
+      if (!own) return calculateSale(state, payload, { at: client.now() })
       // Promotions start and end on the minute.
-      return saleMemo([state, page.basketCatalog, JSON.stringify(payload), payload.pricedAt ? '' : minuteOf(at)], price)
+      const minute = payload.pricedAt ? '' : minuteOf(client.now())
+      const at = () => payload.pricedAt ?? pricedAt((time) => priceAt(time).total)
+      return saleMemo([state, page.basketCatalog, JSON.stringify(payload), minute], () => priceAt(at()))
     } catch (error) {
       // A discount may be for more than is rung up so far: the goods keep their price, and the payment says why.
       return { ...(payload.discount ? safeSale(lines, { ...extra, discount: 0 }) : zeroSale()), error }
