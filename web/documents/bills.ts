@@ -156,12 +156,17 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
 
   // ---------- on the ticket ----------
 
-  function billChip(ticket: Ticket): Markup | '' {
+  /** The bill that guests hold. A price that changed since makes their paper untrue, too. */
+  function billInHand(ticket: Ticket) {
     const bill = billStatus(client.state, ticket.id)
-    if (!bill || bill.released) return ''
-    const { version } = bill
-    // A price that changed since makes the guests' paper untrue, too.
-    const stale = bill.stale || deps.ticketTotal(ticket) !== bill.total
+    if (!bill || bill.released) return null
+    return { ...bill, stale: bill.stale || deps.ticketTotal(ticket) !== bill.total }
+  }
+
+  function billChip(ticket: Ticket): Markup | '' {
+    const bill = billInHand(ticket)
+    if (!bill) return ''
+    const { version, stale } = bill
     const text = t(stale ? 'documents.billStale' : 'documents.billCurrent', { version })
     const [state, look] = stale ? ['stale', 'orange'] : ['current', 'green bill-given']
     return html`<span class="tag ${look}" data-bill-version="${version}" data-bill-state="${state}">${text}</span>`
@@ -218,8 +223,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     const { state } = client
     const ticket = findById(state.tickets, ticketId)
     if (!ticket || !billRequiredInStore(state, ticket.storeId) || ticketDiningOption(ticket) !== 'dine_in') return false
-    const bill = billStatus(state, ticketId)
-    return !bill || bill.released || bill.stale
+    return billInHand(ticket)?.stale ?? true
   }
 
   /** Some shops let nobody pay at the table before the bill is on it. True when it stopped the payment. */
@@ -245,5 +249,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     'unbill-ticket': ({ dataset }) => askUnbill(dataset.id ?? ''),
   }
 
-  return { billPreview, billChip, billActions, unbillButton, billedGuard, requireBill, actions }
+  return { billPreview, printBill, billChip, billActions, unbillButton, billedGuard, requireBill, actions }
 }
+
+export type Bills = ReturnType<typeof createBills>

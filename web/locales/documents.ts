@@ -206,6 +206,18 @@ export const documents = {
     id: 'Tagihan ini berubah. Tutup pratinjau ini dan buka lagi sebelum membagikannya.',
     fr: 'Cette addition a changé. Fermez cet aperçu et rouvrez-le avant de partager.',
   },
+  // At the payment, where another sum is asked for by now
+  'documents.billSays': {
+    en: 'On the guests’ bill: {amount}',
+    id: 'Di tagihan tamu: {amount}',
+    fr: 'Sur l’addition : {amount}',
+  },
+  'documents.billAnew': { en: 'Print a new one', id: 'Cetak baru', fr: 'Réimprimer' },
+  'documents.orderedFor': {
+    en: 'When ordered: {amount}',
+    id: 'Saat dipesan: {amount}',
+    fr: 'À la commande : {amount}',
+  },
   'documents.billRequiredTitle': {
     en: 'Print the bill first',
     id: 'Cetak tagihan dulu',

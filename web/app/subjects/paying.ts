@@ -9,6 +9,7 @@ import { createSplitBill } from '../../checkout/split-bill.ts'
 import { createTicketShares, type SharesDeps } from '../../checkout/ticket-shares.ts'
 import { createCustomerPicker } from '../../customers/customer-picker.ts'
 import { tellSettled } from '../../device/refused/tell-settled.ts'
+import { createPaperInHand } from '../../documents/paper-in-hand.ts'
 import { takenOffText } from '../../shell/refused-advice.ts'
 import { createRefusedNews } from '../../shell/refused-news.ts'
 import type { createTickets } from '../../tickets/tickets.ts'
@@ -95,6 +96,8 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
     loadTicket: tickets.loadTicket,
   })
   adds.add('payment', needs)
+  const inHand = createPaperInHand(client, { ...papers, ...papers.bills, ...basket, ...tickets, ...checkout })
+  adds.add('payment', inHand)
   const refunds = createRefundUI(client, {
     document,
     ...deps,
@@ -103,5 +106,5 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })
-  return { checkout, customers, parts: [options, customers, checkout, needs, split, refunds] }
+  return { checkout, customers, parts: [options, customers, checkout, needs, inHand, split, refunds] }
 }

@@ -1,0 +1,67 @@
+import { findById } from '../../shared/core/validate.ts'
+import { billHeld, latestBill } from '../../shared/tickets/bills.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { findEngagement } from '../../shared/value/orders.ts'
+import type { OpenSheet, PayExtra } from '../checkout/pay-session.ts'
+import { pickedUp } from '../client/basket.ts'
+import type { Client } from '../client/client.ts'
+import type { Screen } from '../client/screen.ts'
+import { type TextKey, t } from '../i18n.ts'
+import type { Basket } from '../till/basket.ts'
+import { html } from '../ui/html.ts'
+import { statusLine, textButton } from '../ui/kit.ts'
+import type { Bills } from './bills.ts'
+
+/** Guests who read another sum on their paper hear of it before they are asked for money. */
+
+interface PaperDeps extends Pick<Bills, 'printBill'>, Pick<Basket, 'safeSale'> {
+  sheet: Pick<OpenSheet, 'session' | 'redraw'>
+  ticketTotal(ticket: Ticket): number
+  saveTicket(then: (ticketId: string) => unknown): void
+  loadTicket(id: string): void
+}
+
+export function createPaperInHand(
+  client: Pick<Client, 'state' | 'page' | 'money' | 'showError'>,
+  deps: PaperDeps,
+): PayExtra & Screen {
+  const { page } = client
+
+  /** What the bill of a table says, else what the goods came to when they were ordered; nothing where they are bought now. */
+  function said(): { amount: number | undefined; key: TextKey } {
+    const { state } = client
+    const [order, ticket] = [findEngagement(state, pickedUp(page)), findById(state.tickets, page.currentTicket)]
+    const bill = ticket && billHeld(state, ticket.id) && latestBill(state, ticket.id)
+    if (bill) return { amount: bill.total, key: 'documents.billSays' }
+    const pricedAt = ticket?.updatedAt
+    const ordered = pricedAt ? deps.safeSale(page.basket, { pricedAt }).total : order?.total
+    return { amount: ordered, key: 'documents.orderedFor' }
+  }
+
+  const print = (id: string) => deps.printBill(id).catch(client.showError)
+
+  /** A bill is of the order that everybody sees: what was only changed at this till is saved first. */
+  async function printAnew(): Promise<void> {
+    const ticket = findById(client.state.tickets, page.currentTicket)
+    if (ticket && deps.ticketTotal(ticket) === deps.sheet.session()?.priced.sale.total) {
+      await print(ticket.id)
+      deps.sheet.redraw()
+      return
+    }
+    deps.saveTicket((id) => {
+      deps.loadTicket(id)
+      return print(id)
+    })
+  }
+
+  return {
+    name: 'paper',
+    headline({ priced }) {
+      const { amount, key } = said()
+      if (!amount || amount === priced.sale.total) return false
+      const anew = key === 'documents.billSays' && textButton(t('documents.billAnew'), 'bill-anew')
+      return html`<p class="pay-said">${statusLine(t(key, { amount: client.money(amount) }), 'warn')}${anew}</p>`
+    },
+    actions: { 'bill-anew': printAnew },
+  }
+}
