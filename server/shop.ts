@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { rowById } from '../shared/core/row-index.ts'
 import { growState, replayCommand, replayIfSound } from '../shared/engine/apply.ts'
-import { createState } from '../shared/engine/state.ts'
+import { createState } from '../shared/setup/new-shop.ts'
 import type { ClientCommand, Command } from '../shared/state/command.ts'
 import { growthOf, workingCopy } from '../shared/state/copies.ts'
 import { HISTORY_DAYS } from '../shared/state/lists.ts'

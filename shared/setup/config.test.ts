@@ -1,5 +1,4 @@
 import { describe, expect, test } from 'vitest'
-import { createState } from '../engine/state.ts'
 import type { State } from '../state/model.ts'
 import { upsert } from '../testing/entities.ts'
 import { applyPlan } from '../testing/plans.ts'
@@ -7,6 +6,7 @@ import { command, deepFreeze, refusal, run } from '../testing/shop.ts'
 import { type ConfigDocument, validateConfig } from './config-document.ts'
 import { exportConfig } from './config-export.ts'
 import { configDiff, configPlan, diffByArea } from './config-plan.ts'
+import { createState } from './new-shop.ts'
 
 const configure = (id: string, config: object, storeId?: string) =>
   command('plugins.configure', { id, config, ...(storeId && { storeId }) })

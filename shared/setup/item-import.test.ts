@@ -2,11 +2,11 @@ import { describe, expect, test } from 'vitest'
 import { itemsCSV } from '../catalogue/item-csv.ts'
 import { csv } from '../core/csv.ts'
 import { Fault } from '../core/errors.ts'
-import { createState } from '../engine/state.ts'
 import type { State } from '../state/model.ts'
 import { upsert } from '../testing/entities.ts'
 import { command, deepFreeze, refusal, run } from '../testing/shop.ts'
 import { itemImport } from './item-import.ts'
+import { createState } from './new-shop.ts'
 
 const LATER = '2026-03-03T04:00:00.000Z'
 

@@ -1,5 +1,4 @@
 import { describe, expect, test } from 'vitest'
-import { createState } from '../engine/state.ts'
 import type { State } from '../state/model.ts'
 import { upsert } from '../testing/entities.ts'
 import { deepFreeze, NOON, refusal, run } from '../testing/shop.ts'
@@ -7,6 +6,7 @@ import type { DraftItem } from './menu-document.ts'
 import { normalizeMenu } from './menu-draft.ts'
 import { detectCharges, parsePrice } from './menu-prices.ts'
 import { contentTag, draftCommands, draftToMigration, validateDraft } from './menu-review.ts'
+import { createState } from './new-shop.ts'
 
 test.each<[printed: unknown, value: number, explicit?: true]>([
   ['Rp 42.500,-', 42_500],

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
-import { createState } from '../engine/state.ts'
 import { upsert } from '../testing/entities.ts'
 import { applyPlan } from '../testing/plans.ts'
 import { command, refusal, run } from '../testing/shop.ts'
+import { createState } from './new-shop.ts'
 import { loadProfiles, type Profile, type ProfileId, validateProfile } from './profile.ts'
 import { profilePlan } from './profile-plan.ts'
 

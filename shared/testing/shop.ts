@@ -1,7 +1,7 @@
 import type { Shift } from '../cash/rows.ts'
 import { applyCommand } from '../engine/apply.ts'
-import { createState } from '../engine/state.ts'
 import type { Item } from '../schemas/items.ts'
+import { createState } from '../setup/new-shop.ts'
 import type { ClientCommand, Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 

@@ -1,7 +1,7 @@
 import { type Change, changed } from '../core/changes.ts'
 import { present } from '../core/json.ts'
 import { isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
-import { initializeStaffState } from '../staff/config.ts'
+import { wholeState } from '../setup/new-shop.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Principal } from './principal.ts'
@@ -98,13 +98,6 @@ function stateIn(body: PlainObject, last: Pulled | null): PlainObject {
   return isPlainObject(body.state) ? body.state : body
 }
 
-/** A shop from before a list was kept gets it with its first row: until then it is read as empty. */
-function withLaterLists(state: State): State {
-  const lists = { promotions: [], modifierGroups: [], voids: [], audit: [], kitchenOrders: [], receiptRequests: [] }
-  const empty = Object.entries(initializeStaffState(lists as unknown as State))
-  return { ...state, ...Object.fromEntries(empty.filter(([name]) => !(name in state))) }
-}
-
 /** Only our own server begins its tag with the shop's name: another one may send a `shop` that means something else. */
 function ownShop({ shop, etag }: PlainObject): string | undefined {
   const name = text(shop)
@@ -117,7 +110,7 @@ export function readPull(answer: unknown, last: Pulled | null = null): PullAnswe
   const prefix = text(body.receiptPrefix) ?? ''
   return {
     notModified: body.notModified === true,
-    state: Array.isArray(state.items) && state.settings !== null ? withLaterLists(state as State) : null,
+    state: Array.isArray(state.items) && state.settings !== null ? wholeState(state) : null,
     ...present({
       principal: isPlainObject(body.principal) && (body.principal as Principal),
       catalogVersion: text(body.catalogVersion),

@@ -1,7 +1,7 @@
 import { openShift } from '../../shared/cash/shifts.ts'
-import { demoSeedLabels } from '../../shared/engine/demo.ts'
 import { demoHistory } from '../../shared/engine/demo-history.ts'
-import { createState } from '../../shared/engine/state.ts'
+import { demoSeedLabels } from '../../shared/setup/demo.ts'
+import { createState } from '../../shared/setup/new-shop.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 

@@ -1,5 +1,5 @@
 import { present } from '../../shared/core/json.ts'
-import { DEMO_PIN } from '../../shared/engine/demo.ts'
+import { DEMO_PIN } from '../../shared/setup/demo.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type PullAnswer, readPull } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'

@@ -1,5 +1,5 @@
-import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import { roleBase } from '../../shared/schemas/role-rights.ts'
+import { DEMO_PIN } from '../../shared/setup/demo.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { openPage } from '../client/on-screen.ts'
 import { sheetDone } from '../client/sheet-done.ts'

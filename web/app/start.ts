@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { wholeState } from '../../shared/engine/state.ts'
+import { wholeState } from '../../shared/setup/new-shop.ts'
 import { orderAtHand } from '../client/basket.ts'
 import { networkBack, pageKept } from '../client/network.ts'
 import { openPage } from '../client/on-screen.ts'

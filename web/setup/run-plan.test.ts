@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { createState } from '../../shared/engine/state.ts'
 import { exportConfig } from '../../shared/setup/config-export.ts'
 import { configPlan } from '../../shared/setup/config-plan.ts'
+import { createState } from '../../shared/setup/new-shop.ts'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { runPlan } from './run-plan.ts'

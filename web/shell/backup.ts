@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
-import { wholeState } from '../../shared/engine/state.ts'
+import { wholeState } from '../../shared/setup/new-shop.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
 import { sheetDone } from '../client/sheet-done.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { createState } from '../../shared/engine/state.ts'
 import { BASE_PERMISSIONS, ROLE_BASES } from '../../shared/schemas/permissions.ts'
+import { createState } from '../../shared/setup/new-shop.ts'
 import { upsert } from '../../shared/testing/entities.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { PAGE_ROWS } from './page-list.ts'

@@ -1,26 +1,16 @@
 import { expect, test } from 'vitest'
 import { sum } from '../core/money.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
+import { createState } from '../setup/new-shop.ts'
 import type { State } from '../state/model.ts'
 import { deepFreeze } from '../testing/shop.ts'
-import { demoSeedLabels } from './demo.ts'
 import { drawsOf } from './demo-draws.ts'
 import { demoHistory } from './demo-history.ts'
-import { createState } from './state.ts'
 
 const demo = deepFreeze(createState({ demo: true }))
 const evening = Date.parse('2024-05-10T15:00:00Z')
 const history = demoHistory(demo, { now: evening })
 const ids = (rows: readonly ReceiptRow[]) => rows.map((row) => row.id)
-
-test('the demo speaks the device’s language, and falls back where a name is missing', () => {
-  const labels = { ...demoSeedLabels((key) => key.toUpperCase()), 'item.cake': '' }
-  const state = createState({ demo: true, labels })
-  expect(state.stores.map((store) => store.name)).toEqual(['DEMO.SEED.STORE.MAIN', 'DEMO.SEED.STORE.WAREHOUSE'])
-  expect(state.items.find((item) => item.id === 'cake')?.name).toBe('Gâteau maison')
-  expect(Object.keys(state)).toEqual(Object.keys(createState()))
-  expect(state.staff.map((member) => member.pin)).toEqual(['8062', '8062', '8062'])
-})
 
 test('a day draws the same numbers everywhere', () => {
   const draw = drawsOf('tobrena-demo:2024-05-10')

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { cloneState, HISTORY_COLLECTIONS } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
-import { command, deepFreeze, run, shop } from '../testing/shop.ts'
-import { createState } from './state.ts'
+import { command, run, shop } from '../testing/shop.ts'
+import { demoSeedLabels } from './demo.ts'
+import { createState } from './new-shop.ts'
 
 const MEMBERS =
   'version settings stores categories items customers staff suppliers taxes discounts promotions modifierGroups ' +
@@ -30,19 +30,13 @@ test('two new businesses share no row', () => {
   expect(other.settings.cashDenominations).toHaveLength(10)
 })
 
-test('a copy shares the history and nothing else, in the order of the state', () => {
-  expect(HISTORY_COLLECTIONS.join(' ')).toBe(
-    'sales stockMovements audit ticketPayments paymentCorrections tips paymentProofs saleCustomers',
-  )
-  const sale = { lines: [{ itemId: 'tea', quantity: 1 }], payments: [{ methodId: 'cash', amount: 15_000 }] }
-  const { version, ...rest } = run(shop(), command('sale.complete', sale))
-  const state = deepFreeze({ plugin: { kept: true }, ...rest, version } as State)
-  const copy = cloneState(state)
-  expect(JSON.stringify(copy)).toBe(JSON.stringify(state))
-  expect(copy.sales).not.toBe(state.sales)
-  expect(copy.sales[0]).toBe(state.sales[0])
-  expect(copy.items[0]).not.toBe(state.items[0])
-  expect(copy).not.toHaveProperty('tips')
+test('the demo speaks the device’s language, and falls back where a name is missing', () => {
+  const labels = { ...demoSeedLabels((key) => key.toUpperCase()), 'item.cake': '' }
+  const state = createState({ demo: true, labels })
+  expect(state.stores.map((store) => store.name)).toEqual(['DEMO.SEED.STORE.MAIN', 'DEMO.SEED.STORE.WAREHOUSE'])
+  expect(state.items.find((item) => item.id === 'cake')?.name).toBe('Gâteau maison')
+  expect(Object.keys(state)).toEqual(Object.keys(createState()))
+  expect(state.staff.map((member) => member.pin)).toEqual(['8062', '8062', '8062'])
 })
 
 test('a shop from before a list was kept works on, and gets the list with its first row', () => {
