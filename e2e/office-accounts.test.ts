@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { codeAt, stepAt } from '../server/subjects/accounts/totp.ts'
+import { codeAt, stepAt } from '../server/subjects/access/totp.ts'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, goTo } from './till.ts'

@@ -10,7 +10,7 @@ import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, refuse } from '../call.ts'
 import type { Device } from '../records.ts'
 import type { Shop } from '../shop.ts'
-import { isOwner } from './accounts/sessions.ts'
+import { isOwner } from './access/sessions.ts'
 
 /**
  * What each device is for. It may be told otherwise while somebody works on it, or while it has no network: what it did until it

@@ -11,7 +11,7 @@ import { type Call, Refused, type Routes, refuse, textOf, WORKED_ON } from '../c
 import { keptList } from '../lists.ts'
 import { grantOf, memberAsking } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
-import { isOwner } from './accounts/sessions.ts'
+import { isOwner } from './access/sessions.ts'
 import type { Refusals } from './refusals.ts'
 
 /** Who the tills of a room are, which of them leads, and what they bring of each other's work. */

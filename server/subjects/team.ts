@@ -12,7 +12,7 @@ import { type Call, type Routes, refuse, WORKED_ON } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { stepByStep } from '../steps.ts'
 import { ofShops, readShops } from '../views.ts'
-import { isOwner } from './accounts/sessions.ts'
+import { isOwner } from './access/sessions.ts'
 import type { ReportQuery, Reports } from './reports.ts'
 
 /** What the team worked and earned over the whole history, and who may know it. */
