@@ -1,4 +1,4 @@
-import { businessDay } from '../../shared/catalogue/availability-day.ts'
+import { businessDay } from '../../shared/catalogue/business-clock.ts'
 import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
 import { localeOf } from '../../shared/core/words.ts'
 import { digestLanguage } from '../../shared/documents/words.ts'

@@ -1,4 +1,4 @@
-import { businessDay } from '../../shared/catalogue/availability-day.ts'
+import { businessDay } from '../../shared/catalogue/business-clock.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { type Call, textOf } from '../call.ts'
 import { keptList } from '../lists.ts'

@@ -5,7 +5,6 @@ import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { SaleRow } from '../receipts/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { AuditRow, AvailabilityRow, PortionCount, State } from '../state/model.ts'
-import { businessDay, endOfBusinessDay, withinBusinessDay } from './availability-day.ts'
 import {
   availabilityRow,
   type CountedRow,
@@ -15,6 +14,7 @@ import {
   rulingRows,
   type Target,
 } from './availability-rows.ts'
+import { businessDay, endOfBusinessDay, withinBusinessDay } from './business-clock.ts'
 import { pauseEnd, ticketQuantity } from './portions.ts'
 
 /** The longest pause: 7 days. */

@@ -3,8 +3,8 @@ import { findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { businessDay } from './availability-day.ts'
 import { countedIn, rulingRows, type Unit } from './availability-rows.ts'
+import { businessDay } from './business-clock.ts'
 import { isMenu, lineChoices } from './menus.ts'
 
 /** The end of a row's pause, when one is in effect; at that very instant the item is on sale again. */

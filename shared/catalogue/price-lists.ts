@@ -5,7 +5,8 @@ import type { Item, Variant } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { PriceEntry, PriceList, PriceTier, RoundMode } from '../schemas/price-lists.ts'
 import type { State } from '../state/model.ts'
-import { offsetOf, promotionActive } from './promotions.ts'
+import { offsetOf } from './business-clock.ts'
+import { promotionActive } from './promotions.ts'
 
 const FLOOR_STEP = 100
 /** Keeps a quotient such as 41.99999999999999 from being taken for a price below the step it stands on. */

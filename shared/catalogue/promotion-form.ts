@@ -1,7 +1,8 @@
 import { findById } from '../core/validate.ts'
 import type { PROMOTION_FIELDS, Promotion } from '../schemas/promotions.ts'
 import type { State } from '../state/model.ts'
-import { offsetOf, promotionActive } from './promotions.ts'
+import { offsetOf } from './business-clock.ts'
+import { promotionActive } from './promotions.ts'
 
 /** What the office shows of a promotion, and makes of the form that writes it. */
 

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import type { Promotion } from '../schemas/promotions.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import {
-  localClock,
   matchingPromotions,
   promotionActive,
   promotionLabel,
@@ -15,16 +14,6 @@ import {
 const FRIDAY = 5
 /** An instant written in the shop's own time, eight hours ahead. */
 const local = (text: string) => `${text}:00+08:00`
-
-test.each([
-  ['2024-05-10T15:30:00Z', 480, { date: '2024-05-10', day: FRIDAY, minutes: 1410 }],
-  ['2024-05-10T15:30:00Z', Number.NaN, { date: '2024-05-10', day: FRIDAY, minutes: 1410 }],
-  [Date.UTC(2024, 4, 10, 0, 30), -60, { date: '2024-05-09', day: 4, minutes: 1410 }],
-  ['yesterday', 480, null],
-  [null, 480, null],
-])('reads %s at offset %s on the business clock', (instant, offset, clock) => {
-  expect(localClock(instant, offset)).toEqual(clock)
-})
 
 const night: Windowed = { days: [FRIDAY], startTime: '22:00', endTime: '02:00' }
 

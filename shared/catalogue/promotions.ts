@@ -6,51 +6,10 @@ import type { Item } from '../schemas/items.ts'
 import type { Promotion, PromotionType } from '../schemas/promotions.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
+import { epochMs, type LocalClock, localClock, offsetOf } from './business-clock.ts'
 
-const DEFAULT_OFFSET_MINUTES = 480
-const MINUTE_MS = 60_000
-
-/** The fixed clock of the business: no daylight saving, whatever the device says. */
-interface LocalClock {
-  readonly date: string
-  readonly day: number
-  readonly minutes: number
-}
-
-/** Milliseconds since the epoch; anything that names no instant gives NaN. */
-export function epochMs(instant: unknown): number {
-  if (typeof instant === 'string') return Date.parse(instant)
-  return typeof instant === 'number' ? instant : Number.NaN
-}
-
-export function offsetOf(offsetMinutes: unknown): number {
-  return Number.isFinite(offsetMinutes) ? (offsetMinutes as number) : DEFAULT_OFFSET_MINUTES
-}
-
-function readClock(instant: unknown, offsetMinutes: number): LocalClock | null {
-  const local = new Date(epochMs(instant) + offsetMinutes * MINUTE_MS)
-  if (Number.isNaN(local.getTime())) return null
-  return {
-    date: local.toISOString().slice(0, 10),
-    day: local.getUTCDay(),
-    minutes: local.getUTCHours() * 60 + local.getUTCMinutes(),
-  }
-}
-
-/** A screen of two thousand tiles asks about one instant: the last reading answers all but the first. */
-let last = { instant: undefined as unknown, offset: Number.NaN, clock: null as LocalClock | null }
-
-export function localClock(instant: unknown, offsetMinutes: unknown = DEFAULT_OFFSET_MINUTES): LocalClock | null {
-  const offset = offsetOf(offsetMinutes)
-  if (last.instant !== instant || last.offset !== offset) {
-    last = { instant, offset, clock: readClock(instant, offset) }
-  }
-  return last.clock
-}
-
-export function minutesOfDay(time = '00:00'): number {
-  return Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5))
-}
+/** A time that can't be read is within no window. */
+const minutesOfDay = (time = '00:00') => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5))
 
 /** Anything that runs in a weekly window and a season: a promotion, a price list, the sale hours of an item. */
 export interface Windowed {

@@ -4,8 +4,8 @@ import { findById } from '../core/validate.ts'
 import type { SaleRow } from '../receipts/rows.ts'
 import type { AuditRow, AvailabilityRow, PortionCount, State } from '../state/model.ts'
 import { AUDIT_OVERSOLD, AUDIT_SOLD_WHILE_PAUSED } from './availability.ts'
-import { withinBusinessDay } from './availability-day.ts'
 import { countedIn, receiptUnits } from './availability-rows.ts'
+import { withinBusinessDay } from './business-clock.ts'
 
 function named(state: State, itemId: string, variantId: string | null) {
   const item = rowById(state.items, itemId)

@@ -9,8 +9,9 @@ import type { State } from '../state/model.ts'
 import type { Goods } from '../stock/goods.ts'
 import { stockOf } from '../stock/ledger.ts'
 import { rulingRows, type Unit } from './availability-rows.ts'
+import { offsetOf } from './business-clock.ts'
 import { latestPause, tightestCount } from './portions.ts'
-import { offsetOf, promotionActive } from './promotions.ts'
+import { promotionActive } from './promotions.ts'
 
 export const DEFAULT_PORTION_ALERT = 2
 

@@ -1,4 +1,4 @@
-import { endOfBusinessDay } from '../catalogue/availability-day.ts'
+import { endOfBusinessDay } from '../catalogue/business-clock.ts'
 import { fail } from '../core/errors.ts'
 import { DAY_MS } from '../core/time.ts'
 import { allowKeys, assertId, findById } from '../core/validate.ts'

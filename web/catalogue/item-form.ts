@@ -1,7 +1,6 @@
 import { sheetDone } from '../client/sheet-done.ts'
 import '../ui/styles/item-form.css'
 import '../ui/styles/edit-rows.css'
-import { stoppedBy } from '../../shared/catalogue/ingredient-users.ts'
 import {
   type DraftOptions,
   type ItemEntry,
@@ -9,6 +8,7 @@ import {
   type ItemPlan,
   planItem,
 } from '../../shared/catalogue/item-draft.ts'
+import { stoppedBy } from '../../shared/catalogue/stopped-by.ts'
 import { Fault } from '../../shared/core/errors.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'

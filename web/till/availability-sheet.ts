@@ -1,5 +1,5 @@
+import { offsetOf } from '../../shared/catalogue/business-clock.ts'
 import { pausedUntil, portionsLeft, ticketQuantity } from '../../shared/catalogue/portions.ts'
-import { offsetOf } from '../../shared/catalogue/promotions.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'

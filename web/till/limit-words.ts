@@ -1,4 +1,4 @@
-import { offsetOf } from '../../shared/catalogue/promotions.ts'
+import { offsetOf } from '../../shared/catalogue/business-clock.ts'
 import type { LimitReason, SellingLimit } from '../../shared/sale/limits.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type TextKey, t } from '../i18n.ts'

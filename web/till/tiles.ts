@@ -1,3 +1,4 @@
+import { offsetOf } from '../../shared/catalogue/business-clock.ts'
 import { orderTypePriceList, typeListIds } from '../../shared/catalogue/order-types.ts'
 import {
   eligibleLists,
@@ -6,7 +7,6 @@ import {
   type PriceContext,
   resolveLinePrice,
 } from '../../shared/catalogue/price-lists.ts'
-import { offsetOf } from '../../shared/catalogue/promotions.ts'
 import { itemAvailability, type StockLevel, stockLevel } from '../../shared/catalogue/recipes.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Item } from '../schemas/items.ts'
 import { item, shop } from '../testing/shop.ts'
-import { stoppedBy } from './ingredient-users.ts'
+import { stoppedBy } from './stopped-by.ts'
 
 test('an ingredient that is switched off names what needs it, and so does one of its sizes', () => {
   const variants = ['oat', 'soy'].map((id) => ({ id, name: id, price: 1 }))
