@@ -134,6 +134,33 @@ const orderIt = (page: Page) =>
     .getByRole('button', { name: /^Order Rp/ })
     .click()
 
+test('a company fetches its lunch: the till says whose account that goes on, and the one with two weeks to pay is in reach', async () => {
+  await shop.upsert('paymentMethods', { id: 'later', name: 'On account', type: 'account', active: true })
+  await shop.order('account.open', { id: 'office', kind: 'company', label: 'PT Sinar Bali', termsDays: 14 })
+  // An order is a customer's: whoever took it by phone added them once more.
+  await shop.upsert('customers', { id: 'sinar', name: 'PT Sinar Bali' })
+  await promise('lunch', { customerId: 'sinar' })
+  const { page } = await till('Ana')
+  await goTo(page, 'Orders')
+  await page.locator('[data-order-row="lunch"]').click()
+  await confirm(page, 'Pick up')
+  await page.getByRole('button', { name: /^Charge/ }).click()
+  await sheet(page).getByRole('button', { name: 'On account' }).click()
+  await sheet(page).getByText('Customer · due today').waitFor()
+  await confirm(page, 'Change account')
+  await page.getByRole('button', { name: 'PT Sinar Bali Company · 14 days to pay' }).click()
+  await confirm(page, 'Charge to PT Sinar Bali')
+  await sheet(page)
+    .getByText(/^Company · due \d/)
+    .waitFor()
+  await confirm(page, /^Confirm payment/)
+  await sheet(page).getByText('Payment complete').waitFor()
+  const charged = async () => (await shop.state()).sales.at(-1)
+  await expect.poll(async () => (await charged())?.payments).toMatchObject([{ accountId: 'office' }])
+  const { at = '', payments = [] } = (await charged()) ?? {}
+  expect(Math.round((Date.parse(payments[0]?.dueAt ?? '') - Date.parse(at)) / (24 * HOUR))).toBe(14)
+})
+
 test('goods that are not here are ordered in, set aside once they arrive, and the customer hears of it', async () => {
   await shop.upsert('suppliers', { id: 'atelier', name: 'Atelier' })
   await shop.upsert('items', { id: 'sofa', name: 'Sofa', price: 900_000, trackStock: true })

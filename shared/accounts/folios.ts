@@ -1,7 +1,7 @@
 import { rowById } from '../core/row-index.ts'
 import { fold } from '../customers/search.ts'
 import type { State } from '../state/model.ts'
-import { type Account, servesStore } from '../value/account.ts'
+import { type Account, customerAccountId, findAccount, servesStore } from '../value/account.ts'
 import { receivableBalance } from '../value/ledger.ts'
 import type { AccountKind, AccountRow, OpenedAccount } from './rows.ts'
 
@@ -12,6 +12,18 @@ export type FolioKind = (typeof FOLIO_KINDS)[number]
 
 export const isFolioKind = (kind: AccountKind): kind is FolioKind => (FOLIO_KINDS as readonly string[]).includes(kind)
 export const isOpenFolio = (row: AccountRow): row is OpenedAccount => isFolioKind(row.kind) && row.status !== 'closed'
+
+/** The stay or company that a customer's name stands on, in a shop. */
+export const foliosOf = (
+  { accounts = [] }: Pick<State, 'accounts'>,
+  customerId: string,
+  storeId: string,
+): OpenedAccount[] =>
+  accounts.filter(isOpenFolio).filter((row) => row.customerId === customerId && servesStore(row, storeId))
+
+/** Who pays later for a customer: such a folio comes before their own account. */
+export const payerOf = (state: State, customerId: string, storeId: string): Account | null =>
+  foliosOf(state, customerId, storeId)[0] ?? findAccount(state, customerAccountId(customerId))
 
 export const hasFolios = (state: Pick<State, 'accounts'>): boolean => state.accounts?.some(isOpenFolio) ?? false
 

@@ -2,16 +2,16 @@ import { knowsName, matchesAccount, openRows } from '../../shared/accounts/folio
 import { findById } from '../../shared/core/validate.ts'
 import { searchCustomers } from '../../shared/customers/search.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
-import { type Account, customerAccountId, findAccount } from '../../shared/value/account.ts'
+import { type Account, customerAccountId, findAccount, termsOf } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { type Layer, openLayer } from '../shell/layer.ts'
 import { field } from '../ui/fields.ts'
-import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { type Content, fill, html, joined, type Markup } from '../ui/html.ts'
 import { appBar, ghost, listGroup, listRow, primary, textButton } from '../ui/kit.ts'
 import { searchBox } from '../ui/states.ts'
-import { aboutAccount, folioName, limitLine } from './account-words.ts'
+import { aboutAccount, chargeText, folioName, limitLine, within } from './account-words.ts'
 import { folioId } from './folio-id.ts'
 
 /** Which account a payment is charged to: a folio of the shop, or a customer's own. It lies over the payment. */
@@ -63,15 +63,16 @@ export function createAccountPicker(client: PickerClient, document: Document) {
 
   function lists(): Markup {
     const { state } = client
-    const now = client.now()
-    const folios = openRows(state, page.activeStore, now)
+    const folios = openRows(state, page.activeStore, client.now())
       .filter(({ account }) => matchesAccount(state, account, query))
-      .map(({ account, balance }) => row(account.id, account.label, balance, aboutAccount(state, account, now)))
+      .map(({ account, balance }) => row(account.id, account.label, balance, aboutAccount(client, account)))
     const recent = new Set(state.sales.slice(-RECENT_RECEIPTS).flatMap((sale) => sale.customerId ?? []))
     const found = searchCustomers(state.customers, query, { limit: MAX_CUSTOMERS, recent: [...recent] })
-    const people = found.rows.map(({ id, name, phone }) => {
-      const account = customerAccountId(id)
-      return row(account, name, receivableBalance(state, account), phone)
+    const people = found.rows.flatMap(({ id, name, phone }) => {
+      const account = findAccount(state, customerAccountId(id))
+      if (!account) return []
+      const terms = within(termsOf(state, account, page.activeStore))
+      return row(account.id, name, receivableBalance(state, account.id), joined([phone, terms]))
     })
     const part = (title: string, rows: readonly Markup[], add?: Markup) =>
       (rows.length > 0 || add) &&
@@ -90,7 +91,11 @@ export function createAccountPicker(client: PickerClient, document: Document) {
   /** A refusal takes the place of the facts, so that the button stays where it is. */
   function confirmFoot(account: Account, wrong: boolean): Markup {
     const balance = money(receivableBalance(client.state, account.id))
-    const facts = [t('folios.pick.dueBefore', { amount: balance }), limitLine(client, account)]
+    const facts = [
+      chargeText(client, account),
+      t('folios.pick.dueBefore', { amount: balance }),
+      limitLine(client, account),
+    ]
     const said = wrong
       ? html`<p class="modal-error" role="alert">${t('folios.pick.verifyFail')}</p>`
       : html`<div class="picked">${facts.map((fact) => fact && html`<p>${fact}</p>`)}</div>`

@@ -1,20 +1,24 @@
-import { type FolioKind, holderOf, isFolioKind } from '../../shared/accounts/folios.ts'
+import { type FolioKind, foliosOf, holderOf, isFolioKind } from '../../shared/accounts/folios.ts'
 import type { AccountKind } from '../../shared/accounts/rows.ts'
+import { addDays } from '../../shared/core/time.ts'
 import { lineDetail as detailOf, lineTitle as titleOf } from '../../shared/documents/statement.ts'
 import type { State } from '../../shared/state/model.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
-import { type Account, findAccount, limitPolicyOf } from '../../shared/value/account.ts'
+import { type Account, findAccount, limitPolicyOf, termsOf } from '../../shared/value/account.ts'
+import { receivableBalance } from '../../shared/value/ledger.ts'
 import { stayAmongTwins } from '../../shared/value/stays.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { owed } from '../ui/deal.ts'
 import { textField } from '../ui/fields.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { type Content, html, joined, type Markup } from '../ui/html.ts'
 
 /** What the screens of accounts say of one. */
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'short', day: 'numeric', month: 'short' }
 export const SHORT_DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
+
+type AccountReader = Pick<Client, 'state' | 'page' | 'now'>
 
 export const dayAndMonth = (instant: string): string => formatDate(instant, SHORT_DAY)
 
@@ -24,21 +28,58 @@ export function kindName(kind: AccountKind): string {
   return isFolioKind(kind) ? t(`folios.kind.${kind satisfies FolioKind}`) : t('accounts.kind.other')
 }
 
+/** How long there is to pay; nothing where that is at once. */
+export const within = (days: number) => days > 0 && t('accounts.within', { count: days })
+
+/** What tells accounts of one name apart: a customer's own and their company's, which has weeks to pay. */
+export const kindAndTerms = (kind: AccountKind, days: number): string => joined([kindName(kind), within(days)])
+
+/** Guests pay when they leave: until then nothing of a stay is late. Others have the days that the shop gives them. */
+export function dueOf({ state, page, now }: AccountReader, account: Account): string | null {
+  const days = termsOf(state, account, page.activeStore)
+  if (days > 0) return addDays(now(), days)
+  return account.to && account.to > now() ? account.to : null
+}
+
+/** Who pays for a charge of now, and until when. */
+export function chargeText(client: AccountReader, account: Account): string {
+  const due = dueOf(client, account)
+  return joined([kindName(account.kind), due ? t('accounts.due', { date: dayAndMonth(due) }) : t('accounts.dueToday')])
+}
+
+/** The accounts that pay for a customer before their own, such as their company's: told wherever the customer is found. */
+export function payersText(
+  { state, page, money }: Pick<Client, 'state' | 'page' | 'money'>,
+  customerId: string,
+): string {
+  return joined(
+    foliosOf(state, customerId, page.activeStore).map((account) => {
+      const owed = receivableBalance(state, account.id)
+      return joined([
+        t('folios.pick.chosen', { label: account.label }),
+        within(termsOf(state, account, page.activeStore)),
+        owed > 0 && t('folios.pick.due', { amount: money(owed) }),
+      ])
+    }),
+  )
+}
+
 export const MAX_LABEL = 120
 
 export const folioName = (name: string, value: string, required = false): Markup =>
   textField(name, t('folios.label'), value, MAX_LABEL, { required, placeholder: t('folios.labelHint') })
 
 /** What kind of account it is, whose, and until when: what the name doesn't say already. */
-export function aboutAccount(state: State, account: Account, now: string): Markup {
+export function aboutAccount({ state, page, now }: AccountReader, account: Account): Markup {
   const { kind, label, to } = account
   const holder = kind === 'customer' ? null : holderOf(state, account)
   const named = holder && !label.includes(holder.name) && holder.name
   const days = !to && stayAmongTwins(state, account)
-  const about = [kind !== 'folio' && kindName(kind), named, days].filter(Boolean).join(' · ')
+  const terms = within(termsOf(state, account, page.activeStore))
+  const about = joined([kind !== 'folio' && kindName(kind), terms, named, days])
   const until = to && t('folios.departs', { date: formatDate(to, DAY) })
   // Who should have left already is found without reading the dates.
-  const late = Boolean(to) && formatDate(to, {}) !== formatDate(now, {}) && String(to) < now
+  const late = Boolean(to) && formatDate(to, {}) !== formatDate(now(), {}) && String(to) < now()
   return html`${about}${about && until && ' · '}${until && html`<span class="${late && 'is-late'}">${until}</span>`}`
 }
 

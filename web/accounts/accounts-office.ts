@@ -1,3 +1,4 @@
+import { holderOf } from '../../shared/accounts/folios.ts'
 import { BUCKETS } from '../../shared/accounts/pockets.ts'
 import {
   type AccountStatement,
@@ -27,7 +28,7 @@ import { longTable } from '../ui/long-table.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createAccountEditors } from './account-editors.ts'
-import { balanceFigure, dayAndMonth, kindName, lineDetail, lineTitle } from './account-words.ts'
+import { balanceFigure, dayAndMonth, kindAndTerms, kindName, lineDetail, lineTitle } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
 import {
   createReceivables,
@@ -84,7 +85,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const { id } = account
     const label = accountTitle(client.state, id)
     const closed = account.status === 'closed' && ` · ${t('accounts.status.closed')}`
-    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${id}">${label || id}</button><small>${kindName(account.kind)}${closed}</small></td><td class="amount" data-cell="meta">${overdue > 0 && html`<span class="is-late">${t('accounts.overdue', { amount: money(overdue) })}</span>`}</td><td class="${classes('amount', balance === 0 && 'nil', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td></tr>`
+    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${id}">${label || id}</button><small>${kindAndTerms(account.kind, termsOf(client.state, account, client.page.activeStore))}${closed}</small></td><td class="amount" data-cell="meta">${overdue > 0 && html`<span class="is-late">${t('accounts.overdue', { amount: money(overdue) })}</span>`}</td><td class="${classes('amount', balance === 0 && 'nil', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td></tr>`
   }
 
   function renderAccounts(): Markup {
@@ -144,7 +145,8 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const policy = limitPolicyOf(client.state, account, client.page.activeStore)
     const terms = termsOf(client.state, account, client.page.activeStore)
     const others = BUCKETS.filter((pocket) => pocket !== 'receivable' && pockets[pocket] !== 0)
-    return html`<div>${
+    const holder = account.kind !== 'customer' && holderOf(client.state, account)
+    return html`<div>${holder && summaryRow(t('folios.holder'), holder.name)}${
       creditLimit !== null &&
       summaryRow(t('accounts.limit'), html`${money(creditLimit)} ${tag(t(`accounts.policy.${policy}`))}`)
     }${summaryRow(t('accounts.terms'), t('accounts.days', { count: terms }))}${others.map((pocket) =>

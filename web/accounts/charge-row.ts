@@ -1,12 +1,11 @@
-import { isOpenFolio } from '../../shared/accounts/folios.ts'
+import { hasFolios, payerOf } from '../../shared/accounts/folios.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { addDays } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { AccountRoute } from '../../shared/sale/rows.ts'
 import type { Approval } from '../../shared/state/command.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
-import { type Account, customerAccountId, findAccount, servesStore, termsOf } from '../../shared/value/account.ts'
+import { type Account, customerAccountId, findAccount } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import {
   type OpenSheet,
@@ -18,9 +17,10 @@ import {
 } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { html } from '../ui/html.ts'
+import { html, joined, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { AccountPicker } from './account-picker.ts'
+import { chargeText, dueOf } from './account-words.ts'
 import type { LimitGate } from './limit-gate.ts'
 
 /** A payment on account: whom it charges, and whether they may owe that much. */
@@ -45,16 +45,12 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
   /** Debts that somebody has agreed to: not asked for again once a provider took the rest of the bill. */
   let agreed = ''
 
-  /** The sale's customer stays here: what they take goes on the bill that they pay when they leave. */
-  function stayOf({ customerId, activeStore }: typeof page): string | undefined {
-    const stays = customerId ? client.state.accounts?.filter((row) => row.customerId === customerId) : []
-    return stays?.find((row) => isOpenFolio(row) && servesStore(row, activeStore))?.id
-  }
-
-  /** A folio that was chosen, else the stay of the sale's customer, else their own account. */
+  /** What was chosen, else that of whoever pays for the sale's customer. */
   function accountOf(row: PayRow): Account | null {
-    const own = page.customerId && customerAccountId(page.customerId)
-    return findAccount(client.state, (chargeOf(row).accountId ?? stayOf(page)) || own || null)
+    const { accountId } = chargeOf(row)
+    const { customerId, activeStore } = page
+    if (accountId === null) return customerId ? payerOf(client.state, customerId, activeStore) : null
+    return findAccount(client.state, accountId || customerAccountId(customerId))
   }
 
   const charges = (session: PaySession) => session.rows.filter((row) => row.amount > 0 && isCharge(session, row))
@@ -80,11 +76,14 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
     return stored && 'routes' in stored && stored.routes ? { routes: stored.routes } : {}
   }
 
-  /** Guests pay when they leave: until then nothing of a stay is late. Others have the days that the shop gives them. */
-  function dueOf(account: Account): { dueAt?: string } {
-    const days = termsOf(client.state, account, page.activeStore)
-    if (days > 0) return { dueAt: addDays(client.now(), days) }
-    return account.to && account.to > client.now() ? { dueAt: account.to } : {}
+  /** A customer and their company may have one name. */
+  function whom(account: Account): Markup {
+    const owed = receivableBalance(client.state, account.id)
+    const about = joined([
+      chargeText(client, account),
+      owed > 0 && t('folios.pick.due', { amount: client.money(owed) }),
+    ])
+    return html`<p>${t('folios.pick.chosen', { label: accountTitle(client.state, account.id) })}<small>${about}</small></p>`
   }
 
   return {
@@ -93,17 +92,14 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
       if (!isCharge(session, row)) return html``
       const account = accountOf(row)
       const name = t(account ? 'folios.pick.change' : 'folios.pick.choose')
-      const owed = account ? receivableBalance(client.state, account.id) : 0
-      const about = account && [
-        t('folios.pick.chosen', { label: accountTitle(client.state, account.id) }),
-        owed > 0 && t('folios.pick.due', { amount: client.money(owed) }),
-      ]
-      return html`<div class="pay-account">${about && html`<span>${about.filter(Boolean).join(' · ')}</span>`}${ghost(name, 'pay-account', { id: row.id, small: true })}</div>`
+      return html`<div class="pay-account">${account && whom(account)}${ghost(name, 'pay-account', { id: row.id, small: true })}</div>`
     },
     chosen(row, session) {
-      if (!isCharge(session, row) || accountOf(row)) return false
-      choose(row)
-      return true
+      if (!isCharge(session, row)) return false
+      const known = accountOf(row)
+      if (!known) choose(row)
+      // A customer may have a company that pays: no tap takes the money before somebody has read who is charged.
+      return !known || hasFolios(client.state)
     },
     missing(row, session) {
       const charged = row.amount > 0 && isCharge(session, row)
@@ -112,9 +108,10 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
     sends(row, session) {
       const account = isCharge(session, row) ? accountOf(row) : null
       if (!account) return {}
+      const dueAt = dueOf(client, account)
       return {
         ...(account.kind !== 'customer' && { accountId: account.id, ...routesOf(account) }),
-        ...dueOf(account),
+        ...(dueAt && { dueAt }),
         ...(Number.isInteger(account.creditLimit) && { balanceSeen: receivableBalance(client.state, account.id) }),
       }
     },

@@ -24,7 +24,7 @@ const heading = (title: string, count: number): Markup =>
 
 export function createFoliosPage(client: FoliosClient, openSheet: (id: string) => void, document: Document) {
   const { stayFields, listeners } = createStayFields(client, document)
-  const about = ({ account }: OpenFolio) => aboutAccount(client.state, account, client.now())
+  const about = ({ account }: OpenFolio) => aboutAccount(client, account)
 
   const leaving = (folio: OpenFolio): Markup => {
     const { account, balance } = folio

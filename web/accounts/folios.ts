@@ -89,9 +89,8 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const { state } = client
     const account = findAccount(state, id)
     if (!account) return
-    const at = client.now()
     const late = overdueOf(aged, closing)
-    const notes = [limitLine(client, account), aboutAccount(state, account, at)]
+    const notes = [limitLine(client, account), aboutAccount(client, account)]
     const figure = balanceFigure(money, { amount: closing, late, notes })
     const closed = account.status === 'closed'
     const remind = late > 0 && tile('whatsapp', t('folios.remind'), 'tf-remind', id)

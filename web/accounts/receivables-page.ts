@@ -14,7 +14,7 @@ import { longTable } from '../ui/long-table.ts'
 import { reportStores, shopChips } from '../ui/report-stores.ts'
 import { empty, notice, showMore, skeleton } from '../ui/states.ts'
 import { buttonsHead, pageHeading } from '../ui/tables.ts'
-import { kindName } from './account-words.ts'
+import { kindAndTerms } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
 /** What everybody owes and how late it is: whom to call first stands first. */
@@ -113,7 +113,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
         html` · <span class="${classes('one-age', OLD.includes(age) && 'is-late')}">${ageName(age)} ${money(row[age])}</span>`,
     )
     const remind = late(row) > 0 && textButton(t('folios.remind'), 'tf-remind', { id: accountId, small: true })
-    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindName(row.kind)}<span class="held-ages">${dotted(ages)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
+    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindAndTerms(row.kind, row.termsDays)}<span class="held-ages">${dotted(ages)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
   }
 
   function filters(): Markup {

@@ -38,14 +38,17 @@ export function createStayFields(client: Pick<Client, 'state' | 'now'>, document
   const checked = (name: string) =>
     document.querySelector<HTMLInputElement>(`#modal-form [name="${name}"]:checked`)?.value ?? ''
 
+  const holderField = (customerId: string): Markup =>
+    html`${searchBox('', t('folios.holder'), 'holder-search')}
+      <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.holder')}" data-holders>${holders('', customerId)}</div>`
+
   function stayFields({ customerId = '', to = '' }: { customerId?: string; to?: string } = {}): Markup {
     const leaves = to && dayOf(to)
     const nights = NIGHTS.map((night) => {
       const day = addDays(client.now(), night)
       return pickChip('toDay', dayOf(day), formatDate(day, { weekday: 'short', day: 'numeric' }), dayOf(day) === leaves)
     })
-    return html`${searchBox('', t('folios.holder'), 'holder-search')}
-      <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.holder')}" data-holders>${holders('', customerId)}</div>
+    return html`${holderField(customerId)}
       <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.departure')}">${nights}</div>
       ${field('to', t('folios.departure'), leaves, 'date')}`
   }
@@ -79,5 +82,5 @@ export function createStayFields(client: Pick<Client, 'state' | 'now'>, document
     ],
   } satisfies SheetListeners
 
-  return { stayFields, listeners }
+  return { holderField, stayFields, listeners }
 }

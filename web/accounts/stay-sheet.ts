@@ -10,28 +10,38 @@ import { tile } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { createStayFields, noonOf } from './stay-fields.ts'
 
-/** A guest stays longer, leaves earlier, or gets a name: the open account follows. */
+/** A guest stays longer, leaves earlier, or gets a name: the open account follows. A company says whose bills it pays. */
 
 type StayClient = Pick<Client, 'state' | 'command' | 'now' | 'role' | OpensSheets>
 
 export const stayTile = (client: Pick<Client, 'role'>, { id, kind, status }: Account) =>
-  isFolioKind(kind) && status !== 'closed' && runsShop(client.role()) && tile('clock', t('folios.stay'), 'tf-stay', id)
+  isFolioKind(kind) &&
+  status !== 'closed' &&
+  runsShop(client.role()) &&
+  (kind === 'folio'
+    ? tile('clock', t('folios.stay'), 'tf-stay', id)
+    : tile('customers', t('folios.holder'), 'tf-stay', id))
 
 export function createStaySheet(client: StayClient, document: Document, saved: (id: string) => unknown) {
-  const { stayFields, listeners } = createStayFields(client, document)
+  const { holderField, stayFields, listeners } = createStayFields(client, document)
 
   function open(id: string): void {
     const account = findAccount(client.state, id)
     if (!account) throw new Error(t('error.UNKNOWN_ACCOUNT'))
     const [customerId, to] = [account.customerId ?? '', account.to ?? '']
-    const body = html`${notice(t('folios.stayHelp'))}${stayFields({ customerId, to })}`
+    const isStay = account.kind === 'folio'
+    const help = notice(t(isStay ? 'folios.stayHelp' : 'folios.holderHelp'))
+    const body = html`${help}${isStay || to ? stayFields({ customerId, to }) : holderField(customerId)}`
     async function save(form: HTMLFormElement): Promise<void> {
       const [guest, day] = [formText(form, 'customerId'), formText(form, 'to')]
       await client.command('account.update', { id, customerId: guest || null, to: day ? noonOf(day) : null })
       sheetDone(client, t('accounts.saved'))
       saved(id)
     }
-    client.showModal(`${t('folios.stay')} · ${account.label}`, body, save, { name: 'folio-stay', ...listeners })
+    client.showModal(`${t(isStay ? 'folios.stay' : 'folios.holder')} · ${account.label}`, body, save, {
+      name: 'folio-stay',
+      ...listeners,
+    })
   }
 
   return { actions: { 'tf-stay': ({ dataset }) => open(dataset.id ?? '') } satisfies ActionTable }

@@ -4,6 +4,7 @@ import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from
 import type { Customer } from '../../shared/schemas/people.ts'
 import { customerAccountId } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
+import { payersText } from '../accounts/account-words.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
@@ -54,7 +55,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const balance = id ? receivableBalance(client.state, customerAccountId(id)) : 0
     const owes =
       balance > 0 && html`<small class="owes">${t('folios.pick.due', { amount: client.money(balance) })}</small>`
-    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${recent && tag(t('customer.recent'))}</span>${owes}${about && html`<small class="about">${about}</small>`}</span></label>`
+    const payers = id && payersText(client, id)
+    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${recent && tag(t('customer.recent'))}</span>${owes}${[about, payers].map((text) => text && html`<small class="about">${text}</small>`)}</span></label>`
   }
 
   let drawList = createPageDrawer(() => place('list') as Element)

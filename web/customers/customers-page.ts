@@ -12,6 +12,7 @@ import { signedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import { customerAccountId } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
+import { payersText } from '../accounts/account-words.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -76,7 +77,8 @@ export function createCustomersPage(
     function row({ id, name, phone, email, points }: Customer): Markup {
       const { count, total } = statsOf(id)
       const balance = receivableBalance(state, customerAccountId(id))
-      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
+      const payers = payersText(client, id)
+      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}${payers && html`<small class="payers">${payers}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
     }
 
     const found = findCustomers(state.customers, page.search)

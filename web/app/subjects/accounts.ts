@@ -1,6 +1,7 @@
 import { createAccountPicker } from '../../accounts/account-picker.ts'
 import { createChargeRow } from '../../accounts/charge-row.ts'
 import { createCharging } from '../../accounts/charging.ts'
+import { customerFolios } from '../../accounts/customer-folios.ts'
 import { createLimitGate } from '../../accounts/limit-gate.ts'
 import { createMovedCredit } from '../../accounts/moved-credit.ts'
 import { accountSettingsRow } from '../../accounts/settings-row.ts'
@@ -31,6 +32,7 @@ export const accounts: Subject = {
     const charge = createChargeRow(client, { ...gate, picker, sheet: payment })
     adds.add('payment', charge)
     adds.add('settingsRow', () => accountSettingsRow(client))
+    adds.add('customer', (id) => customerFolios(client, id))
     const credit = createMovedCredit(client, (id) => act('tf-checkout', { id }))
     adds.add('receipt', credit.receiptNote)
     adds.add('receiptAction', (sale) => unsettleButton(client, sale))
