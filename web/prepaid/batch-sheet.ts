@@ -2,9 +2,11 @@ import { chargingMethods, isOpenFolio } from '../../shared/accounts/folios.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { BATCH_MAX } from '../../shared/prepaid/batch.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import { accountTitle } from '../../shared/value/about-line.ts'
 import { customerAccountId } from '../../shared/value/account.ts'
 import { cardCodeFor, resolveCard } from '../../shared/value/cards.ts'
 import { isBearerValue } from '../../shared/value/value-items.ts'
+import { otherAccounts } from '../accounts/account-words.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -42,12 +44,9 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
   const method = () => chargingMethods(client.state)[0]
 
   function accounts(): Array<{ id: string; name: string }> {
-    const customer = findById(client.state.customers, page.customerId)
-    const opened = (client.state.accounts ?? []).filter(isOpenFolio)
-    return [
-      ...(customer ? [{ id: customerAccountId(customer.id), name: customer.name || customer.id }] : []),
-      ...opened.map(({ id, label }) => ({ id, name: label || id })),
-    ]
+    const { state } = client
+    const own = page.customerId ? [customerAccountId(page.customerId)] : []
+    return otherAccounts(state, '', [...own, ...(state.accounts ?? []).filter(isOpenFolio).map(({ id }) => id)])
   }
 
   const isFree = (item: Item | undefined) => item?.value?.amountMode === 'free'
@@ -104,7 +103,7 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
       shiftId: client.currentShift()?.id ?? null,
     })
     for (const [index, ref] of refs.entries()) codes.set(ref, drawn[index] ?? '')
-    const account = accounts().find(({ id }) => id === charged)?.name ?? charged
+    const account = accountTitle(client.state, charged) || charged
     client.closeModal()
     client.render()
     const help = t('prepaid.batch.codesHelp', { count, account, amount: money(price * count) })
