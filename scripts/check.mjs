@@ -22,7 +22,7 @@ const EVENINGS = 'dev/evening/evening.test.ts'
 const BUILT_ON = {
   'shared/receipts': ['shared/checkout', 'shared/reports'],
   'shared/sale': ['shared/checkout'],
-  'shared/value': ['shared/accounts', 'shared/prepaid'],
+  'shared/value': ['shared/accounts', 'shared/orders', 'shared/prepaid'],
 }
 
 /** The tests beside work that isn't committed yet. Whoever imports it is heard by `npm test`, which takes minutes. */

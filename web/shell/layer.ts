@@ -19,12 +19,12 @@ const sameButton = (button: HTMLElement | null, sheet: Element | undefined) =>
 /** `gone` is told once it has left the screen, by whatever way. */
 export function openLayer(page: Document, markup: Markup, gone?: () => void): Layer {
   const place = page.getElementById('modal-root') as HTMLElement
-  const before = page.activeElement as HTMLElement | null
+  const leftAt = page.activeElement as HTMLElement | null
   topOf(place)?.setAttribute('inert', '')
   place.insertAdjacentHTML('beforeend', markup.text)
   const root = place.lastElementChild as HTMLElement
   // On a phone the keyboard would cover what there is to choose.
-  const types = page.defaultView?.matchMedia('(pointer: fine)').matches
+  const hasKeys = page.defaultView?.matchMedia('(pointer: fine)').matches
   root.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape') return
     event.stopPropagation()
@@ -37,11 +37,11 @@ export function openLayer(page: Document, markup: Markup, gone?: () => void): La
     const under = topOf(place)
     under?.removeAttribute('inert')
     // Whoever works by keys goes on where they left.
-    if (types && page.activeElement === page.body) sameButton(before, under)?.focus()
+    if (hasKeys && page.activeElement === page.body) sameButton(leftAt, under)?.focus()
     gone?.()
   })
   watcher.observe(place, { childList: true })
-  const field = types ? root.querySelector('input') : null
+  const field = hasKeys ? root.querySelector('input') : null
   ;(field ?? root.querySelector('button'))?.focus()
   return { root, close: () => root.remove() }
 }
