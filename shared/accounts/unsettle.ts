@@ -87,13 +87,12 @@ export function unsettle(state: State, command: Command<SettlementReturn>): Sett
     const accountId = settledAccount(row) as string
     const account = findAccount(state, accountId)
     const before = receivableBalance(state, accountId)
-    const pieceOfIt = index === 0 ? id : `${id}:${index + 1}`
-    if (index > 0 && isReceiptId(state, pieceOfIt))
-      fail('VALUE_RECEIPT_EXISTS', `data.id: "${pieceOfIt}" already exists`)
+    const rowId = index === 0 ? id : `${id}:${index + 1}`
+    if (index > 0 && isReceiptId(state, rowId)) fail('VALUE_RECEIPT_EXISTS', `data.id: "${rowId}" already exists`)
     // Whoever owes again has an account to pay on.
     if (account?.status === 'closed') storeReopened(state, account, why.reason, command)
     return addPiece<SettlementRefund>(state, {
-      id: pieceOfIt,
+      id: rowId,
       type: 'SETTLEMENT_REFUND',
       settlementId: row.id,
       accountId,

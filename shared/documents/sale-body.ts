@@ -23,7 +23,7 @@ export function menuPartLabel(part: MenuPart, line: Pick<ReceiptLine, 'quantity'
 }
 
 /** The price of one piece, where a line holds several. */
-export const pieceOf = ({ quantity, unitPrice }: ReceiptLine): number | null =>
+export const priceOfOne = ({ quantity, unitPrice }: ReceiptLine): number | null =>
   quantity !== 1 && unitPrice ? unitPrice : null
 
 function bodyLine(line: ReceiptLine) {
@@ -55,7 +55,7 @@ function bodyLine(line: ReceiptLine) {
     ),
     comp,
     amount: lineGoods(line),
-    each: pieceOf(line),
+    each: priceOfOne(line),
   }
 }
 

@@ -2,7 +2,7 @@ import { promotionLabel } from '../../shared/catalogue/promotions.ts'
 import { reversalOf, reversalRows } from '../../shared/documents/marks.ts'
 import { presentationSettings, shopPlace } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
-import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
+import { menuPartLabel, priceOfOne } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import type * as drawn from '../../shared/documents/words.ts'
@@ -44,7 +44,7 @@ export function optionLines(line: ReceiptLine, money: (amount: number) => string
     const group = groupName ? `${groupName}: ` : ''
     return `+ ${group}${name}${price ? ` · ${money(price)}` : ''}`
   })
-  const each = pieceOf(line)
+  const each = priceOfOne(line)
   return [...(each ? [`@ ${money(each)}`] : []), ...picks, ...options]
 }
 

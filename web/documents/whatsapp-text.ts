@@ -3,7 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { chargedLabel } from '../../shared/documents/payment-names.ts'
 import { DEFAULT_BUSINESS_NAME, shopPlace } from '../../shared/documents/presentation.ts'
-import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
+import { menuPartLabel, priceOfOne } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import {
   type ReceiptLine,
@@ -62,7 +62,7 @@ function lineRows({ words: { money, number } }: Paper, line: ReceiptLine): Rows 
     ({ name, label, amount }) => `    ${name} ${label}: − ${money(amount)}`,
   )
   const name = `${number(line.quantity)} × ${line.name ?? line.itemId}${details && ` (${details})`}`
-  const each = pieceOf(line)
+  const each = priceOfOne(line)
   return [name, each !== null && `    @ ${money(each)}`, ...parts, ...promotions, money(lineGoods(line))]
 }
 
