@@ -2,6 +2,7 @@ import type { LineAbout, ReceivableMove } from '../accounts/rows.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
+import { formatNumber } from '../core/words.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -53,13 +54,10 @@ interface Goods {
   categoryId?: string | null
 }
 
-/** A number as receipts write it, in each of their languages. */
-const decimal = (quantity: number) => String(quantity).replace('.', ',')
-
-/** The first goods by name: who pays for kilos once a month reads how many there were. */
+/** The first goods by name. Who pays for kilos once a month reads how many; all languages here write them with a comma. */
 function goodsText(goods: readonly Goods[]): string {
   const names = goods.map(({ name, variantName, quantity }) =>
-    joined(quantity === 1 ? name : `${decimal(quantity)}× ${name}`, variantName),
+    joined(quantity === 1 ? name : `${formatNumber(quantity, 'id')}× ${name}`, variantName),
   )
   const rest = names.length - NAMED_GOODS
   return names.slice(0, NAMED_GOODS).join(', ') + (rest > 0 ? ` +${rest}` : '')
