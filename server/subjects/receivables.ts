@@ -1,11 +1,10 @@
 import { carriedDues } from '../../shared/accounts/carried.ts'
-import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
 import { deviceAccounts } from '../../shared/accounts/pockets.ts'
 import type { CarriedDue } from '../../shared/accounts/rows.ts'
 import { entriesCsv, receivablesAnswer } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { prepaidWindow } from '../../shared/prepaid/window.ts'
+import { withValueOf } from '../../shared/prepaid/window.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
 import { accountCustomerId, customerAccountId } from '../../shared/value/account.ts'
@@ -15,14 +14,7 @@ import { ofShops } from '../views.ts'
 import type { Reports } from './reports.ts'
 
 /** The whole history for staff of these shops. */
-function historyOf(state: State, shops: readonly string[]): State {
-  const seen = withLedgerOf(state, state, shops, ofShops(state, shops))
-  const value = prepaidWindow(state, seen, { from: '' })
-  if (!value) return seen
-  const { valueReceipts, cards, carry } = value
-  const prepaidCarry = { ...seen.history?.prepaidCarry, ...carry }
-  return { ...seen, valueReceipts, history: { ...seen.history, cards, prepaidCarry } }
-}
+const historyOf = (state: State, shops: readonly string[]): State => withValueOf(state, shops, ofShops(state, shops))
 
 /**
  * What a device gets beside the balances that it carries: which of the receipts it lacks are still to pay, and when. They are

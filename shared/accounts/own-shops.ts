@@ -8,7 +8,7 @@ import type { ValueReceipt } from '../value/rows.ts'
 import { carriedDues } from './carried.ts'
 
 /** Whether a row belongs to the shops that somebody reads. */
-type IsOwn = (row: { storeId?: string | null }) => boolean
+export type IsOwn = (row: { storeId?: string | null }) => boolean
 
 /** Money held for one of their orders is theirs, wherever it was taken, and so is what was given back of their deposits. */
 function isOwnValue(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolean {

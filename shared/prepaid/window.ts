@@ -1,3 +1,4 @@
+import { type IsOwn, withLedgerOf } from '../accounts/own-shops.ts'
 import { rowsWhere } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
@@ -86,4 +87,14 @@ export function prepaidWindow(
     else if (code) used.add(usedCardMark(code))
   }
   return { valueReceipts, cards, carry, usedCards: [...used].join('') }
+}
+
+/** A state without some of its rows: what these did to accounts, deposits and cards is told in figures. */
+export function withValueOf(state: State, shops: readonly string[], isOwn: IsOwn): State {
+  const seen = withLedgerOf(state, state, shops, isOwn)
+  const value = prepaidWindow(state, seen, { from: '' })
+  if (!value) return seen
+  const { valueReceipts, cards, carry } = value
+  const prepaidCarry = { ...seen.history?.prepaidCarry, ...carry }
+  return { ...seen, valueReceipts, history: { ...seen.history, cards, prepaidCarry } }
 }
