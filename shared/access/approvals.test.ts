@@ -193,6 +193,17 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     }),
     [{ action: 'refund', amount: 500_001 }],
   ],
+  [
+    'money that is said to have come into the drawer of somebody else',
+    needs('cashier', 'cash.move', {
+      shiftId: 'shift',
+      type: 'out',
+      amount: 1,
+      came: [{ methodId: 'cash', amount: 500_000 }],
+      cameIn: 'another',
+    }),
+    [{ action: 'refund', amount: 500_000 }],
+  ],
   ['ice for the bar', needs('cashier', 'cash.move', { shiftId: 'shift', type: 'out', amount: 5_000 }), []],
   [
     'one that others paid since its till heard of it',

@@ -5,7 +5,7 @@ import type { State } from '../state/model.ts'
 import { namedShop, ofData, ofRow, ofShift, receiptShop } from '../state/shops.ts'
 import { cashMove } from './cash-move.ts'
 import { drawerCommand } from './drawer.ts'
-import { cashAmong } from './expected.ts'
+import { allGivenBack } from './expected.ts'
 import { closeShift, differenceApproval } from './shift-close.ts'
 import { openShift } from './shifts.ts'
 
@@ -15,10 +15,10 @@ const ofOpening: ShopsOf = (data, state) => {
   return data.origin === 'cash_move' ? ofRow('cashMovements', 'refId')(data, state) : [receiptShop(state, data.refId)]
 }
 
-/** A guest gets back what came another way, or once too often. What a refused sale had handed out is missing in the drawer too. */
+/** A guest gets back what came another way, or once too often. */
 function givenBack(state: State, { moneyId, came, amount }: PlainObject): number | null {
   if (!moneyId && !came) return null
-  return Number(amount) + Math.max(0, -cashAmong(state, objectsIn(came) as unknown as Came[]))
+  return allGivenBack(state, { amount: Number(amount), came: objectsIn(came) as unknown as Came[] })
 }
 
 export const CASH_COMMANDS = {

@@ -10,7 +10,7 @@ import { runHooks } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPayment } from '../tickets/rows.ts'
 import { pieceCash, pieceMethodAmount } from '../value/pieces.ts'
-import type { Shift } from './rows.ts'
+import type { CashMovement, Shift } from './rows.ts'
 
 /** What a drawer and each terminal's slip should show, from what was recorded in the shift. */
 
@@ -55,6 +55,17 @@ export function holdsShift({ history }: State, shift: Shift): boolean {
 
 export const cashAmong = ({ paymentMethods }: State, came: readonly Came[]): number =>
   sum(came, ({ methodId, amount }) => (findById(paymentMethods, methodId)?.type === 'cash' ? amount : 0))
+
+/**
+ * What goes back of money without a receipt, all told: with the cash that its refused sale had handed out, and never less than is said
+ * to have come. So nobody can have a drawer or a terminal expect other sums than a manager reads.
+ */
+export function allGivenBack(state: State, { amount, came = [] }: Pick<CashMovement, 'amount' | 'came'>): number {
+  return Math.max(
+    amount - cashAmong(state, came),
+    sum(came, (row) => Math.max(0, row.amount)),
+  )
+}
 
 /** Cash of refused sales that its guests got back, perhaps out of another drawer, before this one was counted. */
 export function cashCameBack(state: State, { id, closedAt }: Shift): number {

@@ -145,6 +145,8 @@ function moneyLines(
     ].join(' · ')
   }
 
+  const backRow = (row: Who & ReasonText & { amount: number }) =>
+    tr('digest.sharesBackRow', { amount: money(row.amount), name: who(row), reason: reason(row) })
   const cashOuts = digest.cashOuts.toSorted((one, other) => other.amount - one.amount || (one.at < other.at ? -1 : 1))
   return [
     ...section(tr('digest.controls'), digest.controls, controlRow, {
@@ -172,12 +174,14 @@ function moneyLines(
       },
       { limit: DIGEST_LIMITS.cashOuts, amount: (row) => row.amount },
     ),
-    ...section(
-      tr('reports.tab.sharesBack'),
-      digest.sharesBack,
-      (row) => tr('digest.sharesBackRow', { amount: money(row.amount), name: who(row), reason: reason(row) }),
-      { limit: DIGEST_LIMITS.cashOuts, amount: (row) => row.amount },
-    ),
+    ...section(tr('digest.cashBack'), digest.cashBack, backRow, {
+      limit: DIGEST_LIMITS.cashOuts,
+      amount: (row) => row.amount,
+    }),
+    ...section(tr('reports.tab.sharesBack'), digest.sharesBack, backRow, {
+      limit: DIGEST_LIMITS.cashOuts,
+      amount: (row) => row.amount,
+    }),
   ]
 }
 

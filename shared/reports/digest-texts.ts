@@ -184,6 +184,11 @@ export const digestTexts = {
     id: 'Bagian tamu yang dikembalikan',
     fr: 'Parts rendues aux clients',
   },
+  'digest.cashBack': {
+    en: 'Cash given back that no receipt had counted',
+    id: 'Uang tunai dikembalikan yang tidak masuk struk',
+    fr: 'Espèces rendues qu’aucun reçu ne comptait',
+  },
   'digest.sharesBackRow': alike('{amount} — {name} · {reason}'),
   'digest.cashOuts': {
     en: 'Cash outs to justify',

@@ -112,6 +112,11 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
 it('names who gave guests back what they had paid too much, and their payments as the receipt has them', () => {
   const at = '2026-03-02T04:00:00.000Z'
   const lines = [{ itemId: 'coffee', quantity: 2 }]
+  const came = [
+    { methodId: 'edc-bca', amount: 90_000 },
+    { methodId: 'cash', amount: -15_000 },
+  ]
+  const refused = { moneyId: 'refused', came }
   const state = run(
     shop(),
     command('ticket.save', { id: 't', lines }, { at }),
@@ -122,10 +127,15 @@ it('names who gave guests back what they had paid too much, and their payments a
       expectedPaid: 50_000,
       givesBack: { reasonId: 'void-long-wait', reason: 'Menunggu terlalu lama' },
     }),
+    command('shift.open', { id: 'till' }, { at }),
+    command('cash.move', { shiftId: 'till', type: 'out', amount: 75_000, reason: 'Refused sale', ...refused }, { at }),
   )
   const text = textOf(state).replaceAll('\u00a0', ' ')
   expect(text).toContain('*Payments*\n- QRIS: Rp 25.000\n')
   expect(text).toContain('*Shares given back to guests*\n- Rp 25.000 — Owner · Waited too long')
+  // With what had gone out beside the refused sale.
+  expect(text).toContain('no receipt had counted*\n- Rp 90.000 — Owner · Refused sale')
+  expect(text).not.toContain('to justify')
 })
 
 it('compares with the same weekdays since the shop opened', () => {

@@ -1,3 +1,5 @@
+import { allGivenBack } from '../cash/expected.ts'
+import type { CashMovement } from '../cash/rows.ts'
 import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -103,21 +105,26 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
     .sort((one, other) => byText(one.closedAt, other.closedAt))
 }
 
-/** Cash that left a drawer without a note or without a photo of its receipt. Money that a guest got back needs none. */
-function unjustified(state: State, store: Store, inDay: (at: string) => boolean) {
-  return state.cashMovements
-    .filter((row) => row.type === 'out' && !row.moneyId && storeOf(row) === store.id && inDay(writtenAt(row)))
+/** Cash that left a drawer, apart from what guests got back of money without a receipt: that needs neither a note nor a photo. */
+function cashOut(state: State, store: Store, inDay: (at: string) => boolean) {
+  const rows = state.cashMovements
+    .filter((row) => row.type === 'out' && storeOf(row) === store.id && inDay(writtenAt(row)))
+    .sort((one, other) => byText(writtenAt(one), writtenAt(other)))
+  const told = (row: CashMovement) => ({ ...whoDid(state, row), ...reasonText(state, row, 'cash_out') })
+  const cashBack = rows.flatMap((row) =>
+    row.moneyId || row.came ? { ...told(row), amount: allGivenBack(state, row) } : [],
+  )
+  const unjustified = rows
+    .filter((row) => !row.moneyId && !row.came && !(row.note?.trim() && row.photos?.length))
     .map((row) => ({
       id: row.id,
       at: writtenAt(row),
-      ...whoDid(state, row),
+      ...told(row),
       amount: row.amount,
-      ...reasonText(state, row, 'cash_out'),
       missingNote: !row.note?.trim(),
       missingPhoto: !row.photos?.length,
     }))
-    .filter((row) => row.missingNote || row.missingPhoto)
-    .sort((one, other) => byText(one.at, other.at))
+  return { cashOuts: unjustified, ...(cashBack.length && { cashBack }) }
 }
 
 function ticketAmount(state: State, ticket: State['tickets'][number], at: string): number | null {
@@ -250,7 +257,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
       .filter((shift) => shift.status === 'open')
       .map(({ id, staffId, openedAt }) => ({ shiftId: id, staff: personOf(state, staffId), openedAt }))
       .sort((one, other) => byText(one.openedAt, other.openedAt)),
-    cashOuts: unjustified(state, store, inDay),
+    ...cashOut(state, store, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
     ...refusedOfDay(state, options.rejected),

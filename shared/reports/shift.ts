@@ -176,6 +176,7 @@ export function shiftReport(state: State, shiftId: string) {
   const read = readReceipts(state, shift, money, totals)
   const parts = readParts(state, shift, money, totals)
   const movements = cashMovementsOf(state, shift)
+  const cameBack = cashCameBack(state, shift)
   const frozen = closed && Number.isSafeInteger(shift.expectedCash) ? (shift.expectedCash as number) : null
   const expectedCash = frozen ?? shiftExpected(state, shift)
 
@@ -206,8 +207,8 @@ export function shiftReport(state: State, shiftId: string) {
     closedAt: shift.closedAt ?? null,
     note: shift.closeNote || shift.note || '',
     startingCash: amountOf(shift.startingCash, 'shift.startingCash'),
-    cashIn: sumOf(movements, 'in') + cashCameBack(state, shift),
-    cashOut: sumOf(movements, 'out'),
+    cashIn: sumOf(movements, 'in') + Math.max(0, cameBack),
+    cashOut: sumOf(movements, 'out') + Math.max(0, -cameBack),
     ...totals,
     netSales: totals.salesTotal - totals.refunds,
     ...shiftSettlements(state, id),

@@ -1,5 +1,5 @@
 import { cashAmong } from '../../shared/cash/expected.ts'
-import type { Shift } from '../../shared/cash/rows.ts'
+import type { CashMovement } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../client/client.ts'
@@ -33,6 +33,8 @@ export interface CashMovesDeps {
   pickPhoto(name: string): unknown
   openShift(): unknown
 }
+
+type CashOut = Pick<CashMovement, 'shiftId' | 'type' | 'amount'> & Partial<CashMovement>
 
 const PHOTO = 'cashPhoto'
 const REASON = 'reasonId'
@@ -92,11 +94,20 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   /**
-   * The cash of a refused sale, which this shift never counted: it leaves the drawer without a movement. Our own server knows
-   * that from `came`, and no other does.
+   * The cash that a refused sale took or handed out in this shift, and that no count expects: our own server knows it from `came`. Any
+   * other hears of the difference that its drawer makes.
    */
-  const uncounted = (shift: Shift, { came = [], cameIn }: Pick<PayingOut, 'came' | 'cameIn'>): number =>
-    cameIn === shift.id && !isOwnServer(client.envelope) ? cashAmong(client.state, came) : 0
+  function asBooked(out: CashOut): CashOut {
+    if (isOwnServer(client.envelope)) return out
+    const { came = [], cameIn, ...plain } = out
+    return { ...plain, amount: out.amount - (cameIn === out.shiftId ? cashAmong(client.state, came) : 0) }
+  }
+
+  /** Whoever agrees reads by whose word the money came, and why it is more than now leaves the drawer. */
+  function wordOn(word = '', came: PayingOut['came'] = []): string {
+    const before = -cashAmong(client.state, came)
+    return [word, before > 0 && t('payBack.before', { amount: client.money(before) })].filter(Boolean).join(' ')
+  }
 
   /** Nobody hands out what a colleague gave back a moment ago. */
   async function assertOwed({ isOwed, isOursAlone }: Pick<PayingOut, 'isOwed' | 'isOursAlone'>): Promise<void> {
@@ -132,14 +143,14 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       await assertOwed(money)
       // A manager agrees to the whole amount, also where the books hear of a part.
       const approval =
-        out && (await client.command('cash.move', out, { rehearse: true, ...(word && { word }) })).approval
+        out && (await client.command('cash.move', out, { rehearse: true, word: wordOn(word, came) })).approval
       // Meanwhile, others may have given it back.
       if (approval) await assertOwed(money)
       // Whoever left the sheet meanwhile hands out nothing.
       if (form.isConnected === false) return
       await first?.(paid)
-      const booked = shift ? paid - uncounted(shift, { came, cameIn }) : 0
-      if (out && booked > 0) await client.command('cash.move', { ...out, amount: booked }, approval ? { approval } : {})
+      const booked = out && asBooked(out)
+      if (booked && booked.amount > 0) await client.command('cash.move', booked, approval ? { approval } : {})
       else await noted?.(why)
       sheetDone(client, t('shift.cashDone'))
       after()

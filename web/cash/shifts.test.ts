@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
+import { moneyBack } from '../../shared/access/approval-needs.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -380,27 +381,34 @@ describe('petty cash', () => {
   })
 
   test.each([
-    ['in this drawer', 's-ana', 39_000, [39_000]],
-    ['in this drawer, and nothing else', 's-ana', 0, []],
-    ['in the drawer of another shift', 'before', 39_000, [70_000]],
-    ['in this drawer, as our own server hears', 's-ana', 39_000, [70_000], 'shop-1'],
-  ])('of a refused sale the cash lay %s', async (_where, cameIn, byCard, moved, shopId = '') => {
+    ['lay in this drawer', 's-ana', 39_000, 31_000, [39_000]],
+    ['lay in this drawer, and nothing else', 's-ana', 0, 31_000, []],
+    ['lay in the drawer of another shift', 'before', 39_000, 31_000, [70_000]],
+    ['lay in this drawer, as our own server hears', 's-ana', 39_000, 31_000, [70_000], 'shop-1'],
+    ['had left this drawer', 's-ana', 90_000, -15_000, [90_000]],
+    ['had left this drawer, as our own server hears', 's-ana', 90_000, -15_000, [75_000], 'shop-1'],
+  ])('of a refused sale the cash %s', async (_where, cameIn, byCard, inCash, moved, shopId = '') => {
     const { client, sheets, sent } = clientOf(state, 'ana')
     if (client.envelope && shopId) client.envelope.shop = shopId
     const came = [
       { methodId: 'card', amount: byCard },
-      { methodId: 'cash', amount: 31_000 },
+      { methodId: 'cash', amount: inCash },
     ]
-    const amount = 31_000 + byCard
+    const amount = inCash + byCard
     const agreed: unknown[] = []
+    const sums: unknown[] = []
     const command: typeof client.command = (type, data, options) => {
-      if (options?.rehearse) agreed.push(data)
+      if (options?.rehearse) agreed.push([data, options.word])
+      sums.push(moneyBack(state, { type, data, at: '' }))
       return client.command(type, data, options)
     }
     const money = { amount, reason: 'Refused', moneyId: 'sale', came, cameIn, after() {} }
     createCashMoves({ ...client, command }, deps).payOut(money)
     await sheets[0]?.submit?.(formOf({}))
-    expect(agreed).toEqual([expect.objectContaining({ amount })])
+    const word = inCash < 0 ? `${formatMoney(-inCash)} of it went out with the refused sale already.` : ''
+    expect(agreed).toEqual([[expect.objectContaining({ amount }), word]])
+    // One PIN is enough for what is sent then.
+    expect(Math.max(...sums.map(Number))).toBe(sums[0])
     expect(sent).toEqual(moved.map((amount) => ['cash.move', expect.objectContaining({ amount })]))
   })
 

@@ -197,6 +197,11 @@ export const payments = {
     id: 'Menurut {name}, uang ini sudah masuk: {what}. Cek dulu slip atau HP-nya.',
     fr: 'Selon {name}, cet argent est arrivé : {what}. Regardez d’abord le ticket ou le téléphone.',
   },
+  'payBack.before': {
+    en: '{amount} of it went out with the refused sale already.',
+    id: '{amount} di antaranya sudah keluar bersama penjualan yang ditolak.',
+    fr: 'Dont {amount} déjà rendus avec la vente refusée.',
+  },
   'payBack.sent': {
     en: '{amount} goes back to the guest',
     id: '{amount} dikembalikan ke tamu',
