@@ -29,22 +29,3 @@ export function drawerOf(
   )
   return open.find((shift) => shift.deviceId === deviceId) ?? open[0]
 }
-
-/**
- * The drawer of money whose `shift` was closed before the shop heard of it: the one that is open now; not known while none is and the
- * shop needs one. Where it needs none, a shift that was opened since has this money in its opening cash: so it counts in one that was
- * open when it came, or in none.
- */
-export function drawerOfLate(
-  envelope: Envelope,
-  storeId: string,
-  command: Pick<ClientCommand, 'actor' | 'deviceId' | 'at'>,
-  shift: Shift | undefined,
-  needsOne: boolean,
-): Shift | null | undefined {
-  const drawer = drawerOf(envelope, storeId, command)
-  if (needsOne) return drawer
-  const { closedAt } = shift ?? {}
-  const wasOpen = drawer && closedAt && closedAt < command.at && drawer.openedAt <= command.at
-  return !shift || wasOpen ? (drawer ?? null) : null
-}

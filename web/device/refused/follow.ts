@@ -17,8 +17,8 @@ import { followsItself, isLateRound, requeued } from './send-again.ts'
  *    (`tell-stations-again.ts`).
  * 2. The next pull takes what it did out of this till's state. From there on the steps of `follow` below, after each sync:
  * 3. What would change nothing any more leaves the list (`past-refusals.ts`).
- * 4. What can fit by now goes again, twice at most: `send-again.ts` queues it once more, changed by `refused-tables.ts` so
- *    that it fits the tables of now.
+ * 4. What can fit by now goes again, twice at most: `send-again.ts` queues it once more, changed so that it fits the tables of
+ *    now (`refused-tables.ts`) and the drawers (`next-shift.ts`).
  * 5. The rest waits for people: some of it for a PIN (`sign-again.ts`), its money for somebody to give it back or take it
  *    again (`refused-money.ts`).
  */

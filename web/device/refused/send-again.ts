@@ -1,14 +1,13 @@
 import { unlessRefused } from '../../../shared/core/errors.ts'
 import { present } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
-import { findById, isPlainObject } from '../../../shared/core/validate.ts'
+import { findById } from '../../../shared/core/validate.ts'
 import { orderTotal } from '../../../shared/orders/order-lines.ts'
 import type { Engagement } from '../../../shared/orders/rows.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { stateWithCatalog } from '../../../shared/state/snapshot.ts'
 import { dishesRefused, guestsOf, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
@@ -21,18 +20,16 @@ import {
   linesOf,
   OFF_CODES,
   ORDERS,
-  withData,
 } from '../../../shared/tickets/table-work.ts'
 import { settlementById } from '../../../shared/value/ledger.ts'
 import { partFacts } from '../../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../../shared/wire/own-words.ts'
 import { restId } from '../../../shared/wire/refusal-row.ts'
-import { drawerOfLate, drawerRules } from '../drawers.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
+import { inOpenShift, isOfNextShift } from './next-shift.ts'
 import { withPaidOrder } from './paid-orders.ts'
 import { givesBack } from './refused-money.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
-import { isUnsigned } from './sign-again.ts'
 import { toldAgain } from './tell-stations-again.ts'
 
 /**
@@ -42,39 +39,6 @@ import { toldAgain } from './tell-stations-again.ts'
 
 /** Gives a refused command so that the shop can take it now: the same one, or a changed copy. */
 type Step = (envelope: Envelope, command: ClientCommand, row: RejectedRow, now: string) => ClientCommand
-
-/** What names the drawer of a command's money: an order takes its deposit along. */
-const drawnOn = ({ data }: ClientCommand): Data => (isPlainObject(data.deposit) ? data.deposit : data)
-
-/** Refusals of money that named no shift and needs one: none was open at the shop, or several. */
-const WITHOUT_SHIFT: readonly string[] = ['SHIFT_REQUIRED', 'SHIFT_AMBIGUOUS']
-
-/**
- * The command's shift was closed at another till while this one was offline, or was never opened at the shop. The money is there
- * all the same, and counts in the drawer that has it now. A sale of a closed shift can't be voided any more, so it is refunded
- * instead.
- */
-function inOpenShift(envelope: Envelope, command: ClientCommand, { code }: RejectedRow): ClientCommand {
-  const { shifts, sales } = envelope.state
-  const { void: voids, reasonId, ...data } = command.data
-  const sale = findById(sales, data.saleId)
-  const money = drawnOn(command)
-  const shiftId = voids === true ? sale?.shiftId : money.shiftId
-  if (!shiftId && !WITHOUT_SHIFT.includes(code)) return command
-  const shift = findById(shifts, shiftId)
-  // A shift whose opening waits for a PIN comes with that, so nothing is changed.
-  if (shift ? shift.status === 'open' : isUnsigned(envelope, String(shiftId))) return command
-  const shop = String(data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE)
-  const needsOne =
-    drawerRules(envelope).settings.requireShift !== false ||
-    command.type === 'cash.move' ||
-    WITHOUT_SHIFT.includes(code)
-  const now = drawerOfLate(envelope, shop, command, shift, needsOne)
-  if (now === undefined) return command
-  const named = { shiftId: now?.id ?? null }
-  if (money !== command.data) return withData(command, { deposit: { ...money, ...named } })
-  return { ...command, data: { ...(voids === true ? data : command.data), ...named } }
-}
 
 /** What the goods of a sale or an order come to, by the catalogue of this state. */
 const goodsTotal = (state: State, { type, data, at }: ClientCommand) =>
@@ -150,19 +114,6 @@ const FOLLOWS: readonly string[] = [
   'TABLE_OCCUPIED',
   'TICKET_ADD_CONFLICT',
 ]
-
-/**
- * Whether money counts without its shift, and nobody is asked: in no shift, or in the next one once that is open. Money that was
- * counted with its drawer is in no other one, so people decide.
- */
-function isOfNextShift(envelope: Envelope, row: RejectedRow): boolean {
-  const { code, command } = row
-  const sent = inOpenShift(envelope, command, row)
-  if (sent === command) return false
-  const { closedAt } = findById(envelope.state.shifts, drawnOn(command).shiftId) ?? {}
-  const isUncounted = drawnOn(sent).shiftId === null || (closedAt != null && closedAt < command.at)
-  return WITHOUT_SHIFT.includes(code) || (code === 'SHIFT_CLOSED' && isUncounted)
-}
 
 /** The row for whose lack a command was refused: the shop had refused that row too, and may have it by now. */
 const LACKED: Readonly<Record<string, (state: State, data: Data) => unknown>> = {
