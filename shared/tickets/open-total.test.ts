@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
-import { openTotal } from './open-total.ts'
+import { openTotal, whenOrdered } from './open-total.ts'
 
 const on = (time: string) => `2026-03-02T${time}:00+08:00`
 const at = (time: string) => ({ at: new Date(on(time)).toISOString() })
@@ -47,4 +47,16 @@ test('a bill from before the happy hour holds until its guests give it back', ()
   )
   expect(totals(early, '17:05')).toEqual([90_000])
   expect(totals(run(early, command('ticket.unbill', { ticketId: 't1' })), '17:05')).toEqual([60_000])
+})
+
+test('an order knows its happy hour, though more was ordered after it', () => {
+  const rounds = run(
+    bar,
+    command('ticket.save', beers(2), at('18:30')),
+    command('ticket.save', { ...beers(3), expectedRevision: 1 }, at('20:05')),
+  )
+  const lowest = rounds.tickets.map((ticket) =>
+    whenOrdered(rounds, ticket, (time) => openTotal(rounds, ticket, 'main', time)),
+  )
+  expect([lowest, totals(rounds, '20:10')]).toEqual([[90_000], [135_000]])
 })

@@ -1,4 +1,5 @@
 import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
 import type { BillRow } from '../documents/rows.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { PricedBasket } from '../sale/rows.ts'
@@ -46,4 +47,12 @@ export function openTotal(state: State, ticket: Ticket, storeId: string, at: str
   } catch {
     return 0
   }
+}
+
+/** What an order comes to at the lowest prices that it had when its guests ordered; 0 where nobody knows. `totalAt` prices it at a time. */
+export function whenOrdered({ audit }: Pick<State, 'audit'>, ticket: Ticket, totalAt: (at: string) => number): number {
+  const saves = rowsWith(audit, 'refId', ticket.id).filter(({ type }) => /^ticket\.(save|lines\.add)$/.test(type))
+  const times = new Set([...saves.map(({ at }) => at), ticket.updatedAt ?? []].flat())
+  const totals = [...times].map(totalAt).filter(Boolean)
+  return totals.length ? Math.min(...totals) : 0
 }

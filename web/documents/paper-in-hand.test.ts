@@ -39,7 +39,7 @@ function payment(total: number, commands = [saved, billed]) {
 test('a cashier reads what the guests were told, where another sum is asked for by now', () => {
   expect(payment(50_000).line).toBe('')
   expect(payment(60_000).line).toMatch(/^On the guests’ bill: 50000\s+Print a new one$/)
-  expect(payment(50_000, [saved]).line).toBe('When ordered: 40000')
+  expect(payment(50_000, [saved]).line).toBe('At the earlier prices: 40000')
 })
 
 test('a new bill says what is asked for: what was only changed at this till is saved before', async () => {

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { billHeld, latestBill } from '../../shared/tickets/bills.ts'
+import { whenOrdered } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { OpenSheet, PayExtra } from '../checkout/pay-session.ts'
@@ -27,15 +28,14 @@ export function createPaperInHand(
 ): PayExtra & Screen {
   const { page } = client
 
-  /** What the bill of a table says, else what the goods came to when they were ordered; nothing where they are bought now. */
-  function said(): { amount: number | undefined; key: TextKey } {
+  /** What the bill of a table says, or the order of a customer. Of others, what the same came to if it was less when they ordered. */
+  function said(asked: number): { amount: number; key: TextKey } {
     const { state } = client
     const [order, ticket] = [findEngagement(state, pickedUp(page)), findById(state.tickets, page.currentTicket)]
     const bill = ticket && billHeld(state, ticket.id) && latestBill(state, ticket.id)
     if (bill) return { amount: bill.total, key: 'documents.billSays' }
-    const pricedAt = ticket?.updatedAt
-    const ordered = pricedAt ? deps.safeSale(page.basket, { pricedAt }).total : order?.total
-    return { amount: ordered, key: 'documents.orderedFor' }
+    const before = ticket && whenOrdered(state, ticket, (pricedAt) => deps.safeSale(page.basket, { pricedAt }).total)
+    return { amount: order?.total ?? Math.min(asked, before || asked), key: 'documents.earlierPrices' }
   }
 
   const print = (id: string) => deps.printBill(id).catch(client.showError)
@@ -57,8 +57,9 @@ export function createPaperInHand(
   return {
     name: 'paper',
     headline({ priced }) {
-      const { amount, key } = said()
-      if (!amount || amount === priced.sale.total) return false
+      const { total } = priced.sale
+      const { amount, key } = said(total)
+      if (amount === total) return false
       const anew = key === 'documents.billSays' && textButton(t('documents.billAnew'), 'bill-anew')
       return html`<p class="pay-said">${statusLine(t(key, { amount: client.money(amount) }), 'warn')}${anew}</p>`
     },

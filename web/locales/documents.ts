@@ -213,10 +213,10 @@ export const documents = {
     fr: 'Sur l’addition : {amount}',
   },
   'documents.billAnew': { en: 'Print a new one', id: 'Cetak baru', fr: 'Réimprimer' },
-  'documents.orderedFor': {
-    en: 'When ordered: {amount}',
-    id: 'Saat dipesan: {amount}',
-    fr: 'À la commande : {amount}',
+  'documents.earlierPrices': {
+    en: 'At the earlier prices: {amount}',
+    id: 'Dengan harga sebelumnya: {amount}',
+    fr: 'Aux prix précédents : {amount}',
   },
   'documents.billRequiredTitle': {
     en: 'Print the bill first',
