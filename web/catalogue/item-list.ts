@@ -54,7 +54,7 @@ export function createItemList(
 
   function draw(item: Item): Markup {
     const { state, page } = client
-    const { id, name, sku, barcode, variants = [], trackStock, active } = item
+    const { id, name, sku, barcode, variants = [], units = [], trackStock, active } = item
     const hidden = active === false
     const category = item.categoryId ? (findById(state.categories, item.categoryId)?.name ?? item.categoryId) : ''
     const sizes = variants.length > 0 && t('catalog.variants', { count: variants.length })
@@ -63,8 +63,8 @@ export function createItemList(
 
     const joined = (parts: readonly Content[]): Content[] =>
       parts.filter(Boolean).flatMap((part, at) => (at ? [' · ', part] : [part]))
-    const ofSizes = variants.some((size) => size.sku || size.barcode)
-    const reference = joined([sku || barcode || (!ofSizes && t('catalog.noReference')), sizes])
+    const isCoded = [...variants, ...units].some((one) => one.sku || one.barcode)
+    const reference = joined([sku || barcode || (!isCoded && t('catalog.noReference')), sizes])
     const detail = joined([category, sizes, count !== null && stockNote(count, status), hidden && t('catalog.hidden')])
     const colour = status && COLOURS[status]
     const stock = count === null ? html`<span class="nil">—</span>` : formatNumber(count)

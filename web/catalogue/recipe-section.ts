@@ -27,16 +27,17 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
 
   const gone = (name: string | undefined, fallback: string) => `${name ?? fallback} · ${t('recipe.unavailable')}`
 
-  /** What the till hides stands among them, so that nobody looks for it in vain: who saves it reads what it lacks. */
+  /** What the till hides stands below them, so that nobody looks for it in vain: who saves it reads what it lacks. */
   function ingredients(): Choice[] {
-    const { items } = client.state
-    const hidden = items.filter((item) => item.active === false && !item.deleted && !item.components?.length)
+    const isHidden = ({ id, active, deleted, components }: Item) =>
+      id !== itemId && active === false && !deleted && !components?.length
     return [
-      ...ingredientsFor(client.state, itemId).map(({ id, name, unit }) => ({
-        id,
-        name: unit ? `${name} (${unit})` : name,
-      })),
-      ...hidden.filter(({ id }) => id !== itemId).map(({ id, name }) => ({ id, name: gone(name, '') })),
+      ...ingredientsFor(client.state, itemId).map(({ id, name, unit }) => {
+        return { id, name: unit ? `${name} (${unit})` : name }
+      }),
+      ...client.state.items.filter(isHidden).map(({ id, name }) => {
+        return { id, name: `${name} · ${t('item.notVisible')}` }
+      }),
     ]
   }
 

@@ -73,24 +73,18 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
 
   // ---------- the set menu ----------
 
-  /** What a step can offer: anything with a price of its own, sold by the piece. */
+  /** What a step can offer: anything with a price of its own, sold by the piece. What the till hides says so, below the others. */
   function offered(itemId: string): Choice[] {
     const fits = (item: Item) =>
-      item.id !== itemId &&
-      item.active !== false &&
-      !item.deleted &&
-      !item.menu &&
-      !item.soldByWeight &&
-      !item.variablePrice
-    return client.state.items
-      .filter(fits)
-      .flatMap(({ id, name, variants = [] }) =>
-        variants.length
-          ? variants
-              .filter(isActive)
-              .map((variant) => ({ id: `${id}|${variant.id}`, name: `${name} · ${variant.name}` }))
-          : { id: `${id}|`, name },
-      )
+      item.id !== itemId && !item.deleted && !item.menu && !item.soldByWeight && !item.variablePrice
+    const items = client.state.items.filter(fits)
+    return [...items.filter(isActive), ...items.filter((item) => !isActive(item))].flatMap((item) => {
+      const { id, variants = [] } = item
+      const name = isActive(item) ? item.name : `${item.name} · ${t('item.notVisible')}`
+      return variants.length
+        ? variants.filter(isActive).map((variant) => ({ id: `${id}|${variant.id}`, name: `${name} · ${variant.name}` }))
+        : { id: `${id}|`, name }
+    })
   }
   let choices: Choice[] = []
 

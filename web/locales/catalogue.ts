@@ -140,6 +140,7 @@ export const catalogue = {
     fr: 'Vendu au poids / quantité fractionnée',
   },
   'item.visible': { en: 'Visible at the till', id: 'Tampil di kasir', fr: 'Visible à la caisse' },
+  'item.notVisible': { en: 'hidden at the till', id: 'tidak tampil di kasir', fr: 'masqué à la caisse' },
   'item.taxes': { en: 'Applicable taxes', id: 'Pajak yang berlaku', fr: 'Taxes applicables' },
   'item.taxIncluded': { en: 'included', id: 'termasuk', fr: 'incluse' },
   'item.taxExcept': {
