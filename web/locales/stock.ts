@@ -380,6 +380,16 @@ export const stock = {
     id: 'Di toko {stock} · akan datang {incoming} · target {target} · {cost} per satuan · isi {pack}',
     fr: 'En boutique {stock} · en route {incoming} · cible {target} · {cost} pièce · lot de {pack}',
   },
+  'rp.lowHelp': {
+    en: 'Too little of these was sold to suggest an order. Order them yourself if you need them.',
+    id: 'Penjualannya belum cukup untuk usulan otomatis. Pesan sendiri kalau perlu.',
+    fr: 'Ils se vendent trop peu pour une proposition. Commandez-les vous-même au besoin.',
+  },
+  'rp.lowRow': {
+    en: 'In store {stock} · alert at {threshold}',
+    id: 'Di toko {stock} · batas peringatan {threshold}',
+    fr: 'En boutique {stock} · alerte à {threshold}',
+  },
   'rp.insufficient': { en: 'Not enough history', id: 'Riwayat belum cukup', fr: 'Historique insuffisant' },
   'rp.insufficientHelp': {
     en: 'These items sold too little to be ordered automatically.',

@@ -14,7 +14,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { type Buttons, chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { createProposedLines, linesCard, slotLabel, whenMade } from './replenish-lines.ts'
+import { createProposedLines, linesCard, lowCard, slotLabel, whenMade } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 import { nextOrderNumber } from './stock-words.ts'
@@ -83,7 +83,8 @@ export function createSuggestionsTab(
 
   function proposed(value: OrderSuggestions): Piece {
     const suggestion = shown()
-    if (!suggestion) return tooNew(value.insufficient) || empty(t('rp.nothingToOrder'), '', { icon: 'check' })
+    const others = [lowCard(client.state, value), tooNew(value.insufficient)].filter(Boolean)
+    if (!suggestion) return others.length ? others : empty(t('rp.nothingToOrder'), '', { icon: 'check' })
     const suppliers = chips({
       label: t('rp.suppliers'),
       action: 'rp-supplier',
@@ -93,12 +94,19 @@ export function createSuggestionsTab(
         label: `${supplierLabel(one)} · ${one.lines.length}`,
       })),
     })
-    return [suppliers, group(suggestion), tooNew(value.insufficient)]
+    return [suppliers, group(suggestion), ...others]
   }
 
   const content = (): Piece => whenMade(made(), proposed)
 
-  const heading = (): Buttons => shown()?.supplierId && primary(t('rp.makePo'), 'rp-make-po')
+  /** What no suggestion orders, somebody orders by hand. */
+  function heading(): Buttons {
+    if (shown()?.supplierId) return primary(t('rp.makePo'), 'rp-make-po')
+    const { value } = made()
+    return (
+      !!value && !!lowCard(client.state, value) && primary(t('rp.newPo'), 'new-purchase-order', '', { icon: 'plus' })
+    )
+  }
 
   function makePo(): void {
     const suggestion = shown()
