@@ -3,7 +3,7 @@ import { moneyBack } from '../../shared/access/approval-needs.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
-import { command, deepFreeze, item, run, shop } from '../../shared/testing/shop.ts'
+import { command, deepFreeze, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../client/client.ts'
 import { countPress } from '../client/on-screen.ts'
 import { createPageMemory } from '../client/page-memory.ts'
@@ -12,6 +12,7 @@ import { type Content, html } from '../ui/html.ts'
 import { type CashMovesClient, createCashMoves } from './cash-moves.ts'
 import { closeReview } from './shift-review.ts'
 import { createShiftUI, type ShiftClient } from './shifts.ts'
+import { drawerBanner } from './whose-drawer.ts'
 
 setLanguage('en')
 
@@ -74,8 +75,8 @@ const base = (settings: object = {}): State => {
     staff: [...state.staff, { id: 'budi', name: 'Budi <b>', role: 'cashier', active: true }],
   }
 }
-const openFor = (staffId: string, deviceId = 'till-1') =>
-  command('shift.open', { id: `s-${staffId}`, staffId, startingCash: 100_000 }, { deviceId })
+const openFor = (staffId: string, deviceId = 'till-1', at = NOON) =>
+  command('shift.open', { id: `s-${staffId}`, staffId, startingCash: 100_000 }, { deviceId, at })
 
 describe('the gate', () => {
   test('a cashier waits until a colleague has counted this till, unless shifts are personal', () => {
@@ -131,6 +132,21 @@ test.each([
 ])('beside a shift of %s, a manager may open one here: %s', (deviceId, mayOpen) => {
   const page = clientOf(run(base(), openFor('budi', deviceId)), 'owner').shifts.pages.shifts().text
   expect(page.includes('data-action="open-shift"')).toBe(mayOpen)
+})
+
+const YESTERDAY = '2026-03-01T12:00:00.000Z'
+test.each<[what: string, who: string, till: string, at: string, told: RegExp]>([
+  ['of a colleague at another till', 'budi', 'till-2', NOON, /counted there.*data-action="open-shift"/],
+  ['of their own at another till', 'owner', 'till-2', NOON, /counted there(?!.*data-action)/],
+  ['of a colleague who works here today', 'budi', 'till-1', NOON, /^$/],
+  ['of a colleague since yesterday', 'budi', 'till-1', YESTERDAY, /still open.*data-action="close-shift"/],
+])('a manager reads before their first sale that it counts in a shift %s', (_what, who, till, at, told) => {
+  const state = run(base(), openFor(who, till, at))
+  const { client } = clientOf(state, 'owner')
+  const banner = (now: State) => html`${drawerBanner({ ...client, state: now })}`.text
+  expect(banner(state)).toMatch(told)
+  const coffee = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
+  expect(banner(run(state, command('sale.complete', coffee)))).toBe('')
 })
 
 test('a blind close never tells what the drawer should hold, until it is closed', () => {

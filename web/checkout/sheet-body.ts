@@ -1,5 +1,4 @@
 import { sum } from '../../shared/core/money.ts'
-import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { isOnWord } from '../../shared/payments/came.ts'
 import { ticketParts } from '../../shared/receipts/held-parts.ts'
@@ -16,15 +15,13 @@ import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { ticketPaidLine } from '../ui/order-state.ts'
-import { staffName } from '../ui/staff-name.ts'
-import { notice } from '../ui/states.ts'
 import { payDue } from './pay-amounts.ts'
 import type { PayMethod, PaySession } from './pay-session.ts'
 import { paymentRow } from './sheet-markup.ts'
 
 /** The payment sheet as it opens: whose bill it is, what was paid before, and the ways to pay the rest. */
 
-type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' | 'role' | 'currentShift'>
+type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' | 'role'>
 
 const changePoints = (about: string, button: Content) =>
   html`<p class="pay-loyalty">${about}${button && textButton(button, 'redeem-points')}</p>`
@@ -44,16 +41,6 @@ function loyalty({ state, page }: PartsClient): Markup | false {
     !page.redeemedPoints &&
     changePoints(t('checkout.loyalty', { count: points }), usable && t('points.use'))
   )
-}
-
-/** A warning, until the first sale here, that the shift was opened at another till: its drawer won't have this money. */
-function bookedElsewhere({ state, envelope, currentShift }: PartsClient): Markup | false {
-  const shift = currentShift()
-  const deviceId = envelope?.deviceId
-  if (!shift?.deviceId || shift.deviceId === deviceId) return false
-  if (rowsWith(state.sales, 'shiftId', shift.id).some((sale) => sale.deviceId === deviceId)) return false
-  const name = staffName(state, shift.staffId)
-  return notice(t('checkout.shiftElsewhere', { name }), 'warn')
 }
 
 /** What guests of an open ticket have paid. */
@@ -119,7 +106,7 @@ export function checkoutBody(
   const paid = ticketPaidLine({ paid: session.total - due, due }, client)
   const share = page.currentTicket && html`${t('ticketPay.payPart')} <span id="pay-share" class="amount"></span>`
   return html`<div class="pay">
-    <div class="pay-headline"><small>${t('common.items', { count })} · ${customer}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPoints(client)}${paid}${bookedElsewhere(client)}<div id="pay-headline" class="pay-news">${headlines(session)}</div><div id="pay-refusal" class="pay-news" role="status"></div></div>
+    <div class="pay-headline"><small>${t('common.items', { count })} · ${customer}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPoints(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div><div id="pay-refusal" class="pay-news" role="status"></div></div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>

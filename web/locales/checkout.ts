@@ -203,12 +203,6 @@ export const checkout = {
     fr: { one: 'Fidélité : {count} point utilisé', other: 'Fidélité : {count} points utilisés' },
   },
 
-  'checkout.shiftElsewhere': {
-    en: 'The shift of {name} was opened on another till: what is taken here is counted there.',
-    id: 'Shift {name} dibuka di kasir lain: uang yang diterima di sini dihitung di sana.',
-    fr: 'La session de {name} est ouverte sur une autre caisse : l’argent encaissé ici est compté là-bas.',
-  },
-
   // Dishes that the kitchen was never told to make
 
   // Splitting the bill
