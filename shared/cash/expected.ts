@@ -7,6 +7,7 @@ import { effectivePayments } from '../receipts/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { tipCash, tipMethodAmount } from '../sale/tip-movements.ts'
 import { runHooks } from '../schemas/hooks.ts'
+import type { DrawerTrace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPayment } from '../tickets/rows.ts'
 import { pieceCash, pieceMethodAmount } from '../value/pieces.ts'
@@ -83,6 +84,19 @@ export function shiftExpected(state: State, shift: Shift): number {
   const others = cashCameBack(state, shift) + pieceCash(state, shift.id) + tipCash(state, shift.id)
   const expected = shift.startingCash + sales + parts + movements + others
   return runHooks('shift.expected', state, expected, { storeId: shift.storeId, shift })
+}
+
+const MOVED = ['sales', 'ticketPayments', 'cashMovements', 'valueReceipts', 'accountPayments', 'tips'] as const
+
+/** What of that cash came at other tills, less what went out there: it may not lie in the drawer yet. */
+export function cashElsewhere(state: State, shift: Shift): number {
+  const { id, deviceId } = shift
+  if (!deviceId) return 0
+  const there = MOVED.map((name) => {
+    const rows = rowsWith(state[name] as ReadonlyArray<Partial<DrawerTrace>> | undefined, 'shiftId', id)
+    return [name, rows.filter((row) => row.deviceId !== deviceId)]
+  })
+  return shiftExpected({ ...state, ...Object.fromEntries(there) }, { ...shift, startingCash: 0 })
 }
 
 /** What the slip of one payment method should show now, fees included. */

@@ -133,13 +133,15 @@ function moneyLines(
     })
 
   function zRow(row: Digest['zs'][number]): string {
-    const { staff, by, closedAt, difference, methods, reason: why } = row
+    const { staff, by, closedAt, difference, elsewhere, methods, reason: why } = row
     const closed = { time: time(closedAt), amount: signed(difference) }
     return [
       // What a drawer lacks is no matter of whoever counted it for its keeper.
       by
         ? tr('digest.zRowBy', { keeper: person(staff), name: who({ ...row, staff: by }), ...closed })
         : tr('digest.zRow', { name: who(row), ...closed }),
+      // What its keeper misses may lie there.
+      ...(difference && elsewhere ? [tr('digest.zElsewhere', { amount: signed(elsewhere) })] : []),
       ...methods.map((slip) => tr('digest.zMethod', { method: slip.name, amount: signed(slip.difference) })),
       ...(why ? [tr('digest.zReason', { reason: why })] : difference ? [tr('digest.zNoReason')] : []),
     ].join(' · ')

@@ -166,6 +166,11 @@ export const digestTexts = {
     id: 'Shift {keeper}, ditutup {time} oleh {name}: selisih {amount}',
     fr: 'Session de {keeper}, clôturée {time} par {name} : écart {amount}',
   },
+  'digest.zElsewhere': {
+    en: 'at other tills {amount}',
+    id: 'di kasir lain {amount}',
+    fr: 'sur d’autres caisses {amount}',
+  },
   'digest.zMethod': {
     en: '{method}: difference {amount}',
     id: '{method}: selisih {amount}',

@@ -1,4 +1,4 @@
-import { allGivenBack } from '../cash/expected.ts'
+import { allGivenBack, cashElsewhere } from '../cash/expected.ts'
 import type { CashMovement } from '../cash/rows.ts'
 import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
@@ -93,6 +93,7 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
       ...inShift(state, shift.staffId, closer, approverOf(state, closer, shift.closedAt ?? '')),
       closedAt: shift.closedAt ?? '',
       difference: shift.difference ?? 0,
+      elsewhere: cashElsewhere(state, shift),
       reason: shift.differenceReason ?? '',
       methods: (shift.methodCounts ?? [])
         .filter((row) => row.difference !== 0)

@@ -1,5 +1,5 @@
 import { drawerSummary } from '../cash/drawer.ts'
-import { cashCameBack, shiftExpected } from '../cash/expected.ts'
+import { cashCameBack, cashElsewhere, shiftExpected } from '../cash/expected.ts'
 import type { Shift } from '../cash/rows.ts'
 import { businessDay, clockMinutes } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -195,6 +195,7 @@ export function shiftReport(state: State, shiftId: string) {
   const byOthers = byColleagues(state, shift, control)
   const openedBy = shift.actor ?? staffId
   const closedBy = closed ? closerOf(state, shift) : staffId
+  const elsewhere = cashElsewhere(state, shift)
   const prepaid = prepaidShiftSummary(state, { id, voided: voidedSales(state) })
 
   const built = {
@@ -215,6 +216,7 @@ export function shiftReport(state: State, shiftId: string) {
     payments: money.rows(),
     cashMovements: movements,
     expectedCash,
+    ...(elsewhere && { elsewhere }),
     ...countOf(shift, closed, expectedCash),
     ticketParts: parts,
     corrections: correctionsOf(state, shift),
