@@ -17,11 +17,16 @@ export type Pockets = Record<Pocket, number>
 /** After every instant that a lot may end at. */
 const NEVER = new Date(8.64e15).toISOString()
 
-export function accountPockets(state: State, accountId: string, at: string = NEVER): Pockets {
+export function accountPockets(
+  state: State,
+  accountId: string,
+  at: string = NEVER,
+  balances: ReadonlyMap<string, number> | null = null,
+): Pockets {
   const customerId = accountCustomerId(accountId)
   const isCard = accountCode(accountId) !== null
   const pockets: Pockets = {
-    receivable: receivableBalance(state, accountId),
+    receivable: balances ? (balances.get(accountId) ?? 0) : receivableBalance(state, accountId),
     deposit: customerId === null ? 0 : heldDeposits(state, customerId),
     guarantee: 0,
     stored: 0,

@@ -2,7 +2,6 @@ import { type ActionKey, approvalActionText, type Money, type Translate } from '
 import type { Shift } from '../cash/rows.ts'
 import { groupBy } from '../core/groups.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
-import { findById } from '../core/validate.ts'
 import type { Engagement } from '../orders/rows.ts'
 import { rowOf } from '../receipts/amounts.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
@@ -94,8 +93,8 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
   const { approval, refId, actor } = row
   // A refund may name only the sale it gives back; what it wrote has the command's own id.
   const receipt = rowById(state.sales, row.id) ?? rowById(state.sales, refId)
-  const closed = row.type === 'shift.close' ? findById(state.shifts, refId) : undefined
-  const ticket = findById(state.tickets, refId)
+  const closed = row.type === 'shift.close' ? rowById(state.shifts, refId) : undefined
+  const ticket = rowById(state.tickets, refId)
   const written = writtenWith(state, row, receipt)
   // A waiter's phone has no shift: the dish that they took off a table stands in that of the till.
   const place = written.find((each) => each.shiftId)
@@ -112,7 +111,7 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
       receipt?.storeId ??
       ticket?.storeId ??
       written.find((each) => each.storeId)?.storeId ??
-      (covering ?? findById(state.shifts, shiftId))?.storeId ??
+      (covering ?? rowById(state.shifts, shiftId))?.storeId ??
       MAIN_STORE,
     shiftId,
     type: row.type,

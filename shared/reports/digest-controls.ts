@@ -38,10 +38,10 @@ interface ControlEvent {
 }
 
 const keeperOf = (state: State, row: ControlRow): string =>
-  rowById(state.sales, row.ref)?.staffId ?? findById(state.shifts, row.shiftId)?.staffId ?? row.staffId
+  rowById(state.sales, row.ref)?.staffId ?? rowById(state.shifts, row.shiftId)?.staffId ?? row.staffId
 
 export function controlEvents(state: State, { voids }: SalesBreakdown): ControlEvent[] {
-  const given = ({ ref, staffId, promisedAt }: ControlRow) => [ref, staffId, promisedAt].join(' ')
+  const given = ({ ref, staffId, promisedAt }: ControlRow) => `${ref} ${staffId} ${promisedAt}`
   return [...groupBy(voids.rows, given).values()].map((rows) => {
     const [first] = rows
     const { type, reasonId, reason, staffId: doer, at, promisedAt = at } = first

@@ -9,7 +9,7 @@ import { rowOf } from '../receipts/amounts.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { accountCustomerId, servesStore } from '../value/account.ts'
-import { receivableMoves } from '../value/ledger.ts'
+import { receivableBalances, receivableMoves } from '../value/ledger.ts'
 
 /** A tab is told from this age on. */
 const AGEING_DAYS = 7
@@ -55,11 +55,12 @@ export function namedAccounts(state: State, storeId: string, end: string) {
     .sort(
       (one, other) => other.over90 - one.over90 || other.amount - one.amount || one.label.localeCompare(other.label),
     )
+  const balances = receivableBalances(state)
   const departures = state.accounts.flatMap((account) => {
     if (account.kind !== 'folio' || account.status === 'closed' || !servesStore(account, storeId)) return []
     const { id: accountId, label, to } = account
     if (!to || Date.parse(to) >= Date.parse(end)) return []
-    const pockets = accountPockets(state, accountId, end)
+    const pockets = accountPockets(state, accountId, end, balances)
     if (pocketsSettled(pockets)) return []
     const { receivable: balance, deposit, guarantee } = pockets
     return { accountId, label, to, balance, held: deposit + guarantee }

@@ -1,6 +1,6 @@
 import { OWNER_KEYS } from '../access/owner-key.ts'
 import type { Shift } from '../cash/rows.ts'
-import { newestWith, rowsWith } from '../core/row-index.ts'
+import { newestWith, rowById, rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import { approvalDay, dayWritten } from '../receipts/written.ts'
 import type { Trace } from '../state/command.ts'
@@ -65,7 +65,7 @@ export function whoDid(
   state: State,
   { actor, at, shiftId }: { actor: string; at: string; shiftId?: string | null },
 ): Who {
-  const [agreed, keeper] = [approverOf(state, actor, at), findById(state.shifts, shiftId)?.staffId]
+  const [agreed, keeper] = [approverOf(state, actor, at), rowById(state.shifts, shiftId)?.staffId]
   return {
     staff: personOf(state, actor),
     ...(agreed && { agreed: personOf(state, agreed) }),

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
-import { assertId, findById } from '../core/validate.ts'
+import { assertId } from '../core/validate.ts'
 import type { Engagement, OpenStatus } from '../orders/rows.ts'
 import type { State } from '../state/model.ts'
 import { deposits, findDeposit, type HeldDeposit } from './deposits.ts'
@@ -17,7 +17,7 @@ export const archivedEngagements = ({ engagementArchive = [] }: State): readonly
 export const allEngagements = (state: State): Engagement[] => [...openEngagements(state), ...archivedEngagements(state)]
 
 export const findEngagement = (state: State, id: unknown): Engagement | null =>
-  findById(state.engagements, id) ?? rowById(state.engagementArchive, id) ?? null
+  rowById(state.engagements, id) ?? rowById(state.engagementArchive, id) ?? null
 
 export const isClosed = ({ status }: Pick<Engagement, 'status'>): boolean =>
   (CLOSED_STATUSES as readonly string[]).includes(status)
