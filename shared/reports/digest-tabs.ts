@@ -17,6 +17,7 @@ const AGEING_DAYS = 7
 interface Charge {
   storeId: string
   at: string
+  dueAt: string
   amount: number
 }
 
@@ -31,7 +32,7 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
     const customerId = customerOf(move) as string
     const queue = rowOf(queues, customerId, () => [])
     const { at, storeId, amount } = move
-    if (amount > 0) queue.push({ at, storeId: storeId ?? MAIN_STORE, amount })
+    if (amount > 0) queue.push({ at, dueAt: move.dueAt || at, storeId: storeId ?? MAIN_STORE, amount })
     let paid = Math.max(0, -amount)
     while (paid > 0 && queue[0]) {
       const share = Math.min(paid, queue[0].amount)
@@ -69,11 +70,12 @@ export function namedAccounts(state: State, storeId: string, end: string) {
   return { ...(overdue.length && { overdue }), ...(departures.length && { departures }) }
 }
 
-/** The customers of a shop who have owed money for a week or more. */
+/** The customers of a shop who have owed money for a week or more; whoever has a month to pay isn't told before. */
 export function ageingTabs(state: State, storeId: string, end: number) {
   const tabs = [...unpaidCharges(state, new Date(end).toISOString())].flatMap(([customerId, queue]) => {
     const [oldest] = queue
     if (!oldest || !queue.some((charge) => charge.storeId === storeId)) return []
+    if (!queue.some(({ dueAt }) => Date.parse(dueAt) <= end)) return []
     const days = Math.floor((end - Date.parse(oldest.at)) / DAY_MS)
     if (days < AGEING_DAYS) return []
     const name = rowById(state.customers, customerId)?.name ?? customerId

@@ -150,7 +150,7 @@ it('compares with the same weekdays since the shop opened', () => {
 })
 
 describe('unpaid tabs', () => {
-  const tab = (id: string, at: string, storeId = 'main') =>
+  const tab = (id: string, at: string, storeId = 'main', dueAt?: string) =>
     ({
       id,
       type: 'SALE',
@@ -159,7 +159,7 @@ describe('unpaid tabs', () => {
       customerId: 'budi',
       total: 50_000,
       lines: [],
-      payments: [{ methodId: 'tab', name: 'Tab', type: 'account', amount: 50_000 }],
+      payments: [{ methodId: 'tab', name: 'Tab', type: 'account', amount: 50_000, dueAt }],
     }) as unknown as ReceiptRow
   const owing = (sales: ReceiptRow[], more: object = {}) =>
     ({
@@ -177,6 +177,7 @@ describe('unpaid tabs', () => {
   test.each<[what: string, state: State, balances: number[]]>([
     ['seven whole days old', owing([tab('one', agoDays(7))]), [50_000]],
     ['a millisecond younger', owing([tab('one', agoDays(7, 1))]), []],
+    ['due in a week', owing([tab('one', agoDays(7), 'main', agoDays(-7))]), []],
     ['of another shop', owing([tab('one', agoDays(9), 'annex')]), []],
     ['of both shops', owing([tab('one', agoDays(9), 'annex'), tab('two', agoDays(1))]), [100_000]],
     ['settled at the till', owing([tab('one', agoDays(9))], { accountPayments: [settled(50_000)] }), []],
