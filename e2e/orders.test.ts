@@ -145,6 +145,8 @@ test('a company fetches its lunch: the till says whose account that goes on, and
   await page.locator('[data-order-row="lunch"]').click()
   await confirm(page, 'Pick up')
   await page.getByRole('button', { name: /^Charge/ }).click()
+  // One tap pays here, but not before somebody has read whose account it is.
+  await sheet(page).getByText('Charge as soon as the amount is picked').click()
   await sheet(page).getByRole('button', { name: 'On account' }).click()
   await sheet(page).getByText('Customer · due today').waitFor()
   await confirm(page, 'Change account')
