@@ -99,6 +99,11 @@ export interface WriteOff extends Trace {
   bucket: Pocket
   amount: number
   kind: 'writeoff'
+  /** The one that it takes back, all or a part of it: goods came back for which nobody had paid. */
+  undoes?: string
+  /** The receipt that they were on, and the refund. */
+  fromSaleId?: string
+  commandId?: string
   reason: string
   reasonId?: string
   storeId: string
@@ -162,13 +167,14 @@ export interface CarriedDue {
   about?: LineAbout
 }
 
-/** Somebody who owes what a charge had asked of another. */
+/** Where a part of a charge ended that its account doesn't owe: on the bill of another, or written off. */
 export interface TakenOver {
   accountId: string
   amount: number
-  /** The side by which it had left the account that was charged, and the one by which it came here. */
-  out: string
-  into: string
+  /** The entries by which it had left the account that was charged, and each one after that. */
+  outs?: readonly string[]
+  /** The entry that wrote it off where it ended. */
+  writtenOff?: string
 }
 
 /** What had become of an old receipt's charge when a device fetched it. */

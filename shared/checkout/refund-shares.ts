@@ -7,6 +7,7 @@ import type { State } from '../state/model.ts'
 import { rowAccount } from '../value/ledger.ts'
 import { paidFor } from '../value/paid-charges.ts'
 import { redeemedBack } from '../value/punch-cards.ts'
+import { takenOver } from '../value/taken-over.ts'
 import { paidForDishes } from './dish-payers.ts'
 
 /** How much of each payment of a sale goes back with a refund, and how much earlier ones left of it. */
@@ -37,6 +38,8 @@ function spreadDue(due: number, remaining: readonly number[]): number[] {
   if (left > 0) fail('REFUND_PAYMENT_MISMATCH', 'Cannot allocate refund to original payments')
   return parts.map((part) => part.share)
 }
+
+const spreadUpTo = (due: number, remaining: readonly number[]) => spreadDue(Math.min(due, sum(remaining)), remaining)
 
 const less = (rooms: readonly number[], shares: readonly number[]) =>
   rooms.map((room, index) => room - (shares[index] ?? 0))
@@ -86,6 +89,8 @@ interface Due {
   due: number
   lines: readonly Returned[]
   valueTotal?: number | undefined
+  /** Payments that take back before the others. */
+  first?: readonly boolean[]
 }
 
 /** What punch cards paid goes back with its own line, and the money of value that was sold with that value. */
@@ -93,7 +98,7 @@ function spreadBack(
   sale: EffectiveSale,
   remaining: readonly number[],
   earlier: readonly RefundRow[],
-  { due, lines, valueTotal = 0 }: Due,
+  { due, lines, valueTotal = 0, first = [] }: Due,
 ): number[] {
   const byCards = redeemedWith(sale, earlier, lines).map((amount, index) => {
     const line = lines.find(({ lineId }) => lineId === sale.payments[index]?.redeem)
@@ -103,7 +108,7 @@ function spreadBack(
   const values = sale.payments.map((row) => row.value ?? 0)
   const valueLeft = sum(values) - sum(earlier, (refund) => refund.valueTotal)
   const forValue = allocate(valueLeft, values).map((value, index) => Math.min(remaining[index] ?? 0, value))
-  const value = spreadDue(Math.min(valueTotal, sum(forValue)), forValue)
+  const value = spreadUpTo(valueTotal, forValue)
 
   const goods = less(remaining, forValue).map((room, index) => (sale.payments[index]?.redeem === undefined ? room : 0))
   const rest = due - valueTotal - sum(byCards)
@@ -113,8 +118,12 @@ function spreadBack(
   })
   const paid = paidForDishes(sale, dishes, goods)
   const open = less(goods, paid)
-  const others = spreadDue(Math.min(rest - sum(paid), sum(open)), open)
-  const shares = paid.map((share, index) => share + (others[index] ?? 0))
+  const beforeOthers = spreadUpTo(
+    rest - sum(paid),
+    open.map((room, index) => (first[index] ? room : 0)),
+  )
+  const others = spreadUpTo(rest - sum(paid) - sum(beforeOthers), less(open, beforeOthers))
+  const shares = paid.map((share, index) => share + (beforeOthers[index] ?? 0) + (others[index] ?? 0))
   followRoutes(sale, shares, goods, lines)
   const all = shares.map((share, index) => share + (byCards[index] ?? 0) + (value[index] ?? 0))
   // Earlier refunds may have given the money of one part for another.
@@ -177,7 +186,7 @@ function remainingAmounts(state: State, sale: EffectiveSale): number[] {
       const missing = less(spreadBack(sale, left, earlier, { due, lines, valueTotal }), back)
       for (const most of [lowest(missing, money), money, left]) {
         const rooms = lowest(less(left, back), most).map((room) => Math.max(0, room))
-        const handedOut = spreadDue(Math.min(rest, sum(rooms)), rooms)
+        const handedOut = spreadUpTo(rest, rooms)
         for (const [index, amount] of handedOut.entries()) {
           back[index] = (back[index] ?? 0) + amount
           money[index] = (money[index] ?? 0) - amount
@@ -208,6 +217,16 @@ function paymentsOf(sale: EffectiveSale, shares: readonly number[]): PaymentRow[
   })
 }
 
+/**
+ * Which payments were debts that somebody wrote off, at least in part. They take back before the others: money had paid for
+ * the goods that stay.
+ */
+export const lostDebts = (state: State, sale: EffectiveSale): boolean[] =>
+  sale.payments.map((row) => {
+    const account = row.type === 'account' ? rowAccount(sale, row) : null
+    return account !== null && takenOver(state, account, sale.id, row.amount).some((bill) => bill.writtenOff)
+  })
+
 /** The payments of a sale, with what each of them can still give back. */
 export function leftOfPayments(state: State, sale: EffectiveSale): PaymentRow[] {
   return paymentsOf(sale, remainingAmounts(state, sale))
@@ -228,5 +247,6 @@ export function impliedRefundPayments(
   const remaining = remainingAmounts(state, sale).map((room, index) =>
     by === undefined || sale.payments[index]?.methodId === by ? room : 0,
   )
-  return paymentsOf(sale, spreadBack(sale, remaining, refundedSoFar(state, sale.id), { due, lines, valueTotal }))
+  const goods = { due, lines, valueTotal, first: lostDebts(state, sale) }
+  return paymentsOf(sale, spreadBack(sale, remaining, refundedSoFar(state, sale.id), goods))
 }

@@ -51,6 +51,8 @@ const recharge = command('sale.complete', {
   payments: payments({ cash: 100_000 }),
 })
 const carry = command('account.transfer', { fromAccountId: 'villa', toAccountId: 'cust:budi', reason: 'Agency' })
+const writeOff = (amount: number, accountId = 'villa') =>
+  command('account.writeoff', { accountId, amount, reason: 'Moved away' })
 
 const saleOf = (state: State, id = 's') => effectiveSale(state, state.sales.find((row) => row.id === id) as SaleRow)
 
@@ -201,6 +203,94 @@ describe('two refunds of one bill', () => {
   })
 })
 
+describe('of a debt that was written off, no money goes back for what nobody had paid', () => {
+  const sacks = sell({ room: 300_000 })
+  const payment = settle(100_000)
+  const mistaken = command('account.unsettle', { saleId: payment.id, reason: 'Typed twice' })
+  const deposit = command('deposit.take', {
+    id: 'd',
+    customerId: 'budi',
+    amount: 100_000,
+    payments: payments({ cash: 100_000 }),
+  })
+  const lostOf = (state: State) => sum(state.valueEntries ?? [], (row) => (row.kind === 'writeoff' ? -row.amount : 0))
+
+  it.each<[string, unknown[], Array<[quantity: number, ways: Paid]>, owed: number, lost: number]>([
+    ['while the rest stays', [sacks, payment, writeOff(200_000)], [[200, { room: 200_000 }]], 0, 0],
+    ['when all comes back', [sacks, payment, writeOff(200_000)], [[300, { room: 200_000, cash: 100_000 }]], 0, 0],
+    [
+      'piece by piece',
+      [sacks, payment, writeOff(200_000)],
+      [
+        [100, { room: 100_000 }],
+        [100, { room: 100_000 }],
+        [100, { cash: 100_000 }],
+      ],
+      0,
+      0,
+    ],
+    [
+      'but for more than stays',
+      [sacks, settle(250_000), writeOff(50_000)],
+      [[100, { room: 50_000, cash: 50_000 }]],
+      0,
+      0,
+    ],
+    ['once it was paid later', [sacks, writeOff(200_000), payment], [[200, { room: 200_000 }]], 0, 0],
+    ['once that was taken back', [sacks, payment, writeOff(200_000), mistaken], [[200, { room: 200_000 }]], 0, 100_000],
+    [
+      'before the loss, where some is owed',
+      [sacks, payment, writeOff(100_000)],
+      [[100, { room: 100_000 }]],
+      0,
+      100_000,
+    ],
+    [
+      'and another bill stays as it is',
+      [sacks, payment, writeOff(200_000), sell({ room: 50_000 }, 'night')],
+      [[200, { room: 200_000 }]],
+      50_000,
+      0,
+    ],
+    [
+      'with another bill',
+      [sacks, sell({ room: 100_000 }, 'night'), writeOff(400_000)],
+      [[300, { room: 300_000 }]],
+      0,
+      100_000,
+    ],
+    [
+      'on the bill of somebody else',
+      [sacks, payment, carry, writeOff(200_000, 'cust:budi')],
+      [[200, { room: 200_000 }]],
+      0,
+      0,
+    ],
+    ['beside cash', [sell({ cash: 100_000, room: 200_000 }), writeOff(200_000)], [[200, { room: 200_000 }]], 0, 0],
+    [
+      'beside a deposit',
+      [deposit, sell({ 'value:deposit': 100_000, room: 200_000 }), writeOff(200_000)],
+      [[200, { room: 200_000 }]],
+      0,
+      0,
+    ],
+  ])('%s', (_name, before, steps, owed, lost) => {
+    let state = run(house(), ...before)
+    for (const [quantity, ways] of steps) {
+      const back = giveBack(state, quantity)
+      expect(back.ways).toEqual(ways)
+      state = back.after
+    }
+    const balances = ['villa', 'cust:budi'].map((account) => receivableBalance(state, account))
+    expect([...balances, lostOf(state)]).toEqual([owed, 0, lost])
+  })
+
+  it('whichever way somebody asks for', () => {
+    const state = run(house(), sacks, payment, writeOff(200_000))
+    expect(refusal(() => giveBack(state, 200, 'cash'))).toContain('REFUND_PAYMENT_MISMATCH')
+  })
+})
+
 it('a bill that took over a part of the other comes back once', () => {
   const room = (accountId: string) => ({ methodId: 'room', amount: 100_000, accountId })
   const state = run(
@@ -233,7 +323,7 @@ it('an evening of everything leaves the drawer as the screens told, and a villa 
       const id = `s${step}`
       const known = [...open.keys()]
       const owed = receivableBalance(state, 'villa')
-      const deed = draw.below(6)
+      const deed = draw.below(7)
       if (deed < 2 || !known.length) {
         const paid: Paid = {}
         for (const methodId of ['room', draw.pick(['cash', 'card', 'qris', 'value:prepaid'])])
@@ -246,6 +336,8 @@ it('an evening of everything leaves the drawer as the screens told, and a villa 
         const amount = draw.chance(0.5) ? owed : 1 + draw.below(owed)
         state = run(state, settle(amount))
         drawer += amount
+      } else if (deed === 6 && owed > 0) {
+        state = run(state, writeOff(1 + draw.below(owed)))
       } else if (deed === 3) {
         const sale = saleOf(state, draw.pick(known))
         if (!isCorrectable(state, sale.id)) continue

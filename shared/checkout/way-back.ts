@@ -1,5 +1,5 @@
 import { fail, unlessRefused } from '../core/errors.ts'
-import { sum } from '../core/money.ts'
+import { sum, sumsBy } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import { isCredit } from '../receipts/records.ts'
 import type { EffectiveSale } from '../receipts/rows.ts'
@@ -20,7 +20,7 @@ import { returnPrepaid } from '../value/prepaid-payments.ts'
 import { takenOver } from '../value/taken-over.ts'
 import { isQris } from './refund-payments.ts'
 import { type RefundPreview, refundMoney, refundPreview } from './refund-preview.ts'
-import { impliedRefundPayments, leftOfPayments, type Returned } from './refund-shares.ts'
+import { impliedRefundPayments, leftOfPayments, lostDebts, type Returned } from './refund-shares.ts'
 
 /**
  * What goes back of a sale, by which way: said before it is done, named in the command, and booked by the engine with the
@@ -72,7 +72,7 @@ function paidDebts(state: State, sale: EffectiveSale, rows: readonly PaymentRow[
   const bills = [...due].flatMap(([account, amount]) => takenOver(state, account, sale.id, amount))
   const byAccount = new Map(
     [...due].map(([account, amount]) => {
-      const forOthers = sum(bills, (bill) => (bill.accountId === account ? bill.amount : 0))
+      const forOthers = sum(bills, (bill) => (bill.accountId === account && !bill.writtenOff ? bill.amount : 0))
       return [account, creditPaidOut(state, account, sale.id, amount, forOthers)]
     }),
   )
@@ -126,23 +126,21 @@ function named({ methodId, amount, accountId, depositId, account }: PaymentRow):
   return { methodId, amount, ...charged, ...(depositId && { depositId }), ...(code && { code }) }
 }
 
+/** The same for all that goes back to one card, deposit or account, or by one method. */
+const wayOf = (row: PaymentRow) => JSON.stringify(named({ ...row, amount: 0 }))
+
 /** Nobody can hand out Rp 315.789: where a shop doesn't round cash, what was paid beside it brings the odd rupiah back. */
 function inCoins(state: State, sale: EffectiveSale, rows: PaymentRow[], at: string): PaymentRow[] {
   const cash = rows.find(({ type }) => type === 'cash')
   const odd = (cash?.amount ?? 0) % COIN
-  if (!odd || storeCashRounding(state, sale.storeId)) return rows
-  const left = openWays(state, sale, at).rows
-  const hasRoom = (row: PaymentRow) => {
-    const same = left.find((way) => way.methodId === row.methodId && way.accountId === row.accountId)
-    return row !== cash && same !== undefined && same.amount - row.amount >= odd
-  }
-  const other = rows.find(hasRoom)
+  if (!cash || !odd || storeCashRounding(state, sale.storeId)) return rows
+  const back = rows.map((row) => ({ ...row, amount: -row.amount }))
+  const room = sumsBy([...openWays(state, sale, at).rows, ...back], (row) => [wayOf(row), row.amount])
+  const other = rows.find((row) => row !== cash && (room.get(wayOf(row)) ?? 0) >= odd)
   if (!other) return rows
-  const parts = new Map([
-    [cash, -odd],
-    [other, odd],
-  ])
-  return rows.map((row) => ({ ...row, amount: row.amount + (parts.get(row) ?? 0) })).filter(({ amount }) => amount > 0)
+  cash.amount -= odd
+  other.amount += odd
+  return rows.filter(({ amount }) => amount > 0)
 }
 
 function paymentsBy(
@@ -162,6 +160,9 @@ function paymentsBy(
     if (by === AS_PAID) return inCoins(state, sale, rows, at).map(named)
     if (rows.every((row) => row.methodId === by)) return rows.map(named)
     return fail('REFUND_PAYMENT_MISMATCH', `not all of ${due} goes back by "${by}"`)
+  }
+  if (lostDebts(state, sale).includes(true)) {
+    fail('REFUND_PAYMENT_MISMATCH', `some of "${sale.id}" was written off: nobody had paid all of ${due}`)
   }
   return [{ methodId: by === STORE_CREDIT ? PREPAID_METHOD_ID : by, amount: due }]
 }

@@ -190,6 +190,11 @@ export const paperTexts = {
   'accounts.line.transfer': { en: 'Transfer', id: 'Pemindahan', fr: 'Transfert' },
   'accounts.line.carry': { en: 'Carry-forward', id: 'Saldo pindahan', fr: 'Report' },
   'accounts.line.writeoff': { en: 'Write-off', id: 'Penghapusan piutang', fr: 'Passage en perte' },
+  'accounts.line.notLost': {
+    en: 'Write-off taken back',
+    id: 'Penghapusan dibatalkan',
+    fr: 'Passage en perte annulé',
+  },
   'accounts.line.earlier': { en: 'Earlier balance', id: 'Saldo sebelumnya', fr: 'Solde antérieur' },
   'accounts.line.takenBack': { en: 'Settlement taken back', id: 'Pelunasan dibatalkan', fr: 'Règlement annulé' },
   'accounts.line.from': { en: 'from {name}', id: 'dari {name}', fr: 'de {name}' },

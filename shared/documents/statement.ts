@@ -92,8 +92,8 @@ type TitledLine = Pick<StatementLine, 'kind' | 'about'> & { number?: string | nu
 
 /** What happened, and on which receipt. An excursion that was put on the bill is a charge like any other. */
 export function lineTitle({ kind, number, about, amount = 0 }: TitledLine, t: PaperWords['t']): string {
-  const isTakenBack = kind === 'settlement' && amount > 0 && 'takenBack'
-  const named = about?.earlier ? 'earlier' : isTakenBack || (NAMED.find((one) => one === kind) ?? 'charge')
+  const undone = amount > 0 && ((kind === 'settlement' && 'takenBack') || (kind === 'writeoff' && 'notLost'))
+  const named = about?.earlier ? 'earlier' : undone || (NAMED.find((one) => one === kind) ?? 'charge')
   return [t(`accounts.line.${named}`), number || about?.number].filter(Boolean).join(' ')
 }
 

@@ -109,7 +109,7 @@ function readAbout(state: State, accountId: string, id: string): LineAbout | nul
   const receipt = rowById(state.sales, id)
   if (receipt) return ofReceipt(state, receipt, accountId)
   const entry = rowById(state.valueEntries, id)
-  if (entry?.kind === 'writeoff') return { what: entry.reason }
+  if (entry?.kind === 'writeoff') return { number: receiptNumberOf(state, entry.fromSaleId), what: entry.reason }
   if (entry) {
     const other = accountTitle(state, rowById(state.valueEntries, entry.linkedId)?.accountId)
     const number = receiptNumberOf(state, entry.saleId ?? entry.fromSaleId)

@@ -85,8 +85,7 @@ export const settlementRefunds = ({ valueReceipts }: Pick<State, 'valueReceipts'
 
 /** How often something that had paid a charge was undone: what was paid may be open again. */
 export const undoneMoves = (state: Pick<State, 'valueReceipts' | 'valueEntries'>): number =>
-  settlementRefunds(state).length +
-  (state.valueEntries ?? []).filter((row) => row.kind !== 'writeoff' && row.undoes !== undefined).length
+  settlementRefunds(state).length + (state.valueEntries ?? []).filter((row) => row.undoes !== undefined).length
 
 /** Money that a customer paid on their account, or a company on its own. */
 export function settlementById(
@@ -201,8 +200,8 @@ function bookMoves(state: State, only: string | null): ReceivableMove[] {
 
 function entryMoves(state: State, only: string | null): ReceivableMove[] {
   return rowsOf(state.valueEntries, entryAccounts, only).map((row) => {
-    const { accountId, id, kind, amount, storeId, at } = row
-    const { saleId = null, dueAt = null, undoes } = row.kind === 'writeoff' ? {} : row
+    const { accountId, id, kind, amount, storeId, at, undoes } = row
+    const { saleId = null, dueAt = null } = row.kind === 'writeoff' ? {} : row
     // Whoever had taken the bill over gets something back of it.
     if (undoes && amount < 0) return { accountId, id, kind: 'refund', amount, saleId: undoes, storeId, at }
     const allocations = saleId !== null && amount < 0 ? [{ saleId, amount: -amount }] : null

@@ -42,6 +42,18 @@ test.each<[who: string, records: object[], owed: number[], inMoney: number]>([
   expect(owes(run(state, command('sale.refund', refund)))).toEqual(owed)
 })
 
+test('what an agency had paid before it passed the bill on goes back once the firm owes nothing', () => {
+  const state = run(
+    villa,
+    leaves('agency'),
+    pays('agency', 10_000),
+    moves('agency', 'firm'),
+    command('sale.refund', refund),
+  )
+  expect(owes(state)).toEqual([0, 0, 15_000])
+  expect(creditPaidOut(state, 'villa', 'dinner', 25_000)).toBe(10_000)
+})
+
 test('the rest of a dinner comes off the same bill, and its statement says what for', () => {
   const again = () => command('sale.refund', refund)
   const state = run(villa, leaves('agency'), moves('agency', 'firm'), again(), again())

@@ -1,5 +1,5 @@
-import type { AccountMove, TakenOver, ToldCharge } from '../accounts/rows.ts'
-import { sum } from '../core/money.ts'
+import type { AccountEntry, AccountMove, TakenOver, ToldCharge } from '../accounts/rows.ts'
+import { sum, sumsBy } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
 import type { RefundRow } from '../receipts/rows.ts'
@@ -8,8 +8,8 @@ import { type ChargesOf, createCharges } from './dues.ts'
 import { saleAccountParts } from './ledger.ts'
 
 /**
- * A charge may stand on another bill by now: a guest left and an agency took theirs over, which a company pays in turn. What
- * is given back for it comes off that bill, and nobody is paid what nobody had paid.
+ * A charge may stand on another bill by now: a guest left and an agency took theirs over, which a company pays in turn. Or it
+ * was written off. What is given back for it comes off that bill or that loss, and nobody is paid what nobody had paid.
  */
 
 const moveOf = (state: State, id: string): AccountMove | undefined => {
@@ -17,11 +17,12 @@ const moveOf = (state: State, id: string): AccountMove | undefined => {
   return entry && entry.kind !== 'writeoff' ? entry : undefined
 }
 
-/** What of a charge is still to pay where it was made, and what of it moved away. */
+/** What of a charge is still to pay where it was made, what was written off there, and what of it moved away. */
 function whereItWent(state: State, chargesOf: ChargesOf, accountId: string, chargeId: string) {
   const { row, without = [] } = chargesOf(accountId).charges.get(chargeId) ?? {}
-  const moved = without.flatMap(({ credit: { id }, amount }) => (moveOf(state, id) ? [{ id, amount }] : []))
-  return { left: Math.max(0, row?.remaining ?? 0), moved }
+  const lost = without.filter(({ credit }) => credit.kind === 'writeoff')
+  const moved = without.filter(({ credit }) => moveOf(state, credit.id))
+  return { left: Math.max(0, row?.remaining ?? 0), lost, moved }
 }
 
 /** What the shop server told of an old receipt's charge, where this copy lacks the others of its account. */
@@ -43,7 +44,7 @@ function nextBills(state: State, accountId: string, saleId: string, amount: numb
   })
 }
 
-/** Who owes so much of a receipt's charge in the place of the account that it names. */
+/** Where so much of a receipt's charge ended that the account which it names doesn't owe. */
 export function takenOver(
   state: State,
   accountId: string,
@@ -56,33 +57,40 @@ export function takenOver(
   const found: TakenOver[] = []
   const claimed = new Map<string, number>()
 
-  function claim(into: AccountMove, out: string, most: number): number {
-    const before = claimed.get(into.accountId) ?? 0
-    const share = Math.min(most, Math.max(0, chargesOf(into.accountId).owed - before))
+  function claim(holder: string, outs: readonly string[], most: number): number {
+    const before = claimed.get(holder) ?? 0
+    const share = Math.min(most, Math.max(0, chargesOf(holder).owed - before))
     if (share <= 0) return 0
-    claimed.set(into.accountId, before + share)
-    found.push({ accountId: into.accountId, amount: share, out, into: into.id })
+    claimed.set(holder, before + share)
+    found.push({ accountId: holder, amount: share, outs })
     return share
   }
 
-  /** Gives how much of it somebody owes. */
-  function follow(from: string, chargeId: string, most: number, path: readonly string[], first?: string): number {
+  /** Gives how much of it was written off, or is owed by somebody else. */
+  function follow(from: string, chargeId: string, most: number, outs: readonly string[]): number {
     let rest = most
-    for (const { id, amount: share } of whereItWent(state, chargesOf, from, chargeId).moved) {
-      const into = moveOf(state, moveOf(state, id)?.linkedId ?? '')
+    const { lost, moved } = whereItWent(state, chargesOf, from, chargeId)
+    // Before what anybody paid.
+    for (const { credit, amount: share } of lost) {
+      const back = Math.min(rest, share)
+      if (back > 0) found.push({ accountId: from, amount: back, outs, writtenOff: credit.id })
+      rest -= back
+    }
+    for (const { credit, amount: share } of moved) {
+      const into = moveOf(state, moveOf(state, credit.id)?.linkedId ?? '')
       const wanted = Math.min(rest, share)
-      if (!into || wanted <= 0 || path.includes(into.accountId)) continue
-      const [holder, out] = [into.accountId, first ?? id]
-      const here = claim(into, out, Math.min(wanted, whereItWent(state, chargesOf, holder, into.id).left))
-      const onward = here < wanted ? follow(holder, into.id, wanted - here, [...path, holder], out) : 0
+      if (!into || wanted <= 0 || outs.includes(credit.id)) continue
+      const [holder, way] = [into.accountId, [...outs, credit.id]]
+      const here = claim(holder, way, Math.min(wanted, whereItWent(state, chargesOf, holder, into.id).left))
+      const onward = here < wanted ? follow(holder, into.id, wanted - here, way) : 0
       // Whoever paid that bill and has another pays less for the next.
-      rest -= here + onward + claim(into, out, wanted - here - onward)
+      rest -= here + onward + claim(holder, way, wanted - here - onward)
     }
     return most - rest
   }
 
   const { left } = whereItWent(state, chargesOf, accountId, saleId)
-  if (amount > left) follow(accountId, saleId, amount - left, [accountId])
+  if (amount > left) follow(accountId, saleId, amount - left, [])
   return found
 }
 
@@ -96,8 +104,8 @@ export function payersOf(
 ): string[] {
   const told = toldCharge(state, accountId, saleId)
   if (told) return told.payers
-  const payers = whereItWent(state, chargesOf, accountId, saleId).moved.flatMap(({ id }) => {
-    const into = moveOf(state, moveOf(state, id)?.linkedId ?? '')
+  const payers = whereItWent(state, chargesOf, accountId, saleId).moved.flatMap(({ credit }) => {
+    const into = moveOf(state, moveOf(state, credit.id)?.linkedId ?? '')
     if (!into || path.includes(into.accountId)) return []
     const onward = payersOf(state, into.accountId, into.id, chargesOf, [...path, accountId])
     return onward.length ? onward : [into.accountId]
@@ -106,27 +114,43 @@ export function payersOf(
 }
 
 /** What a refund took off the bills of others. */
-export const refundedMoves = (state: State, refundId: string): AccountMove[] =>
-  (state.valueEntries ?? []).filter(
-    (row): row is AccountMove => row.kind !== 'writeoff' && row.commandId === refundId && row.amount < 0,
-  )
+export function refundedBills(state: State, refundId: string): Array<Pick<TakenOver, 'accountId' | 'amount'>> {
+  const rows = (state.valueEntries ?? []).filter(({ commandId }) => commandId === refundId)
+  const moved = sumsBy(rows, ({ accountId, amount }) => [accountId, amount])
+  return [...moved].flatMap(([accountId, amount]) => (amount < 0 ? { accountId, amount: -amount } : []))
+}
 
-/** Takes what a refund gives back to an account off the bills on which it stands now. The refund isn't in the state yet. */
+/**
+ * Takes what a refund gives back to an account off the bills on which it stands now, or off what was written off: each entry
+ * that had moved it is undone. The refund isn't in the state yet.
+ */
 export function takeOffBills(state: State, refund: RefundRow): void {
   const { id, originalSaleId, storeId, actor, deviceId, at, reason } = refund
   const bills = [...saleAccountParts(refund)].flatMap(([accountId, amount]) =>
-    takenOver(state, accountId, originalSaleId, amount).map((bill) => ({ ...bill, charged: accountId })),
+    takenOver(state, accountId, originalSaleId, amount),
   )
-  if (!bills.length) return
+  const undone = sumsBy(
+    bills.flatMap(({ amount, outs = [], writtenOff = [] }) =>
+      [outs, writtenOff].flat().map((entry) => [entry, amount] as const),
+    ),
+    (part) => part,
+  )
   const common = { bucket: 'receivable', fromSaleId: originalSaleId, storeId, actor, deviceId, at, reason } as const
-  const pairs = bills.flatMap(({ accountId, charged, amount, out, into }, index): [AccountMove, AccountMove] => {
+  const entries = [...undone].flatMap(([undoes, amount], index): AccountEntry[] => {
+    const entry = rowById(state.valueEntries, undoes)
+    if (!entry) return []
     const [off, back] = [`${id}:bill${index + 1}`, `${id}:back${index + 1}`]
-    const both = { ...common, kind: 'transfer', commandId: id } as const
+    const again = { ...common, commandId: id, id: back, accountId: entry.accountId, amount, undoes }
+    if (entry.kind === 'writeoff') return [{ ...again, kind: 'writeoff' }]
+    const holder = moveOf(state, entry.linkedId)
+    if (!holder) return []
+    const less = { id: off, accountId: holder.accountId, amount: -amount, undoes: holder.id }
     return [
-      { ...both, id: off, accountId, amount: -amount, linkedId: back, undoes: into },
-      { ...both, id: back, accountId: charged, amount, linkedId: off, undoes: out },
+      { ...common, commandId: id, ...less, kind: 'transfer', linkedId: back },
+      { ...again, kind: 'transfer', linkedId: off },
     ]
   })
+  if (!entries.length) return
   state.valueEntries ??= []
-  state.valueEntries.push(...pairs)
+  state.valueEntries.push(...entries)
 }

@@ -1,4 +1,5 @@
 import { paidByAccounts, type WayBack } from '../../shared/checkout/way-back.ts'
+import { sum } from '../../shared/core/money.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
 import { findAccount } from '../../shared/value/account.ts'
@@ -9,7 +10,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { offBills } from '../ui/money-back.ts'
 
-/** Others may have taken over what a sale had charged: a refund lowers their bills, or its money is theirs. */
+/** Others may have taken over what a sale had charged, or nobody pays it: whose bills a refund lowers, and whose money it is. */
 export function othersBills(
   client: Pick<Client, 'state' | 'money' | 'now'>,
   sale: EffectiveSale,
@@ -27,7 +28,11 @@ export function othersBills(
     const names = payers.length || isOwn ? payers : [account]
     return { amount, name: names.map((payer) => accountTitle(state, payer)).join(', ') }
   })
-  return html`${offBills(client, bills)}${owners.map(
+  const lost = sum(bills, (bill) => (bill.writtenOff ? bill.amount : 0))
+  const owed = bills.filter((bill) => !bill.writtenOff)
+  return html`${offBills(client, owed)}${
+    lost > 0 && html`<p class="refund-drawer">${t('refund.writtenOff', { amount: money(lost) })}</p>`
+  }${owners.map(
     ({ amount, name }) =>
       amount > 0 && name && html`<p class="refund-drawer">${t('refund.paidBy', { name, amount: money(amount) })}</p>`,
   )}`

@@ -388,6 +388,11 @@ export const checkout = {
     id: 'Tagihan {name} berkurang {amount}.',
     fr: 'La note de {name} baisse de {amount}.',
   },
+  'refund.writtenOff': {
+    en: '{amount} of it was a debt that had been written off: nobody paid it, so no money goes back for it.',
+    id: '{amount} di antaranya utang yang sudah dihapus: belum pernah dibayar, jadi tidak ada uang yang dikembalikan.',
+    fr: '{amount} de cette somme étaient une dette passée en perte : personne ne l’a payée, rien n’est donc rendu.',
+  },
   'refund.paidBy': {
     en: '{name} had paid this bill: {amount} of the money is theirs.',
     id: 'Tagihan ini sudah dibayar {name}: {amount} adalah uang mereka.',

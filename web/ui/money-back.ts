@@ -60,5 +60,5 @@ export const offBills = (
 ): Markup[] =>
   bills.map(
     ({ accountId, amount }) =>
-      html`<p class="refund-drawer">${t('refund.offBill', { name: accountTitle(state, accountId), amount: money(Math.abs(amount)) })}</p>`,
+      html`<p class="refund-drawer">${t('refund.offBill', { name: accountTitle(state, accountId), amount: money(amount) })}</p>`,
   )
