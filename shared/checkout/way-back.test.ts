@@ -115,6 +115,21 @@ describe('what goes back', () => {
     expect(giveBack(run(exact, ...before), 8).ways).toEqual(expected)
   })
 
+  it('to each of two deposits what it had paid, and the coins of the rest in cash', () => {
+    const paidAhead = ['d', 'e'].map((id) =>
+      command('deposit.take', { id, customerId: 'budi', amount: 20_000, payments: payments({ cash: 20_000 }) }),
+    )
+    const paid = [
+      { methodId: 'value:deposit', amount: 20_000, depositId: 'd' },
+      { methodId: 'value:deposit', amount: 467, depositId: 'e' },
+      { methodId: 'cash', amount: 5_533 },
+    ]
+    const exact = house({ stores: [{ id: 'main', name: 'Main' }] as State['stores'] })
+    const sold = sell({}, 's', { lines: [{ itemId: 'dish', quantity: 26 }], payments: paid })
+    const { after } = giveBack(run(exact, ...paidAhead, sold), 26)
+    expect(after.sales.at(-1)?.payments.map(({ amount }) => amount)).toEqual([20_000, 467, 5_533])
+  })
+
   it('in money where its order is closed and no deposit could pay it any more', () => {
     const cake = { itemId: 'cake', quantity: 1 }
     const deposit = { id: 'd', amount: 40_000, payments: payments({ card: 40_000 }) }

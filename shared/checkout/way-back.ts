@@ -157,7 +157,8 @@ function paymentsBy(
   if (by === AS_PAID || isOwn) {
     const only = isOwn ? by : undefined
     const rows = byOpenWays(state, sale, impliedRefundPayments(state, sale, due, lines, valueTotal, only), lines, at)
-    if (by === AS_PAID) return inCoins(state, sale, rows, at).map(named)
+    // Value goes back in money alone, to the rupiah.
+    if (by === AS_PAID) return (valueTotal ? rows : inCoins(state, sale, rows, at)).map(named)
     if (rows.every((row) => row.methodId === by)) return rows.map(named)
     return fail('REFUND_PAYMENT_MISMATCH', `not all of ${due} goes back by "${by}"`)
   }
