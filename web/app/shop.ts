@@ -94,10 +94,10 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
     apply: applyHere,
     demoShop,
     startPrinting: till.hardware.start,
-    blocks(action: string): boolean {
+    blocks(action: string, { dataset }: HTMLElement): boolean {
       const blocked = till.training.blocks(action)
       if (blocked) till.training.refuse()
-      return blocked
+      return blocked || till.shifts.opensBefore(action, () => act(action, dataset))
     },
     afterSync() {
       till.fleet.afterSync()

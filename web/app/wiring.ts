@@ -80,7 +80,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     memory,
     sheets,
     screens,
-    blocks: (action) => shop?.blocks(action) ?? false,
+    blocks: (action, element) => shop?.blocks(action, element) ?? false,
     toast: (text) => toast(text, { error: true }),
     errorText,
     showError,

@@ -37,6 +37,12 @@ export type ShiftOpenClient = Pick<
   | OpensSheets
 >
 
+/** What their sheets take or give moves through a drawer: nobody fills one in, and reads at its end that none is open. */
+export const NEED_DRAWER = [
+  ...['refund-sale', 'settle-account', 'tf-settle', 'tf-settle-out', 'trade-collect', 'trade-collect-customer'],
+  ...['deposit-take', 'order-deposit', 'prepaid-issue'],
+]
+
 export interface ShiftOpenDeps {
   /** Opens the form of a first member of the team. */
   newMember(saved: () => unknown): unknown
@@ -207,6 +213,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     }
     const busy = tillBusyShift()
     if (busy) throw new Error(tillBusyText(busy))
+    if (!client.can('shift.manage')) throw new Error(t('auth.roleDenied'))
     if (opensNone()) throw new Error(t('app.pinRequired'))
     const warning = elsewhereWarning(client.actor())
     const body = html`${notice(t('shift.openNotice'))}
@@ -227,5 +234,12 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     })
   }
 
-  return { needsShift, tillBusy, shiftGate, submitGate, openShift, startShift }
+  /** Opens a shift before what somebody pressed, where that needs one. */
+  function opensBefore(action: string, then: () => unknown): boolean {
+    const waits = NEED_DRAWER.includes(action) && lacksShift(client)
+    if (waits) openShift(then)
+    return waits
+  }
+
+  return { needsShift, tillBusy, shiftGate, submitGate, openShift, opensBefore, startShift }
 }

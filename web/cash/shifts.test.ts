@@ -117,6 +117,18 @@ describe('the gate', () => {
     expect(clientOf(base(), 'ana').shifts.shiftGate().text).toContain('name="shiftStaff" value="ana"')
   })
 
+  test.each([
+    ['refund-sale', true, ['Open a shift', 'then it']],
+    ['refund-sale', false, []],
+    ['sale-receipt', true, []],
+  ])('%s, where a shift is asked for: %s, shows %j first', async (action, requireShift, shown) => {
+    const { shifts, sheets } = clientOf(base({ requireShift }), 'ana')
+    const told: string[] = []
+    expect(shifts.opensBefore(action, () => told.push('then it'))).toBe(shown.length > 0)
+    await sheets[0]?.submit?.(formOf({ staffId: 'ana', startingCash: '' }))
+    expect([...sheets.map(({ title }) => title), ...told]).toEqual(shown)
+  })
+
   test('a member with a shift on another till is warned, and may open all the same', async () => {
     const { shifts, sheets, sent } = clientOf(run(base(), openFor('ana', 'till-2')), 'ana')
     shifts.openShift()

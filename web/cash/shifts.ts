@@ -70,6 +70,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
     tillBusy: open.tillBusy,
     shiftGate: open.shiftGate,
     openShift: open.openShift,
+    opensBefore: open.opensBefore,
     startShift: open.startShift,
     pages: { shifts: renderShifts },
     shiftDetail,

@@ -7,7 +7,6 @@ import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { refundRestockDefault } from '../../shared/tickets/bills.ts'
 import type { Client } from '../client/client.ts'
-import { lacksShift } from '../client/money-shift.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { dishTitle, lineWords } from '../tickets/ticket-words.ts'
 import type { Reasons } from '../till/reasons.ts'
@@ -17,21 +16,16 @@ import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { soldName } from '../ui/sold-name.ts'
 import { notice } from '../ui/states.ts'
-import type { CompletionDeps } from './complete-sale.ts'
 import { type GivingBack, saleNamed } from './giving-back.ts'
 import { refundEntries, refundMethods, touchesStock } from './refund-data.ts'
 
 const REASON = 'reasonId'
 const NO_TOTAL = '—'
 
-export interface RefundSheetDeps
-  extends Pick<Reasons, 'reasonChoices' | 'readReason'>,
-    Pick<CompletionDeps, 'openShift'> {}
-
 /** Gives back some goods of a recorded sale, or all that is left of it. */
 export function createRefundSheet(
-  client: Pick<Client, 'state' | 'page' | 'money' | 'now' | 'currentShift' | 'showModal'>,
-  { reasonChoices, readReason, openShift }: RefundSheetDeps,
+  client: Pick<Client, 'state' | 'money' | 'now' | 'showModal'>,
+  { reasonChoices, readReason }: Pick<Reasons, 'reasonChoices' | 'readReason'>,
   { opens, viaField, paymentsOf, recorded, showBack }: GivingBack,
 ) {
   const { money } = client
@@ -65,8 +59,6 @@ export function createRefundSheet(
   function refundSale(id: string | undefined): void {
     const { state } = client
     const sale = saleNamed(state, id)
-    // Nobody fills in all of it, and reads then that no drawer is open.
-    if (sale.storeId === client.page.activeStore && lacksShift(client)) return void openShift(() => refundSale(id))
     const reasons = reasonChoices('refund', REASON, {}, { open: true })
     const rest = restOfSale(state, sale, client.now())
     // Goods may go back one by one in a way that can't take them all together.

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../client/client.ts'
-import { t } from '../i18n.ts'
 import { fakeForm } from '../ui/fake-form.ts'
 import { html } from '../ui/html.ts'
 import { createRefundUI, type RefundClient, type RefundDeps } from './refunds.ts'
@@ -52,24 +51,6 @@ async function voided(news = sold, opened = sold) {
 
 test('a manager without a drawer of their own voids a sale out of the one that took its money', async () => {
   expect((await voided()).sales.at(-1)).toMatchObject({ void: true, shiftId: 'of-ana' })
-})
-
-test('where no drawer is open, a refund has a shift opened before anybody fills it in', () => {
-  const shown: string[] = []
-  const client = {
-    state: sold,
-    page: { activeStore: 'main' },
-    money: String,
-    now: () => NOON,
-    currentShift: () => (shown.length ? sold.shifts[0] : undefined),
-    showModal: (title: string) => shown.push(title),
-  }
-  const openShift = (then: () => unknown) => {
-    shown.push('Open a shift')
-    then()
-  }
-  createRefundUI(client as unknown as RefundClient, { ...deps, openShift } as unknown as RefundDeps).refundSale('s1')
-  expect(shown).toEqual(['Open a shift', t('receipt.refundTitle')])
 })
 
 test('what another till just gave back is not given back again', async () => {

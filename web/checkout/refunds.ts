@@ -1,11 +1,11 @@
 import type { ActionTable, Client } from '../client/client.ts'
 import { createGivingBack, type GivingClient, type GivingDeps } from './giving-back.ts'
-import { createRefundSheet, type RefundSheetDeps } from './refund-sheet.ts'
+import { createRefundSheet } from './refund-sheet.ts'
 import { createRepaySheet, type RepayDeps } from './repay-sheet.ts'
 import { createVoidSheet, type VoidDeps } from './void-sheet.ts'
 
 export type RefundClient = GivingClient & Pick<Client, 'uid'>
-export interface RefundDeps extends GivingDeps, RefundSheetDeps, VoidDeps, RepayDeps {}
+export interface RefundDeps extends GivingDeps, VoidDeps, RepayDeps {}
 
 /** What can still be done about a recorded sale: give goods back, void it whole, or correct how it was paid. */
 export function createRefundUI(client: RefundClient, deps: RefundDeps) {

@@ -25,8 +25,8 @@ export interface EventDeps {
     fields(type: 'input' | 'change' | 'focus'): readonly FieldListener[]
     enter(): readonly EnterListener[]
   }
-  /** Training keeps some actions back. */
-  blocks(action: string): boolean
+  /** Training keeps some actions back, and others wait until a shift is open. */
+  blocks(action: string, element: HTMLElement): boolean
   toast(text: string): void
   errorText: Client['errorText']
   showError(error: unknown): void
@@ -58,6 +58,7 @@ export function installEvents(deps: EventDeps): void {
     if (memory.busy && atWork.has(element)) return
     atWork.add(element)
     try {
+      if (deps.blocks(name, element)) return
       await screens.act(name, element)
       deps.changed()
     } catch (error) {
@@ -84,8 +85,7 @@ export function installEvents(deps: EventDeps): void {
     const actor = target.closest<HTMLElement>('[data-action]')
     if (actor) {
       event.preventDefault()
-      const name = actor.dataset.action ?? ''
-      if (!deps.blocks(name)) void dispatch(name, actor)
+      void dispatch(actor.dataset.action ?? '', actor)
       return
     }
     if (target.matches('.modal-backdrop.is-sheet, .modal-backdrop.is-dialog')) {
