@@ -187,7 +187,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   function watched(): Markup {
     const { state, page } = client
     const low = state.items
-      .filter((item) => !item.deleted)
+      .filter((item) => !item.deleted && item.active !== false)
       .flatMap((item) => stockAlerts(state, item, page.activeStore).map((slot) => ({ itemId: item.id, ...slot })))
       .slice(0, WATCHED)
     const rows = low.map((slot) => {
