@@ -37,8 +37,11 @@ interface ControlEvent {
   keeper: string
 }
 
-const keeperOf = (state: State, row: ControlRow): string =>
-  rowById(state.sales, row.ref)?.staffId ?? rowById(state.shifts, row.shiftId)?.staffId ?? row.staffId
+/** Where nobody opens shifts, nobody keeps one. */
+function keeperOf(state: State, { ref, shiftId, staffId }: ControlRow): string {
+  const keeper = shiftId && (rowById(state.sales, ref)?.staffId ?? rowById(state.shifts, shiftId)?.staffId)
+  return keeper || staffId
+}
 
 export function controlEvents(state: State, { voids }: SalesBreakdown): ControlEvent[] {
   const given = ({ ref, staffId, promisedAt }: ControlRow) => `${ref} ${staffId} ${promisedAt}`

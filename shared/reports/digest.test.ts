@@ -294,7 +294,7 @@ describe('who did it, who let them, and whose shift it was', () => {
     expect(approvals.rows.map((row) => row.approverId)).toEqual(approver ? [approver] : [])
   })
 
-  const by = { ana: 'Ana (authorised by Mia)', budi: 'Budi (authorised by Mia) · Ana’s shift' }
+  const by = { ana: 'Ana (authorised by Mia)', budi: 'Budi (authorised by Mia)' }
   test.each<[what: string, coffees: number, teas: number, more: PlainObject[], told: Array<keyof typeof by>]>([
     ['writes a note', 2, 1, [], ['ana']],
     ['takes off the tea', 2, 0, [], ['ana']],
@@ -313,7 +313,8 @@ describe('who did it, who let them, and whose shift it was', () => {
     const left = known.lines.map((dish) => ({ ...dish, quantity: dish.itemId === 'coffee' ? coffees : teas }))
     const next = { lines: [...left.filter(({ quantity }) => quantity), ...more], note: 'Back door', changedFrom: known }
     const state = run(
-      { ...start, settings, customers },
+      // Where nobody opens shifts, nobody keeps one either.
+      { ...start, settings, customers, shifts: [] },
       command('engagement.save', { ...order, lines }, { actor: 'ana', at: agoDays(2), approval }),
       command('engagement.save', { ...order, ...next }, { actor: 'budi', at: agoDays(1), approval }),
     )
