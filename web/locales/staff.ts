@@ -566,9 +566,9 @@ export const staff = {
   'staff.applyReview': { en: 'Approve and apply', id: 'Setujui dan terapkan', fr: 'Approuver et appliquer' },
   'staff.reject': { en: 'Reject', id: 'Tolak', fr: 'Refuser' },
   'staff.review.total': {
-    en: 'Total difference {units}\u00a0· {value}',
-    id: 'Total selisih {units}\u00a0· {value}',
-    fr: 'Écart total {units}\u00a0· {value}',
+    en: 'Total difference {units} · {value}',
+    id: 'Total selisih {units} · {value}',
+    fr: 'Écart total {units} · {value}',
   },
   'staff.review.linesOff': {
     en: { one: '{count} of {total} items differs', other: '{count} of {total} items differ' },

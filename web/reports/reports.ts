@@ -51,10 +51,8 @@ interface ReportsDeps {
 /** A report. What a plugin brings is one table, with the report's own id. */
 type Tab = Omit<ReportTab, 'tables' | 'file' | 'when'> & { tables: readonly string[]; file?: string }
 
-/** The hours with trade, and the quiet ones between them: a bar's night follows its evening. */
-function busyHours(hours: readonly HourRow[], dayStartsAt: string | undefined): readonly HourRow[] {
-  const first = Math.floor(clockMinutes(dayStartsAt) / 60)
-  const rows = [...hours.slice(first), ...hours.slice(0, first)]
+/** The hours with trade, and the quiet ones between them. */
+function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
   const busy = ({ transactions, refunds }: HourRow) => transactions > 0 || refunds > 0
   return rows.slice(Math.max(0, rows.findIndex(busy)), rows.findLastIndex(busy) + 1)
 }
@@ -200,11 +198,18 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   // ---------- a report ----------
 
+  /** The rows of a table, on the screen and in its file alike: a bar's night follows its evening. */
+  function rowsOf(name: string, data: ReportData): readonly object[] {
+    const rows = tableFor(name).rows(data)
+    if (name !== 'hours') return rows
+    const first = Math.floor(clockMinutes(findById(client.state.stores, store)?.dayStartsAt) / 60)
+    return [...rows.slice(first), ...rows.slice(0, first)]
+  }
+
   function tableOf(name: string, data: ReportData, labels: Labels): Markup | '' {
     const table = tableFor(name)
-    const all = table.rows(data)
-    const { dayStartsAt } = findById(client.state.stores, store) ?? {}
-    const rows = name === 'hours' ? busyHours(all as readonly HourRow[], dayStartsAt) : all
+    const all = rowsOf(name, data)
+    const rows = name === 'hours' ? busyHours(all as readonly HourRow[]) : all
     if (!rows.length) return ''
     const action = name === 'refunds' && {
       label: t('reports.col.receipt'),
@@ -294,9 +299,10 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const tab = current()
     const { value, notice: words, pending } = served()
     if (pending && tab.id !== 'stock') throw new Error(words)
-    const table = tableFor(tab.file ?? tab.tables[0] ?? '')
+    const name = tab.file ?? tab.tables[0] ?? ''
+    const table = tableFor(name)
     const columns = table.columns(labelsOf(value))
-    const rows = table.rows(dataOf(value))
+    const rows = rowsOf(name, dataOf(value))
     const text = toCSV([
       columns.map((column) => column.label),
       ...rows.map((row) => columns.map((column) => column.value(row))),
