@@ -187,6 +187,13 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     return ticket ? pricedSince(client.state, ticket, client.now(), totalAt) : client.now()
   }
 
+  const priceAsBilled = (priceAt: (at: string) => SalePreview): SalePreview =>
+    priceAt(pricedAt((at) => priceAt(at).total))
+
+  /** What this comes to in the place of the basket. It throws whatever the sale refuses. */
+  const tried = (payload: SalePayload): SalePreview =>
+    priceAsBilled((at) => calculateSale(catalogState(), payload, { at }))
+
   const saleMemo = remembered<SalePreview>()
 
   /** The priced basket, or another list of lines with what `extra` says of it. It never throws. */
@@ -211,8 +218,8 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
       if (!own) return calculateSale(state, payload, { at: client.now() })
       // Promotions start and end on the minute.
       const minute = payload.pricedAt ? '' : minuteOf(client.now())
-      const at = () => payload.pricedAt ?? pricedAt((time) => priceAt(time).total)
-      return saleMemo([state, page.basketCatalog, JSON.stringify(payload), minute], () => priceAt(at()))
+      const price = () => (payload.pricedAt ? priceAt(payload.pricedAt) : priceAsBilled(priceAt))
+      return saleMemo([state, page.basketCatalog, JSON.stringify(payload), minute], price)
     } catch (error) {
       // A discount may be for more than is rung up so far: the goods keep their price, and the payment says why.
       return { ...(payload.discount ? safeSale(lines, { ...extra, discount: 0 }) : zeroSale()), error }
@@ -271,6 +278,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     tileState,
     salePayload,
     pricedAt,
+    tried,
     tillPriceContext,
     safeSale,
     unpriced,

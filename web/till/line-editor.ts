@@ -1,7 +1,6 @@
 import { modifierProblems } from '../../shared/catalogue/modifiers.ts'
 import { MAX_MONEY, MAX_QUANTITY } from '../../shared/core/validate.ts'
 import { lineAmount } from '../../shared/receipts/charges.ts'
-import { calculateSale } from '../../shared/sale/basket.ts'
 import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
 import { lacksPrice, unnamedPrice } from '../../shared/sale/open-price.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
@@ -169,7 +168,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const at = ordering ? 0 : (place ?? 0)
     const lines = others.toSpliced(at, place === null ? 0 : 1, line)
     const payload = { ...deps.salePayload(lines), discount: 0, redeemedPoints: 0 }
-    const priced = calculateSale(deps.catalogState(), payload, { at: client.now() }).lines[at]
+    const priced = deps.tried(payload).lines[at]
     return priced ? lineAmount(priced) : 0
   }
 

@@ -2,7 +2,6 @@ import { type MenuCandidate, menuCandidates } from '../../shared/catalogue/menu-
 import { isMenu } from '../../shared/catalogue/menus.ts'
 import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { calculateSale } from '../../shared/sale/basket.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { ringUpInstead } from '../client/basket.ts'
@@ -16,7 +15,7 @@ import type { Basket } from './basket.ts'
 /** Offers to sell what stands in the basket as a set menu, where that is cheaper for the guest. */
 
 interface MenuSuggestDeps {
-  basket: Pick<Basket, 'catalogState' | 'salePayload'>
+  basket: Pick<Basket, 'catalogState' | 'salePayload' | 'tried'>
   scheduleCart(): void
 }
 
@@ -49,7 +48,7 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
         at,
         newId: client.uid(),
         // What the guest pays: a punch card may pay for a dish by itself, and for no set.
-        total: (lines) => toCollect(calculateSale(priced, basket.salePayload(lines), { at })),
+        total: (lines) => toCollect(basket.tried(basket.salePayload(lines))),
       }),
     )
   }

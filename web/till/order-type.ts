@@ -3,7 +3,6 @@ import { offeredOrderTypes, orderTypeDining, typeOfDining } from '../../shared/c
 import { unlessRefused } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
-import { calculateSale } from '../../shared/sale/basket.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import { attachCustomer, isPickup, keepTerms, serveAs } from '../client/basket.ts'
@@ -25,7 +24,7 @@ const typeName = (type: OrderType): string => orderTypeLabel(type, t)
 type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'showModal' | 'closeModal'>
 
 interface OrderTypeDeps {
-  basket: Pick<Basket, 'salePayload' | 'catalogState'>
+  basket: Pick<Basket, 'salePayload' | 'tried'>
   preferences: Pick<TillPreferences, 'cramped' | 'defaultOrderType' | 'saveDefaultOrderType'>
 }
 
@@ -96,10 +95,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
   }
 
   /** What the guest pays. */
-  const totalNow = (): number =>
-    toCollect(
-      calculateSale(deps.basket.catalogState(), { ...deps.basket.salePayload(), ...payload() }, { at: client.now() }),
-    )
+  const totalNow = (): number => toCollect(deps.basket.tried({ ...deps.basket.salePayload(), ...payload() }))
 
   /** What the basket would cost with a type. Afterwards it is as it was. */
   function totalWith(type: OrderType): number {
