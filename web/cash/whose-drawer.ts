@@ -4,6 +4,7 @@ import { rowsWith } from '../../shared/core/row-index.ts'
 import type { Client } from '../client/client.ts'
 import { closesShift } from '../client/money-shift.ts'
 import { formatDate, t } from '../i18n.ts'
+import { isElsewhere } from '../ui/drawer-elsewhere.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
@@ -14,10 +15,6 @@ import { openingOf } from './shift-facts.ts'
 /** Whose drawer cash counts in, told wherever that isn't plainly one's own: else its keeper is short, and nobody knows why. */
 
 type DrawerClient = Pick<Client, 'state' | 'envelope' | 'actor'>
-
-/** Whether a shift was opened at another till, where its drawer is. */
-const isElsewhere = ({ envelope }: Pick<Client, 'envelope'>, { deviceId }: Shift): boolean =>
-  Boolean(deviceId) && deviceId !== envelope?.deviceId
 
 /** Whoever takes over a till has its cash to answer for, though a colleague's shift is open at another one. */
 export const opensHere = (client: DrawerClient & Pick<Client, 'can'>, shift: Shift): boolean =>
