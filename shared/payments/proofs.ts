@@ -71,13 +71,12 @@ export function proofTags(state: State, value: unknown, storeId: string | null, 
 /** What a row keeps of its proof, with the demand for a photo that was in force when it was paid. */
 export function settleProof(
   state: State,
-  payment: Pick<PaymentInput, 'proof'>,
+  { proof: given }: { proof?: unknown },
   method: Pick<PaymentMethod, 'proofPhoto'>,
   path: string,
   { storeId, proofs = false }: { storeId: string | null; proofs?: boolean },
 ): { proof?: PaymentProof; proofRequired?: true } {
   const required = proofs && proofRequiredOf(method) ? { proofRequired: true as const } : {}
-  const given: unknown = payment.proof
   if (given === undefined || given === null) return required
   const at = `${path}.proof`
   if (!proofs) fail('PROOF_INVALID', `${at}: a proof is taken with a sale or afterwards (sale.paymentProof)`)

@@ -84,6 +84,7 @@ function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
     ...(part.reference && { reference: part.reference }),
     ...(part.verified && { verified: true as const }),
     ...(part.attemptId && { attemptId: part.attemptId, ...(part.provider && { provider: part.provider }) }),
+    ...(part.proof && { proof: part.proof }),
     ...(part.proofRequired && { proofRequired: true as const }),
     ...(Object.keys(named).length && { part: named }),
     ticketPaymentId: part.id,

@@ -63,6 +63,14 @@ describe('paying a share of a ticket', () => {
     )
   })
 
+  it('brings the photo of the payment onto the receipt', () => {
+    const photos = [`data:image/png;base64,${'A'.repeat(80)}`]
+    const paid = run(table(10_000), pay(20_000, { methodId: 'qris', proof: { photos } }))
+    const payments = [{ methodId: 'cash', amount: 10_000 }]
+    const { sales } = run(paid, command('sale.complete', { ticketId: 't1', lines, payments }))
+    expect((sales[0] as SaleRow).payments[0]?.proof).toMatchObject({ photos })
+  })
+
   it.each([
     ['clears the ticket', 12_340, {}, { rounding: -40 }],
     ['clears it with the exact cash', 12_340, { tendered: 12_300 }, { rounding: -40, tendered: 12_300, change: 0 }],

@@ -12,12 +12,12 @@ import {
   type PlainObject,
 } from '../core/validate.ts'
 import { isOnWord } from '../payments/came.ts'
-import { paymentProof, proofRequiredOf } from '../payments/proofs.ts'
+import { paymentProof, settleProof } from '../payments/proofs.ts'
 import { billOf, ticketPaid, ticketParts } from '../receipts/held-parts.ts'
 import { isDrawerOpen, ofDrawer, resolveShift, shiftGivingBack } from '../receipts/shift.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { assertTip, assertTipMethod, tipsEnabled } from '../sale/payment-tips.ts'
-import type { SalePayload } from '../sale/rows.ts'
+import type { PaymentInput, SalePayload } from '../sale/rows.ts'
 import { cashTendered, surchargeRate } from '../sale/settlement.ts'
 import { partBack } from '../sale/shares-back.ts'
 import { parseTipStaff } from '../sale/tips.ts'
@@ -51,6 +51,7 @@ export const TICKET_PAY_KEYS = [
   'attemptId',
   'heldTip',
   'tipStaff',
+  'proof',
 ] as const
 const REFUND_KEYS = ['id', 'paymentId', 'methodId', 'reason', 'reasonId', 'shiftId', 'storeId'] as const
 
@@ -161,6 +162,8 @@ export interface TicketPaying {
   /** A tip that came with the money: the sale that closes the ticket takes it over. */
   heldTip?: number
   tipStaff?: SalePayload['tipStaff']
+  /** What shows that the money came: its guest has left by the time that their table is paid. */
+  proof?: PaymentInput['proof']
 }
 
 /** A card that paid a tip too can't be charged anew, so the share keeps it. A tip in cash is given with the last payment. */
@@ -215,7 +218,7 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
     ...(data.tendered !== undefined && { tendered, change: tendered - collected }),
     ...(rate > 0 && { surchargeRate: rate, surcharge: percentOf(amount, rate) }),
     ...notes,
-    ...(proofRequiredOf(method) && { proofRequired: true as const }),
+    ...settleProof(state, data, method, 'data', { storeId, proofs: true }),
     ...(lineShares?.length && { lineShares }),
   }
   runHooks('payment.validate', state, row, {

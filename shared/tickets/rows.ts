@@ -59,7 +59,7 @@ export interface Ticket {
 }
 
 type Money = 'methodId' | 'name' | 'type' | 'amount' | 'surchargeRate' | 'surcharge' | 'rounding' | 'tip'
-type Proof = 'tendered' | 'reference' | 'verified' | 'attemptId' | 'provider' | 'proofRequired'
+type Proof = 'tendered' | 'reference' | 'verified' | 'attemptId' | 'provider' | 'proof' | 'proofRequired'
 
 /** Money that came, or went back. Its tip counts with the sale that closes the ticket. */
 interface PartBase extends DrawerTrace, Pick<PaymentRow, Money> {

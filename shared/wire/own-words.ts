@@ -37,7 +37,7 @@ export const OWN_MEMBERS = {
   'shift.close': ['recounts'],
   'staff.clock.out': ['clockOut', 'reason'],
   'ticket.delete': [...BUILT_ON, 'expectedRevision'],
-  'ticket.pay': ['clears', 'asSeen', 'heldTip', 'tipStaff'],
+  'ticket.pay': ['clears', 'asSeen', 'heldTip', 'tipStaff', 'proof'],
   'ticket.refundPayment': ['reasonId'],
   'ticket.save': BUILT_ON,
   'ticket.split': BUILT_ON,

@@ -922,7 +922,7 @@ describe('a payment that is not there yet', () => {
 
   test.each([
     ['at once', 'optional', ['ticket.pay']],
-    ['on its own row where the shop asks for a photo', 'required', []],
+    ['once the photo is there that the shop asks for', 'required', []],
   ] as const)('keeps what a guest paid by a code %s', async (_, proofPhoto, kept) => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const paymentMethods = METHODS.map((each) => ({ ...each, proofPhoto }))
@@ -939,6 +939,8 @@ describe('a payment that is not there yet', () => {
     ticksQris(true)
     await tap('qris-confirm')
     expect(sent.map(({ type }) => type)).toEqual(kept)
+    await tap('pay-proof-photo', { id: '1' })
+    expect(sent).toMatchObject([{ type: 'ticket.pay', data: kept.length ? {} : { proof: { photos: [PHOTO] } } }])
   })
 
   test('pays the whole ticket once somebody left the code that was shown for a share', async () => {

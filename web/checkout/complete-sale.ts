@@ -34,6 +34,7 @@ import {
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { payFigures } from './rehearsal.ts'
+import { savedTicket } from './ticket-shares.ts'
 import { createTriedSale, type TryingClient } from './tried-sale.ts'
 
 /** Makes the sale of an open payment sheet, or takes its payments as shares of a table. */
@@ -176,6 +177,13 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return taken.length > 0 && taken.every(isThere) && !givenBack(open)
   }
 
+  function leadToGap(open: PaySession, rows: readonly PayRow[]): void {
+    const gap = firstGap(open, rows)
+    if (!gap) return
+    sheet.setPayRow(gap.row.id)
+    throw new Error(gap.why)
+  }
+
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
     if (!(await isUpToDate(open))) return
@@ -185,11 +193,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const asked = nextAsked(open, open.rows)
     // Payments whose money is still to come may lack what follows it, such as a photo of the slip.
     const there = open.rows.filter((row) => !asking(open, row))
-    const gap = firstGap(open, there)
-    if (gap) {
-      sheet.setPayRow(gap.row.id)
-      throw new Error(gap.why)
-    }
+    leadToGap(open, there)
     if (payFigures(open).remaining > 0) throw new Error(t('checkout.insufficient'))
     const over = overText(open)
     if (over) throw new Error(over)
@@ -285,11 +289,13 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
           view.focusAmount(open.activeId)
           throw new Error(t('ticketPay.howMuch'))
         }
+        savedTicket(client)
         const asked = nextAsked(open, shares)
         if (asked) {
           asking(open, asked)?.(payPart)
           return
         }
+        if (!open.plainShares) leadToGap(open, shares)
         // Read first, since the sheet that shows the change closes.
         const change = sum(shares, (row) => ownChange(open, row))
         const amount = client.money(await deps.takeShares(open, shares))
@@ -305,8 +311,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     })
 
   /**
-   * Makes what one guest paid by a code a share of the table at once, so that the others can pay the rest at any till. A share
-   * holds no photo: where the shop asks for one, the payment waits for it.
+   * Makes what one guest paid by a code a share of the table at once, so that the others can pay the rest at any till. It waits
+   * for the photo that the shop asks for.
    */
   async function keepShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return

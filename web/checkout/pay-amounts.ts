@@ -128,6 +128,11 @@ export function keepingExact(session: PaySession, work: () => void): void {
     row.amount = others.length ? Math.min(row.amount, mostOf(session, row)) : within(session, row, rowDue(session, row))
 }
 
+/** All guests have said how they pay, and the bill waits for nobody else. */
+export const isAllSaid = (session: PaySession): boolean =>
+  session.rows.every((row) => row.picked || isThere(row) || !row.amount) &&
+  sum(session.rows, ({ amount }) => amount) >= payDue(session)
+
 /** The most that a payment may be. Only cash has change: a card pays at most what the others beside cash leave of the bill. */
 export function mostOf(session: PaySession, row: PayRow): number {
   if (isCash(session, row)) return Number.POSITIVE_INFINITY

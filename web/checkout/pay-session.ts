@@ -244,7 +244,10 @@ export function wayNoteOf<Note extends object>(name: string, blank: () => Note) 
 }
 
 /** The first payment that still lacks something, and what. */
-export function firstGap(session: PaySession, rows = session.rows): { row: PayRow; why: string } | null {
+export function firstGap(
+  session: PaySession,
+  rows: readonly PayRow[] = session.rows,
+): { row: PayRow; why: string } | null {
   for (const row of rows) {
     for (const extra of session.extras) {
       const why = extra.missing?.(row, session)

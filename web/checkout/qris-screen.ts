@@ -1,4 +1,3 @@
-import { sum } from '../../shared/core/money.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { moneyShift } from '../client/money-shift.ts'
@@ -12,7 +11,7 @@ import { html } from '../ui/html.ts'
 import { appBar, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { Completion, CompletionDeps } from './complete-sale.ts'
-import { onTopOf, payDue } from './pay-amounts.ts'
+import { isAllSaid, onTopOf } from './pay-amounts.ts'
 import type { PayRows } from './pay-rows.ts'
 import {
   firstGap,
@@ -111,10 +110,7 @@ export function createQris(
     sheet.paint()
     if (!answer.verified) return undefined
     if (then) return then()
-    // The next guest may still have to say how they pay.
-    const isSaid = session.rows.every((each) => each.picked || isThere(each) || !each.amount)
-    const isCovered = sum(session.rows, (each) => each.amount) >= payDue(session)
-    return isSaid && isCovered ? view.submit() : sheet.keepShare(row)
+    return isAllSaid(session) ? view.submit() : sheet.keepShare(row)
   }
 
   const actions: ActionTable = {

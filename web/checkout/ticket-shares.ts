@@ -5,7 +5,7 @@ import { partCommands, paysOut, type ShareRow } from '../../shared/sale/payment-
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { partBack } from '../../shared/sale/shares-back.ts'
 import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
-import type { TicketPart } from '../../shared/tickets/rows.ts'
+import type { Ticket, TicketPart } from '../../shared/tickets/rows.ts'
 import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { moneyShift } from '../client/money-shift.ts'
@@ -20,6 +20,7 @@ import { notice } from '../ui/states.ts'
 import { cashLast, oweLess, payDue, roundShares, rowDue, tipWith } from './pay-amounts.ts'
 import { isSeen, isThere, type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
+import { paymentInput } from './sale-data.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */
 
@@ -34,18 +35,17 @@ export interface SharesDeps {
   giveBack(): Promise<void>
 }
 
-export function createTicketShares(client: SharesClient, { askReason, giveBack }: SharesDeps) {
-  /** The ticket as everybody sees it: what this till added to it has to be saved first. */
-  function savedTicket() {
-    const { state, page } = client
-    const ticket = findById(state.tickets, page.currentTicket)
-    // Slips that the kitchen has got since then are no change of the order.
-    const lines = ticket && withKitchenData(ticket, { lines: [...page.basket] }).lines
-    const sameLines = ticket && JSON.stringify(ticket.lines) === JSON.stringify(lines)
-    if (!sameLines || (ticket.customerId || '') !== page.customerId) throw new Error(t('ticketPay.saveFirst'))
-    return ticket
-  }
+/** The ticket as everybody sees it: what this till added to it has to be saved before anybody pays a share. */
+export function savedTicket({ state, page }: Pick<Client, 'state' | 'page'>): Ticket {
+  const ticket = findById(state.tickets, page.currentTicket)
+  // Slips that the kitchen has got since then are no change of the order.
+  const lines = ticket && withKitchenData(ticket, { lines: [...page.basket] }).lines
+  const sameLines = ticket && JSON.stringify(ticket.lines) === JSON.stringify(lines)
+  if (!sameLines || (ticket.customerId || '') !== page.customerId) throw new Error(t('ticketPay.saveFirst'))
+  return ticket
+}
 
+export function createTicketShares(client: SharesClient, { askReason, giveBack }: SharesDeps) {
   function shareOf(session: PaySession, row: PayRow, due: number | undefined): ShareRow {
     const method = rowMethod(session, row)
     // Where only a coin that doesn't exist is missing, the share pays the ticket off, and the rounding is noted.
@@ -77,7 +77,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
    * refusal, only the others are taken again.
    */
   async function takeShares(session: PaySession, rows: readonly PayRow[]): Promise<number> {
-    const ticket = savedTicket()
+    const ticket = savedTicket(client)
     const place = {
       ticketId: ticket.id,
       storeId: ticket.storeId || client.page.activeStore,
@@ -103,7 +103,15 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       const id = row.came?.id ?? client.uid()
       const { onTop: heldTip, tipStaff } = tipWith(session, row)
       const tip = isSeen(row) && heldTip && { heldTip, ...(tipStaff && { tipStaff }) }
-      await client.command('ticket.pay', { id, ...share, ...dishes, ...(clears && { clears }), ...tip })
+      const { proof } = paymentInput(session, row)
+      await client.command('ticket.pay', {
+        id,
+        ...share,
+        ...dishes,
+        ...(clears && { clears }),
+        ...tip,
+        ...(proof && { proof }),
+      })
       taken += share.amount
       session.rows = session.rows.filter((each) => each !== row)
       Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))

@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { PROOF_LABEL_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
 import { PROOF_ROW_PHOTOS, proofEligible } from '../../shared/sale/payment-rules.ts'
+import { isAllSaid } from '../checkout/pay-amounts.ts'
 import {
   extraNote,
   isManualQris,
@@ -119,6 +120,9 @@ export function createRowProof(
         if (proof.photos.length >= PROOF_ROW_PHOTOS) throw new Error(t('proof.photoMax'))
         if (!proof.photos.includes(photo)) proof.photos = [...proof.photos, photo]
         sheet.paint()
+        // Others at this table have yet to pay: a share that only waited for its photo is known at all tills now.
+        const session = sheet.session()
+        if (session && isThere(row) && !isAllSaid(session)) await sheet.keepShare(row)
       },
       'pay-proof-remove': ({ dataset: { id, at } }) =>
         change(id, ({ photos }) => ({ photos: photos.filter((_, index) => index !== Number(at)) })),
