@@ -190,15 +190,15 @@ export async function createAtTill(house: House, name: string) {
   /** Confirms a sheet. Why it is done, and who agrees, is asked on the way: for cash that goes out beside a bill, on its own. */
   async function confirm(button = SUBMIT, isForBill = true): Promise<Doing> {
     const deviceId = page.client.envelope?.deviceId ?? ''
-    // A manager who is asked to agree may cover it already.
-    const { currentTicket, ticketRevision, ticketVersion, saleId } = page.client.page
-    const table = [currentTicket ?? saleId, ticketVersion ?? ticketRevision, basket()]
-    const isPaying = isForBill && page.document.querySelector('#payment-rows') !== null
-    const bill = isPaying ? JSON.stringify(table) : undefined
-    const before = house.doings.findLast((one) => one.deviceId === deviceId && one.bill === bill && one.by === who)
-    // What somebody agreed to holds for the bill that they saw, and for whoever asked them.
-    const agreed = bill ? before?.agreed : undefined
-    const done: Doing = { deviceId, from: clock.now(), by: who, bill, agreed }
+    /** A manager who is asked to agree may cover it already: that holds for the bill that they saw, and for whoever asked them. */
+    function billAtHand(): Pick<Doing, 'bill' | 'agreed'> {
+      if (!isForBill || !page.document.querySelector('#payment-rows')) return {}
+      const { currentTicket, ticketRevision, ticketVersion, saleId } = page.client.page
+      const bill = JSON.stringify([currentTicket ?? saleId, ticketVersion ?? ticketRevision, basket()])
+      const before = house.doings.findLast((one) => one.deviceId === deviceId && one.bill === bill && one.by === who)
+      return { bill, agreed: before?.agreed }
+    }
+    const done: Doing = { deviceId, from: clock.now(), by: who, ...billAtHand() }
     house.doings.push(done)
     await tap(button)
     if (await tap('[name="reasonId"]')) await tap(SUBMIT)
@@ -213,6 +213,8 @@ export async function createAtTill(house: House, name: string) {
       says(`has ${person} agree to: ${asked.slice(0, 60)}`)
       await tap('[data-pin-confirm]')
     }
+    // A payment asks for their word as it opens.
+    if (!done.bill) Object.assign(done, { ...billAtHand(), ...(done.agreed && { agreed: done.agreed }) })
     hear()
     return done
   }

@@ -77,10 +77,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       closed: tellWatchers,
       asksToLeave,
       typedToLeave,
-      input: [
-        ...input,
-        { on: '[name="externalRef"]', run: ({ value }) => Object.assign(opened, { externalRef: value }) },
-      ],
+      input,
       change: [
         ...change,
         { on: '[name="printReceipt"]', run: ({ checked }) => Object.assign(opened, { printReceipt: checked }) },
@@ -150,7 +147,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (deps.extras().some((extra) => extra.goesOn?.())) return
     open(openSession(client, priced(), { saleId: client.uid(), pricedAt: basket.pricedAt() }))
     // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
-    onceSeen(() => client.sync(false), ON_GLASS)
+    onceSeen(() => {
+      void client.sync(false)
+      void completion.agree()
+    }, ON_GLASS)
   }
 
   /** Prices hold for half an hour, and are then worked out anew. False where guests have to hear another sum. */

@@ -6,11 +6,12 @@ import { field } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { OpenSheet, PayExtra } from './pay-session.ts'
+import { externalRefField } from './sheet-body.ts'
 
-/** What an order type needs to know of its guests is asked for on the payment, and not refused at its end. */
+/** What an order type needs to know of its guests is asked before anybody pays, and not refused at the end. */
 
 interface NeedsDeps {
-  sheet: Pick<OpenSheet, 'paint'>
+  sheet: Pick<OpenSheet, 'session' | 'paint'>
   /** Both leave the payment, and come back to it. */
   chooseCustomer(then: () => unknown): void
   nameOrder(then: (ticketId: string) => unknown): void
@@ -42,10 +43,10 @@ export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra
 
   return {
     name: 'needs',
-    whole({ orderType }) {
-      const needs = orderType?.requires ?? []
+    first(session) {
+      const needs = session.orderType?.requires ?? []
       const asked = [needs.includes('phone') && phone(), needs.includes('ticketName') && ticketName()]
-      return html`${asked.some(Boolean) && html`<div class="chips">${asked}</div>`}`
+      return html`${asked.some(Boolean) && html`<div class="chips wrap">${asked}</div>`}${externalRefField(session)}`
     },
     actions: {
       'pay-customer': () => deps.chooseCustomer(deps.checkout),
@@ -55,6 +56,16 @@ export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra
           deps.checkout()
         }),
     },
+    input: [
+      {
+        in: 'anywhere',
+        on: '[name="externalRef"]',
+        run({ value }) {
+          Object.assign(deps.sheet.session() ?? {}, { externalRef: value })
+          deps.sheet.paint()
+        },
+      },
+    ],
     change: [
       {
         in: 'anywhere',

@@ -163,13 +163,15 @@ export interface OpenSheet extends Pick<ShownSheet, 'session' | 'paint'> {
 
 /** What some payments ask beside their amount: a file each, and the sheet knows none of them by name. */
 export interface PayExtra {
-  /** Its place in a row is `#pay-<name>-<row>`, and below all rows `#pay-<name>`. */
+  /** Its place in a row is `#pay-<name>-<row>`, and for the whole bill `#pay-<name>`. */
   readonly name: string
   part?(row: PayRow, session: PaySession): Markup
   /** What the cashier is told under the amount, once for the whole bill. */
   headline?(session: PaySession): Markup | false
   /** What others do with this bill meanwhile, said as soon as it is known. */
   news?(session: PaySession): Markup | false
+  /** What has to be known before anybody pays: it stands over the ways to pay. */
+  first?(session: PaySession): Markup
   /** What the extra asks once for the whole bill. */
   whole?(session: PaySession): Markup
   /** Ways to pay beside the shop's own, such as what a customer has left with it. */

@@ -26,9 +26,7 @@ export function asIfCovered(session: PaySession): PaySession {
   const covered = { ...session, rows: session.rows.filter(isUpToDate) }
   const method = session.methods.find(({ type }) => type === 'cash') ?? session.methods[0]
   if (method) addRest(covered, method.id)
-  const paid = asIfPaid(covered)
-  // The sheet has a field of its own for the number that a platform gives.
-  return { ...paid, externalRef: paid.externalRef.trim() || paid.saleId }
+  return asIfPaid(covered)
 }
 
 interface Booked extends SaleSettlement {

@@ -70,7 +70,9 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
     // That others have paid stands over the button already.
     if (over || open.isOver) return over
     try {
-      const data = dataOf(asIfCovered(open), true)
+      // An empty field for the number of a platform is no refusal yet: it stands above, and says itself that it is needed.
+      const externalRef = open.externalRef.trim() || open.saleId
+      const data = dataOf({ ...asIfCovered(open), externalRef }, true)
       const by = { actor: client.actor(), deviceId: client.envelope?.deviceId ?? '', at: open.pricedAt }
       rehearseSale(basket.catalogState(), { id: open.saleId, type: 'sale.complete', data, ...by })
       return ''
@@ -100,5 +102,11 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
     for (const id of [open.saleId, page.currentTicket]) if (id) approved.set(id, given)
   }
 
-  return { nextNumber, overText, dataOf, approvedFor, refusal, rehearse }
+  /** Something was taken off, and a manager may have to agree to that. */
+  function takesOff(): boolean {
+    const { lines, discount, voidReason } = basket.salePayload()
+    return Boolean(discount ?? voidReason) || lines.some((line) => line.discount)
+  }
+
+  return { nextNumber, overText, dataOf, approvedFor, refusal, rehearse, takesOff }
 }
