@@ -25,7 +25,10 @@ interface TipLaterDeps {
 }
 
 export function createTipLater(
-  client: Pick<Client, 'state' | 'page' | 'money' | 'command' | 'can' | 'canView' | 'toast' | 'errorText'>,
+  client: Pick<
+    Client,
+    'state' | 'page' | 'money' | 'command' | 'can' | 'canView' | 'role' | 'currentShift' | 'toast' | 'errorText'
+  >,
   { document, backToReceipt }: TipLaterDeps,
 ) {
   function tipLaterOK(sale: ReceiptRow | undefined): boolean {
@@ -47,8 +50,15 @@ export function createTipLater(
     const { state, money } = client
     const sale = rowById(state.sales, id)
     if (!sale || !tipLaterOK(sale)) throw new Error(t('error.TIP_INVALID'))
-    const methods = state.paymentMethods.filter((method) => method.active !== false && tipEligible(method))
-    const cash = methods.find(({ type }) => type === 'cash') ?? methods[0]
+    const shift = client.currentShift()
+    // Nobody fills in a tip, and reads at the end that a manager has to add it.
+    if (client.role() === 'cashier' && sale.shiftId !== shift?.id) throw new Error(t('error.TIP_WINDOW_CLOSED'))
+    // Cash goes into a drawer, and a card's slip needs none.
+    const methods = state.paymentMethods.filter(
+      (method) => method.active !== false && tipEligible(method) && (shift || method.type !== 'cash'),
+    )
+    const first = methods.find(({ type }) => type === 'cash') ?? methods[0]
+    if (!first) throw new Error(t('error.SHIFT_REQUIRED'))
     const team = state.staff
       .filter(({ active }) => active !== false)
       .map((row) => ({ id: row.id, name: row.name || row.id }))
@@ -61,7 +71,7 @@ export function createTipLater(
       body: html`${field('amount', t('tip.amount'), '', 'number', { money: true, min: 1, required: true, className: 'tf-large' })}${field(
         'methodId',
         t('tip.method'),
-        cash?.id ?? '',
+        first.id,
         'select',
         { options: methods },
       )}${
