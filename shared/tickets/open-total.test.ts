@@ -39,6 +39,14 @@ test('guests pay what their bill says for half an hour, though the happy hour ha
   expect(since(saved(beers(3)))).toEqual([135_000])
 })
 
+test('friends who pay one after another pay alike, though the happy hour ends between them, until they order more', () => {
+  const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 30_000 }, at('19:50'))
+  const shared = run(bar, command('ticket.save', beers(2), at('18:30')), share)
+  expect([totals(shared, '20:05'), totals(shared, '20:21')]).toEqual([[60_000], [90_000]])
+  const more = command('ticket.save', { ...beers(3), expectedRevision: 1 }, at('20:01'))
+  expect(totals(run(shared, more), '20:05')).toEqual([135_000])
+})
+
 test('a bill from before the happy hour holds until its guests give it back', () => {
   const early = run(
     run(bar, command('entity.upsert', { id: 'hh', startTime: '17:00' }, { entity: 'promotions' })),
@@ -46,6 +54,8 @@ test('a bill from before the happy hour holds until its guests give it back', ()
     command('ticket.bill', { ticketId: 't1', revision: 1, total: 90_000 }, at('16:55')),
   )
   expect(totals(early, '17:05')).toEqual([90_000])
+  const half = () => command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 45_000 }, at('17:05'))
+  expect(run(early, half(), half()).ticketPayments).toHaveLength(2)
   expect(totals(run(early, command('ticket.unbill', { ticketId: 't1' })), '17:05')).toEqual([60_000])
 })
 

@@ -28,6 +28,7 @@ import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { reasonGiven } from '../value/named-account.ts'
+import { pricedSince } from './open-total.ts'
 import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
 import { isLeftOver } from './same-slip.ts'
 import { wasSaved } from './ticket-guards.ts'
@@ -59,11 +60,17 @@ const MAX_REFERENCE = 120
 const MAX_PAYER = 40
 const MAX_REASON = 300
 
+/** The most that a ticket costs: a till that has yet to hear of its bill asks for today's prices. */
+function mostOf(state: State, ticket: Ticket, now: string): number {
+  const totalAt = (at: string) => ticketTotal(state, pricedTicket(ticket), at)
+  return Math.max(totalAt(now), totalAt(pricedSince(state, ticket, now, totalAt)))
+}
+
 /** What a ticket costs, what is paid of it, and what it still owes. */
 export function ticketDue(state: State, ticketId: string, at = new Date().toISOString()) {
   const ticket = findById(state.tickets, ticketId)
   if (!ticket) return null
-  const total = ticketTotal(state, pricedTicket(ticket), at)
+  const total = mostOf(state, ticket, at)
   const paid = ticketPaid(state, ticketId)
   return { total, paid, due: Math.max(0, total - paid), parts: ticketParts(state, ticketId) }
 }
@@ -191,7 +198,7 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
   const { storeId } = ticket
   const method = partMethod(state, data.methodId)
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
-  const total = ticketTotal(state, pricedTicket(ticket), command.at)
+  const total = mostOf(state, ticket, command.at)
   const due = Math.max(0, total - ticketPaid(state, ticket.id))
   if (amount > due) fail('TICKET_OVERPAID', `${amount} exceeds the ${due} still due on ticket "${ticket.id}"`)
 
