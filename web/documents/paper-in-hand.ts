@@ -4,7 +4,7 @@ import { whenOrdered } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { OpenSheet, PayExtra } from '../checkout/pay-session.ts'
-import { pickedUp } from '../client/basket.ts'
+import { isAsOpened, pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -43,7 +43,8 @@ export function createPaperInHand(
   /** A bill is of the order that everybody sees: what was only changed at this till is saved first. */
   async function printAnew(): Promise<void> {
     const ticket = findById(client.state.tickets, page.currentTicket)
-    if (ticket && deps.ticketTotal(ticket) === deps.sheet.session()?.priced.sale.total) {
+    const asked = deps.sheet.session()?.priced.sale.total
+    if (ticket && isAsOpened(page) && deps.ticketTotal(ticket) === asked) {
       await print(ticket.id)
       deps.sheet.redraw()
       return
