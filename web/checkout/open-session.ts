@@ -107,7 +107,7 @@ export function openSession(
 }
 
 export const isPricedNow = ({ now }: Pick<Client, 'now'>, pricedAt: string): boolean =>
-  Date.parse(now()) - Date.parse(pricedAt) < PRICED_WINDOW
+  Date.parse(now()) - Date.parse(pricedAt) <= PRICED_WINDOW - TIME_TO_SEND
 
 /** The time whose prices the guests were told, or the earliest after it that a sale is still accepted with. */
 export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): string {
