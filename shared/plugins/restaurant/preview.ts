@@ -5,11 +5,11 @@ import type { Table } from '../../schemas/floor.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { billHeld } from '../../tickets/bills.ts'
+import { priceTicket } from '../../tickets/open-total.ts'
 import { orderTypeMismatch } from '../../tickets/order-type.ts'
 import type { Ticket, TicketClaim } from '../../tickets/rows.ts'
 import { coversOf, tableOf } from '../../tickets/seats.ts'
 import { ticketClaim } from '../../tickets/ticket-claim.ts'
-import { pricedTicket, ticketTotal } from '../../tickets/ticket-record.ts'
 import { ticketsAt } from './floor.ts'
 
 /** What moving guests to another table changes on their bill, told before it is done. */
@@ -55,7 +55,7 @@ const discounted = ({ discount }: Ticket): boolean => Number(isPlainObject(disco
 
 function movePreview(state: State, ticket: Ticket, request: PreviewRequest): TablePreview {
   const { at, actor, toTableId } = request
-  const total = ticketTotal(state, pricedTicket(ticket), at)
+  const { total } = priceTicket(state, ticket, ticketStore(ticket), at)
   const told = unchanged('move', { source: total, total })
   const table = findById(state.restaurantTables, toTableId)
   if (!table || table.active === false) return told('TABLE_UNKNOWN')
@@ -98,7 +98,7 @@ function mergeNotes(source: Ticket, target: Ticket, delta: number): PreviewNote[
 }
 
 function mergePreview(state: State, source: Ticket, { at, actor, targetId }: PreviewRequest): TablePreview {
-  const price = (ticket: Ticket) => ticketTotal(state, pricedTicket(ticket), at)
+  const price = (ticket: Ticket, shop = state) => priceTicket(shop, ticket, ticketStore(ticket), at).total
   const own = price(source)
   const target = findById(state.tickets, targetId)
   if (!target || target === source) {
@@ -114,7 +114,9 @@ function mergePreview(state: State, source: Ticket, { at, actor, targetId }: Pre
   if (refusal) return refused(refusal)
   let total: number
   try {
-    total = ticketTotal(asOrdered(state), { ...pricedTicket(target), lines: [...target.lines, ...source.lines] }, at)
+    const joined = [source.id, ...(source.joined ?? []), ...(target.joined ?? [])]
+    const lines = [...target.lines, ...source.lines]
+    total = price({ ...target, lines, joined, updatedAt: at }, asOrdered(state))
   } catch (error) {
     return refused(error instanceof EngineError ? error.code : 'INVALID_TARGET')
   }

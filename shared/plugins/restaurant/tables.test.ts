@@ -91,6 +91,17 @@ test('tables that join share one bill, their notes, and what each of their guest
   expect(tablePreview(typed, { id: 'c', targetId: 'b', ...ask }).refusal).toBe('TICKET_MISMATCH')
 })
 
+test('whoever moves guests reads the sum of their bill, though a happy hour has ended since', () => {
+  const happy = { id: 'happy', name: 'Happy', type: 'price', value: 10_000, itemIds: ['coffee'], endTime: '12:50' }
+  const state = run(
+    floor(),
+    command('entity.upsert', happy, { entity: 'promotions' }),
+    guests('a', 'T1', 2),
+    command('ticket.bill', { ticketId: 'a', revision: 1, total: 10_000 }, { at: '2026-03-02T04:45:00.000Z' }),
+  )
+  expect(tablePreview(state, { id: 'a', toTableId: 'T2', ...ask }).after).toEqual({ total: 10_000 })
+})
+
 test('guests who ask for two bills are counted once', () => {
   const lines = [{ lineId: 'a', quantity: 1 }]
   const split = command('ticket.split', { id: 'a', newId: 'b', lines })
