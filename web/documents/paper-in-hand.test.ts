@@ -12,10 +12,11 @@ const saved = command('ticket.save', {
 })
 const billed = command('ticket.bill', { ticketId: 't1', revision: 1, total: 50_000 })
 
-function payment(total: number, commands = [saved, billed]) {
+function payment(total: number, commands = [saved, billed], rungUp = {}) {
   const state = run(shop(), ...commands)
   const page = createPageMemory()
   for (const ticket of state.tickets) openTicket(page, ticket)
+  Object.assign(page, rungUp)
   const log: string[] = []
   const session = { priced: { sale: { total } } } as PaySession
   const client = { state, page, money: String, showError: (error: unknown) => log.push(String(error)) }
@@ -40,6 +41,9 @@ test('a cashier reads what the guests were told, where another sum is asked for 
   expect(payment(50_000).line).toBe('')
   expect(payment(60_000).line).toMatch(/^On the guests’ bill: 50000\s+Print a new one$/)
   expect(payment(50_000, [saved]).line).toBe('At the earlier prices: 40000')
+  // Of three coffees, one was ordered later: 40,000 is no sum that anybody was told.
+  const more = payment(50_000, [saved], { basket: [{ itemId: 'coffee', quantity: 3 }] })
+  expect(more.line).toBe('Prices were lower when this order began')
 })
 
 test('a new bill says what is asked for: what was only changed at this till is saved before', async () => {

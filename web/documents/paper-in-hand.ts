@@ -1,15 +1,15 @@
 import { findById } from '../../shared/core/validate.ts'
+import type { BillRow } from '../../shared/documents/rows.ts'
 import { billHeld, latestBill } from '../../shared/tickets/bills.ts'
-import { whenOrdered } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { OpenSheet, PayExtra } from '../checkout/pay-session.ts'
 import { isAsOpened, pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { type TextKey, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import type { Basket } from '../till/basket.ts'
-import { html } from '../ui/html.ts'
+import { type Content, html } from '../ui/html.ts'
 import { statusLine, textButton } from '../ui/kit.ts'
 import type { Bills } from './bills.ts'
 
@@ -28,14 +28,21 @@ export function createPaperInHand(
 ): PayExtra & Screen {
   const { page } = client
 
-  /** What the bill of a table says, or the order of a customer. Of others, what the same came to if it was less when they ordered. */
-  function said(asked: number): { amount: number; key: TextKey } {
-    const { state } = client
-    const [order, ticket] = [findEngagement(state, pickedUp(page)), findById(state.tickets, page.currentTicket)]
-    const bill = ticket && billHeld(state, ticket.id) && latestBill(state, ticket.id)
-    if (bill) return { amount: bill.total, key: 'documents.billSays' }
-    const before = ticket && whenOrdered(state, ticket, (pricedAt) => deps.safeSale(page.basket, { pricedAt }).total)
-    return { amount: order?.total ?? Math.min(asked, before || asked), key: 'documents.earlierPrices' }
+  /** What the guests read on their bill, where they are asked for another sum. */
+  function onBill({ total }: BillRow, asked: number): Content {
+    if (total === asked) return false
+    const says = statusLine(t('documents.billSays', { amount: client.money(total) }), 'warn')
+    return [says, textButton(t('documents.billAnew'), 'bill-anew')]
+  }
+
+  /** That the order was cheaper before, and by how much: of dishes that came since, nobody was ever told a lower price. */
+  function wasCheaper(ticket: Ticket | undefined, asked: number): Content {
+    const totalAt = (pricedAt = '') => (pricedAt ? deps.safeSale(page.basket, { pricedAt }).total : 0)
+    const isLower = (total: number) => total > 0 && total < asked
+    const order = findEngagement(client.state, pickedUp(page))
+    const before = order?.total ?? (isAsOpened(page) ? totalAt(ticket?.updatedAt) : 0)
+    if (isLower(before)) return statusLine(t('documents.earlierPrices', { amount: client.money(before) }), 'warn')
+    return isLower(totalAt(ticket?.createdAt)) && statusLine(t('documents.beganCheaper'), 'warn')
   }
 
   const print = (id: string) => deps.printBill(id).catch(client.showError)
@@ -58,11 +65,11 @@ export function createPaperInHand(
   return {
     name: 'paper',
     headline({ priced }) {
-      const { total } = priced.sale
-      const { amount, key } = said(total)
-      if (amount === total) return false
-      const anew = key === 'documents.billSays' && textButton(t('documents.billAnew'), 'bill-anew')
-      return html`<p class="pay-said">${statusLine(t(key, { amount: client.money(amount) }), 'warn')}${anew}</p>`
+      const asked = priced.sale.total
+      const ticket = findById(client.state.tickets, page.currentTicket)
+      const bill = ticket && billHeld(client.state, ticket.id) && latestBill(client.state, ticket.id)
+      const line = bill ? onBill(bill, asked) : wasCheaper(ticket, asked)
+      return !!line && html`<p class="pay-said">${line}</p>`
     },
     actions: { 'bill-anew': printAnew },
   }

@@ -218,6 +218,11 @@ export const documents = {
     id: 'Dengan harga sebelumnya: {amount}',
     fr: 'Aux prix précédents : {amount}',
   },
+  'documents.beganCheaper': {
+    en: 'Prices were lower when this order began',
+    id: 'Harga lebih murah saat pesanan dimulai',
+    fr: 'Les prix étaient plus bas au début de la commande',
+  },
   'documents.billRequiredTitle': {
     en: 'Print the bill first',
     id: 'Cetak tagihan dulu',

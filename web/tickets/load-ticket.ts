@@ -1,6 +1,6 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import { openTotal, whenOrdered } from '../../shared/tickets/open-total.ts'
+import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import {
   isAsOpened,
@@ -48,8 +48,10 @@ export function createLoadTicket(
 
   /** Who ordered in a happy hour pays today's price after it: whoever takes their money reads that before they do. */
   function tellPrices(ticket: Ticket): void {
-    const totalAt = (at: string) => openTotal(client.state, ticket, page.activeStore, at)
-    const [before, after] = [whenOrdered(client.state, ticket, totalAt), totalAt(client.now())]
+    const now = client.now()
+    const [before = 0, after = 0] = [ticket.updatedAt || now, now].map((at) =>
+      openTotal(client.state, ticket, page.activeStore, at),
+    )
     if (!before || !after || before === after) return
     client.toast(t('checkout.repriced', { before: client.money(before), after: client.money(after) }))
   }
