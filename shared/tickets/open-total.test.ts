@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
-import { openTotal, whenOrdered } from './open-total.ts'
+import { openTotal } from './open-total.ts'
 
 const on = (time: string) => `2026-03-02T${time}:00+08:00`
 const at = (time: string) => ({ at: new Date(on(time)).toISOString() })
@@ -31,10 +31,12 @@ test('guests pay what their bill says for half an hour, though the happy hour ha
   const theirs = command('ticket.bill', { ticketId: 't3', revision: 1, total: 60_000 }, at('19:50'))
 
   expect(since()).toEqual([60_000])
-  expect(totals(billed, '20:26')).toEqual([90_000])
+  expect([totals(billed, '20:19'), totals(billed, '20:21')]).toEqual([[60_000], [90_000]])
   expect(since(saved(beers(2, { note: 'cold' })))).toEqual([60_000])
   expect(since(saved(beers(1)))).toEqual([30_000])
-  expect(since(released, command('ticket.split', half, at('20:02')))).toEqual([30_000, 30_000])
+  const divided = [released, command('ticket.split', half, at('20:02'))]
+  expect(since(...divided)).toEqual([30_000, 30_000])
+  expect(since(...divided, command('ticket.save', { ...beers(2), id: 't2' }, at('20:03')))).toEqual([30_000, 90_000])
   expect(since(friends, theirs, released, command('ticket.unbill', { ticketId: 't3' }), joined)).toEqual([120_000])
   expect(since(saved(beers(3)))).toEqual([135_000])
 })
@@ -57,16 +59,4 @@ test('a bill from before the happy hour holds until its guests give it back', ()
   const half = () => command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 45_000 }, at('17:05'))
   expect(run(early, half(), half()).ticketPayments).toHaveLength(2)
   expect(totals(run(early, command('ticket.unbill', { ticketId: 't1' })), '17:05')).toEqual([60_000])
-})
-
-test('an order knows its happy hour, though more was ordered after it', () => {
-  const rounds = run(
-    bar,
-    command('ticket.save', beers(2), at('18:30')),
-    command('ticket.save', { ...beers(3), expectedRevision: 1 }, at('20:05')),
-  )
-  const lowest = rounds.tickets.map((ticket) =>
-    whenOrdered(rounds, ticket, (time) => openTotal(rounds, ticket, 'main', time)),
-  )
-  expect([lowest, totals(rounds, '20:10')]).toEqual([[90_000], [135_000]])
 })

@@ -1,28 +1,39 @@
 import { sum } from '../core/money.ts'
-import { rowsWith } from '../core/row-index.ts'
 import type { BillRow } from '../documents/rows.ts'
 import { ticketParts } from '../receipts/held-parts.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { PricedBasket } from '../sale/rows.ts'
 import { PRICED_WINDOW } from '../sale/sale-terms.ts'
 import type { State } from '../state/model.ts'
-import { billHeld, ticketBills } from './bills.ts'
-import type { Ticket } from './rows.ts'
+import { billHeld, latestBill, ticketBills } from './bills.ts'
+import type { Ticket, TicketPart } from './rows.ts'
 import { ancestors, pricedTicket, ticketKeys } from './ticket-record.ts'
 
-/** A sale is taken with prices of the last half hour. */
+/** A sale is taken with prices of the last half hour, and guests need some minutes to pay. */
+const TIME_TO_PAY = 5 * 60_000
+
 const holdsAt = (now: string) => {
-  const oldest = Date.parse(now) - PRICED_WINDOW
+  const oldest = Date.parse(now) - PRICED_WINDOW + TIME_TO_PAY
   return ({ at }: { at: string }) => Date.parse(at) > oldest
 }
 
-/** The bills that guests hold: of their table, and of those that their dishes came from. Of a bill and its copies, the first. */
-function billsInHand(state: State, ticket: Ticket, at: string): BillRow[] {
-  return ancestors([ticket]).flatMap((id) => {
+/** The tables whose bills list what is on a ticket. What was only split off stands on the bill that was there before. */
+function billedAt(state: State, ticket: Ticket): string[] {
+  const { id, createdAt, updatedAt, joined = [] } = ticket
+  const isSplitOff = updatedAt === createdAt && !latestBill(state, id)
+  return isSplitOff ? ancestors([ticket]) : [id, ...joined]
+}
+
+/** What guests read on paper lately. Of a bill and its copies, the first. */
+const billsInHand = (state: State, ticket: Ticket, at: string): BillRow[] =>
+  billedAt(state, ticket).flatMap((id) => {
     const bills = ticketBills(state, id).filter(holdsAt(at))
     return bills.find(({ total }) => total === bills.at(-1)?.total) ?? []
   })
-}
+
+/** The first share that was paid since an order last changed. */
+const firstShare = (state: State, { id, updatedAt = '' }: Ticket, at: string): TicketPart | undefined =>
+  ticketParts(state, id).find((share) => share.at >= updatedAt && holdsAt(at)(share))
 
 /**
  * The time whose prices guests pay, since a happy hour may have ended. It is that of their bill, while their dishes come to no more
@@ -32,12 +43,12 @@ function billsInHand(state: State, ticket: Ticket, at: string): BillRow[] {
 export function pricedSince(state: State, ticket: Ticket, at: string, totalAt: (at: string) => number): string {
   const bills = billsInHand(state, ticket, at)
   const said = sum(bills, ({ total }) => total)
-  const since = bills.find((bill) => totalAt(bill.at) <= said)?.at
-  const { id, updatedAt = '' } = ticket
-  if (!since) return ticketParts(state, id).find((share) => share.at >= updatedAt && holdsAt(at)(share))?.at ?? at
+  const bill = bills.find((one) => totalAt(one.at) <= said)
+  if (!bill) return firstShare(state, ticket, at)?.at ?? at
+  const billed = totalAt(bill.at)
   // Whoever gave their bill back, or has fewer dishes by now, also gets what is cheaper since.
-  const isPaper = billHeld(state, id) && totalAt(since) === said
-  return isPaper || totalAt(since) < totalAt(at) ? since : at
+  const isTrue = billed === said && billHeld(state, ticket.id)
+  return isTrue || billed < totalAt(at) ? bill.at : at
 }
 
 /** An open ticket priced by its own terms, and never by those of a basket on screen. */
@@ -55,15 +66,4 @@ export function openTotal(state: State, ticket: Ticket, storeId: string, at: str
   } catch {
     return 0
   }
-}
-
-/**
- * What an order comes to at the lowest prices that it had when its guests ordered; 0 where nobody knows. `totalAt` prices it at a
- * time.
- */
-export function whenOrdered({ audit }: Pick<State, 'audit'>, ticket: Ticket, totalAt: (at: string) => number): number {
-  const saves = rowsWith(audit, 'refId', ticket.id).filter(({ type }) => /^ticket\.(save|lines\.add)$/.test(type))
-  const times = new Set([...saves.map(({ at }) => at), ticket.updatedAt ?? []].flat())
-  const totals = [...times].map(totalAt).filter(Boolean)
-  return totals.length ? Math.min(...totals) : 0
 }

@@ -14,7 +14,7 @@ import {
   pricingState,
 } from '../../shared/state/snapshot.ts'
 import { pricedSince } from '../../shared/tickets/open-total.ts'
-import { sellTo as attachTo, freezePrices, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
+import { sellTo as attachTo, freezePrices, isAsOpened, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import { minuteOf, remembered } from '../ui/remembered.ts'
@@ -183,8 +183,12 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   /** The time whose prices the basket has: guests who hold a bill pay those of its time. */
   function pricedAt(totalAt = (at: string) => calculateSale(catalogState(), salePayload(), { at }).total): string {
+    const now = client.now()
     const ticket = findById(client.state.tickets, page.currentTicket)
-    return ticket ? pricedSince(client.state, ticket, client.now(), totalAt) : client.now()
+    if (!ticket) return now
+    // What was rung up here costs the same before it is saved as after.
+    const changed = isAsOpened(page) ? ticket : { ...ticket, updatedAt: now }
+    return pricedSince(client.state, changed, now, totalAt)
   }
 
   const priceAsBilled = (priceAt: (at: string) => SalePreview): SalePreview =>

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { command, item, run } from '../../shared/testing/shop.ts'
 import { STUDIO } from '../../shared/testing/studio.ts'
+import { openTicket } from '../client/basket.ts'
 import { t } from '../i18n.ts'
 import { fakeTill } from './fake-till.ts'
 
@@ -270,6 +271,19 @@ test('a price that depends on the clock is looked at once a minute', () => {
   expect(till.basket.safeSale()).toBe(before)
   till.clock.now = '2026-03-02T04:01:00.000Z'
   expect([before.total, till.basket.safeSale().total]).toEqual([15_000, 13_500])
+})
+
+test('a dish that is rung up once a friend has paid costs what it costs now, also before it is saved', () => {
+  const happy = { id: 'happy', name: 'Happy', type: 'price', value: 10_000, itemIds: ['tea'], endTime: '12:05' }
+  const till = fakeTill({ promotions: [happy] as never })
+  const ordered = command('ticket.save', { id: 't1', lines: [{ id: 'a', itemId: 'tea', quantity: 2 }] })
+  const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 10_000 })
+  till.client.state = run(till.client.state, ordered, share)
+  for (const ticket of till.client.state.tickets) openTicket(till.page, ticket)
+  till.clock.now = '2026-03-02T04:06:00.000Z'
+  const before = till.basket.safeSale().total
+  till.tap('tea')
+  expect([before, till.basket.safeSale().total]).toEqual([20_000, 45_000])
 })
 
 test('what is paid is what was shown, also for a group that was switched off', () => {
