@@ -83,7 +83,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
       chargeText(client, account),
       owed > 0 && t('folios.pick.due', { amount: client.money(owed) }),
     ])
-    return html`<p>${t('folios.pick.chosen', { label: accountTitle(client.state, account.id) })}<small>${about}</small></p>`
+    return html`<p><span>${t('folios.pick.chosen', { label: accountTitle(client.state, account.id) })}</span><small>${about}</small></p>`
   }
 
   return {
