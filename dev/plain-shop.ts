@@ -75,13 +75,11 @@ type Fetch = typeof globalThis.fetch
 const told = (body: object, { status, headers }: Partial<Response> = { status: 200 }) =>
   new Response(JSON.stringify(body), { status: status as number, headers: new Headers(headers) })
 
-/** `isClosed` tells what our server books all the same: a share of guests who have joined another table. */
-export function plainly(fetch: Fetch, isClosed: (command: PlainObject) => boolean = () => false): Fetch {
+export function plainly(fetch: Fetch): Fetch {
   async function push(url: Parameters<Fetch>[0], init: RequestInit): Promise<Response> {
     const body = JSON.parse(String(init.body)) as { commands: PlainObject[] }
     const refused = body.commands.flatMap((command) => {
       const message = whyRefused(command)
-      if (isClosed(command)) return [{ id: command.id, code: 'TICKET_CLOSED', message: 'It is not open', status: 409 }]
       return message
         ? [{ id: command.id, code: 'UNKNOWN_FIELD', message: `${command.type}: ${message}`, status: 409 }]
         : []

@@ -39,13 +39,6 @@ export function createHand(clock: Clock, page: () => TillPage) {
     return true
   }
 
-  /** Whether it was there, and brought what the shop was asked for. */
-  async function opens(button: string, isThere: () => unknown): Promise<boolean> {
-    if (!(await tap(button))) return false
-    for (let spent = 0; !isThere() && spent < PATIENCE_MS; spent += BLINK_MS) await clock.pause(BLINK_MS)
-    return Boolean(isThere())
-  }
-
   async function type(what: string, value: string | number): Promise<void> {
     const field = see(what)
     if (!field || field.readOnly) return
@@ -58,6 +51,6 @@ export function createHand(clock: Clock, page: () => TillPage) {
   }
 
   const read = (what: string) => words(see(what) ?? null)
-  return { see, tap, opens, type, read, amount: (what: string) => amountIn(read(what)) }
+  return { see, tap, type, read, amount: (what: string) => amountIn(read(what)) }
 }
 export type Hand = ReturnType<typeof createHand>

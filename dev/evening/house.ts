@@ -3,22 +3,29 @@ import type { PlainObject } from '../../shared/core/validate.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { command } from '../../shared/testing/shop.ts'
 import { plainly } from '../plain-shop.ts'
-import { createBooks, type Fault } from './books.ts'
 import { createClock } from './clock.ts'
-import type { Doing, Lost } from './doings.ts'
 import { createGuests } from './guests.ts'
 import { createNetwork } from './network.ts'
-import type { Had, Shop } from './shop.ts'
+import type { Shop } from './shop.ts'
 import type { TillPage } from './till.ts'
 
-/** The shop of an evening: its server, its guests, and what its books say of them. */
+/** The house of an evening: its server, its clock, its guests, and the log of what everybody did. */
 
-const FLOAT = 100_000
+export interface Fault {
+  kind: string
+  detail: string
+}
+
+/** Somebody at a till, from a moment on. */
+interface Doing {
+  deviceId: string
+  from: number
+  by: string
+}
+
 const FINE = 1_000_000
-const MORE = 6
-const HEARD_MS = 35_000
 
-export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
+export function openHouse(seed: number, shop: Shop) {
   const log: string[] = []
   const faults: Fault[] = []
   const server = opened(shop.state)
@@ -34,83 +41,43 @@ export async function openHouse(seed: number, shop: Shop, isPlain: boolean) {
   Math.random = () => luck.below(FINE) / FINE
   const { weather, newLine } = createNetwork(clock, luck)
   const met = new Set<string>()
-  function surprised(party: string, amount: number): void {
-    // A server that somebody else wrote takes no tip with a share.
-    if (!shop.isCalm || (isPlain && amount <= guests.tipOnSlip(party))) return
-    fault('asked for too much', `${party} gets ${amount} back, and knows no reason`)
-  }
-  const guests = createGuests({ note, surprised, met, before: shop.kept })
 
   const owner = server.browser()
-  await owner('POST /api/session', { token: server.key })
-  const ask = async (call: string, body?: object): Promise<PlainObject> => (await clock.during(owner(call, body)))[1]
-
-  const isJoined = ({ type, data }: PlainObject) =>
-    type === 'ticket.pay' &&
-    server.shop().state.tickets.some(({ joined }) => joined?.includes(String((data as PlainObject).ticketId)))
-
-  /** The tills as they stand now. */
-  const tills: Array<() => TillPage> = []
-  const doings: Doing[] = []
-  const lost: Lost[] = []
-  /** What came to the kitchen since it opened. */
-  const brought: Had[] = []
-  /** Somebody fetches more of it, and every till hears of that. */
-  async function brings(itemId: string): Promise<void> {
-    brought.push({ itemId, quantity: MORE })
-    const data = { itemId, quantity: MORE, reason: 'Fetched' }
-    const at = new Date(clock.now()).toISOString()
-    await ask('POST /api/commands', { commands: [command('stock.adjust', data, { deviceId: 'office', at })] })
-    await clock.pause(HEARD_MS)
-  }
-
-  const atCounter = new Set<string>()
-  /** On calm evenings whoever settles what they owe stands at one till alone. */
-  async function alone(whose: string, work: () => Promise<unknown>): Promise<void> {
-    if (shop.isCalm && atCounter.has(whose)) return
-    atCounter.add(whose)
-    await work()
-    atCounter.delete(whose)
+  const session = clock.during(owner('POST /api/session', { token: server.key }))
+  async function ask(call: string, body?: object): Promise<PlainObject> {
+    await session
+    return (await clock.during(owner(call, body)))[1]
   }
 
   let parties = 0
   return {
-    tills,
-    doings,
-    /** The lines that stations have got, by their ids. */
-    sent: new Set<string>(),
-    /** How each table wants its dishes, where somebody has asked. */
-    served: new Map<string, string>(),
-    lost,
-    brought,
-    brings,
-    /** Parties that are being given money back. */
-    atCounter,
-    alone,
-    /** What somebody counted in a drawer, by its shift. */
-    counted: new Map<string, { cash: number; missing: number; isRefused: boolean }>(),
-    ...createBooks({ isPlain, shop, server, guests, tills, ask }),
+    shop,
     clock,
     weather,
-    newLine: () => newLine(isPlain ? plainly(server.newFetch(), isJoined) : server.newFetch()),
-    guests,
-    /** Refusals that somebody has dealt with. */
-    readBefore: new Set<string>(),
+    newLine: () => newLine(shop.isPlain ? plainly(server.newFetch()) : server.newFetch()),
+    /** What the server has in its books. */
+    state: () => server.shop().state,
+    ask,
+    /** The owner does something in the office. */
+    async decides(type: string, data: PlainObject): Promise<void> {
+      const at = new Date(clock.now()).toISOString()
+      await ask('POST /api/commands', { commands: [command(type, data, { deviceId: 'office', at })] })
+    },
+    guests: createGuests(note, met),
+    nextTable: () => `T${++parties}`,
+    /** Whose bill it was, by the id of a ticket, a sale or a customer. */
+    tables: new Map(shop.state.customers.map(({ id, name }) => [id, name])),
+    /** At which till guests sit, by their table. */
+    places: new Map<string, string>(),
+    /** The tills as they stand now. */
+    tills: [] as Array<() => TillPage>,
+    doings: [] as Doing[],
     note,
     fault,
-    ask,
-    shop,
-    isPlain,
-    float: FLOAT,
-    async setupCode(name: string) {
-      const profile = shop.devices.get(name)
-      return String((await ask('POST /api/devices/enroll-code', { storeId: 'main', ...(profile && { profile }) })).code)
-    },
-    nextTable: () => `T${++parties}`,
-    state: () => server.shop().state,
     log,
     faults,
+    /** What came about, so that a test can tell whether it saw anything. */
     met,
   }
 }
-export type House = Awaited<ReturnType<typeof openHouse>>
+export type House = ReturnType<typeof openHouse>

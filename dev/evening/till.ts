@@ -2,7 +2,6 @@ import { GlobalWindow, HTMLSelectElement, PropertySymbol } from 'happy-dom'
 
 import { createApp } from '../../web/app/wiring.ts'
 import { createBridge } from '../../web/device/hardware/bridge.ts'
-import { STORAGE_KEY, type StoredAttempt } from '../../web/device/store/attempt-store.ts'
 import { createMemoryDatabases } from '../../web/device/store/memory-storage.ts'
 import { createStorage, type EnvelopeStorage } from '../../web/device/store/storage.ts'
 import { createTransport } from '../../web/device/transport.ts'
@@ -45,19 +44,7 @@ const BODY = '<div id="app"></div><div id="modal-root"></div><div id="toasts" ar
 
 export function createTill(clock: Clock, line: Line) {
   const databases = createMemoryDatabases()
-  const { localStorage: notes } = new GlobalWindow({ url: 'http://shop/' })
-  /** Each payment that it ever kept, by its id, and its sale. */
-  const payments = new Map<string, string>()
-  const preferences = {
-    getItem: (key: string) => notes.getItem(key),
-    removeItem: (key: string) => notes.removeItem(key),
-    setItem(key: string, text: string) {
-      notes.setItem(key, text)
-      if (key !== STORAGE_KEY) return
-      const kept = JSON.parse(text) as Record<string, StoredAttempt>
-      for (const [id, { body }] of Object.entries(kept)) payments.set(id, body.saleId ?? id)
-    },
-  }
+  const { localStorage } = new GlobalWindow({ url: 'http://shop/' })
 
   /** It takes a moment, in which the till may die. */
   function disk(): EnvelopeStorage {
@@ -73,8 +60,7 @@ export function createTill(clock: Clock, line: Line) {
     }
   }
 
-  /** The till, or the pages for those who run the shop, in the same browser. */
-  function open(host: 'app' | 'console' = 'app') {
+  function open() {
     const window = new GlobalWindow({ width: 1280, height: 800, url: 'http://shop/' })
     Object.assign(window, clock.timers, { print: () => undefined })
     window.document.body.innerHTML = BODY
@@ -83,34 +69,25 @@ export function createTill(clock: Clock, line: Line) {
       event.target === Reflect.get(event, 'submitter') && Reflect.set(event, 'submitter', null)
     window.document.addEventListener('submit', unnamed as never, true)
     const document = window.document as unknown as Document
-    /** What was saved there, the latest last: where each file can be read. */
-    const files: string[] = []
-    const link = window.HTMLAnchorElement.prototype
-    const { click } = link
-    link.click = function () {
-      if (this.download) files.push(this.href)
-      else click.call(this)
-    }
-    const page = { isAlive: true, window, files }
+    const page = { isAlive: true, window }
     const bridge = createBridge({})
     return pages.run(page, () => {
       const app = createApp(
         {
           page: document,
-          host,
+          host: 'app',
           bridge,
           storage: disk(),
           transport: createTransport({ bridge, events: window as unknown as EventTarget, fetch: line.fetch }),
           apiUrl: () => '',
           online: line.isOn,
-          preferences: preferences as unknown as Storage,
+          preferences: localStorage as unknown as Storage,
           channel: null,
         },
-        { asked: new URLSearchParams({ mode: host }), opened: () => undefined, registerWorker: () => undefined },
+        { asked: new URLSearchParams(), opened: () => undefined, registerWorker: () => undefined },
       )
       void app.start()
-      const kept = () => notes.getItem(STORAGE_KEY) ?? ''
-      return Object.assign(page, { document, client: app.client, kept, payments })
+      return Object.assign(page, { document, client: app.client })
     })
   }
   return { open, line }

@@ -6,18 +6,10 @@ export const colleagues: Feature = {
   odds: 70,
   deeds: [
     {
-      weight: 18,
-      async run(person, draw) {
-        const { house, cashier, does } = person
-        const { changesTo, clear, basket, name, who } = cashier
-        if (who() !== name) return changesTo(name)
-        await clear()
-        const colleague = draw.pick([...PEOPLE, 'owner'].filter((one) => one !== name))
-        if (basket().length) return
-        await changesTo(colleague)
-        for (let deeds = 1 + draw.below(2); deeds > 0; deeds--) await does(person, draw)
-        await clear()
-        await changesTo(name)
+      weight: 40,
+      async run({ house, cashier, does }, draw) {
+        await cashier.changesTo(draw.pick([...PEOPLE, 'owner']))
+        for (const _ of [1, 2]) await does(draw)
         house.met.add('at another till')
       },
     },

@@ -1,21 +1,24 @@
 import { sum } from '../../../shared/core/money.ts'
 import { item } from '../../../shared/testing/shop.ts'
+import { SUBMIT } from '../at-till.ts'
 import type { Feature } from '../feature.ts'
+import type { Hand } from '../hand.ts'
 import type { Dish } from '../shop.ts'
 
-/** What is weighed, comes in sizes or with something on it, is made of something that runs out, or costs what somebody says. */
+/** What is weighed, comes in sizes, with something on it or in a set, or costs what somebody says. */
 
-const SUBMIT = '#modal-form button[type=submit]'
 const PLATE = 85_000
 const SIZES = { small: 15_000, large: 22_500 }
 const EXTRAS = { egg: 5_000, chili: 1_500 }
 const RICE = 14_900
-const BURGER = 38_000
+const NOODLES = 28_000
 const BREAKFAST = 47_500
-const BUNS = 2
-/** Of a kilogram, in each burger. */
-const BEEF = 0.125
-const ENOUGH = 400
+const DRINKS = ['coffee', 'tea']
+
+async function namesPrice({ type, tap }: Hand): Promise<void> {
+  await type('#modal-form [name="price"]', PLATE)
+  await tap(SUBMIT)
+}
 
 const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
   {
@@ -31,45 +34,24 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
     id: 'juice',
     row: item('juice', 0, { variants: Object.entries(SIZES).map(([id, price]) => ({ id, name: id, price })) }),
     costs: ({ quantity, variantId }) => quantity * SIZES[variantId as keyof typeof SIZES],
-    takes: ({ quantity, variantId }) => [[`juice ${variantId}`, quantity]],
-    async choose({ tap }, draw) {
-      await tap(`[data-action="pick-variant"][data-id="${draw.pick(Object.keys(SIZES))}"]`)
-    },
+    choose: ({ tap }, draw) => tap(`[data-action="pick-variant"][data-id="${draw.pick(Object.keys(SIZES))}"]`),
   },
   {
     id: 'noodles',
-    row: item('noodles', 28_000, { modifierGroupIds: ['extras'] }),
+    row: item('noodles', NOODLES, { modifierGroupIds: ['extras'] }),
     costs: ({ quantity, modifierIds }) =>
-      quantity * (28_000 + sum(modifierIds, (id) => EXTRAS[id as keyof typeof EXTRAS])),
-    takes: ({ quantity, modifierIds = [] }) => ['noodles', ...modifierIds].map((what) => [what, quantity]),
+      quantity * (NOODLES + sum(modifierIds, (id) => EXTRAS[id as keyof typeof EXTRAS])),
     async choose({ tap }, draw) {
       for (const id of Object.keys(EXTRAS)) if (draw.chance(0.5)) await tap(`#modal-form [value="${id}"]`)
       await tap(SUBMIT)
     },
   },
   {
-    // What is on it decides: a waiter's phone has no field for that.
+    // What is on it decides.
     id: 'plate',
     row: item('plate', 0, { variablePrice: true }),
     costs: ({ quantity }) => quantity * PLATE,
-    async choose({ type, tap }) {
-      await type('#modal-form [name="price"]', PLATE)
-      await tap(SUBMIT)
-    },
-  },
-  {
-    id: 'burger',
-    row: item('burger', BURGER, {
-      components: [
-        { itemId: 'bun', quantity: 1 },
-        { itemId: 'beef', quantity: BEEF },
-      ],
-    }),
-    costs: ({ quantity }) => quantity * BURGER,
-    takes: ({ quantity }) => [
-      ['bun', quantity],
-      ['beef', quantity * BEEF],
-    ],
+    choose: namesPrice,
   },
   {
     id: 'breakfast',
@@ -77,20 +59,13 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
       menu: {
         allocation: 'list',
         steps: [
-          {
-            id: 'drink',
-            name: 'Drink',
-            min: 1,
-            max: 1,
-            choices: ['coffee', 'tea'].map((itemId) => ({ itemId, supplement: 0 })),
-          },
+          { id: 'drink', name: 'Drink', min: 1, max: 1, choices: DRINKS.map((itemId) => ({ itemId, supplement: 0 })) },
         ],
       },
     }),
     costs: ({ quantity }) => quantity * BREAKFAST,
-    takes: ({ quantity, choices, menu }) => (choices ?? menu?.parts ?? []).map(({ itemId }) => [itemId, quantity]),
     async choose({ tap }, draw) {
-      await tap(`#modal-form [value*="${draw.pick(['coffee', 'tea'])}"]`)
+      await tap(`#modal-form [value*="${draw.pick(DRINKS)}"]`)
       await tap(SUBMIT)
     },
   },
@@ -98,25 +73,16 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
 
 export const goods: Feature = {
   odds: 60,
-  opens({ state, menu, isCalm }, draw) {
-    state.modifierGroups.push({
-      id: 'extras',
-      name: 'Extras',
-      options: Object.entries(EXTRAS).map(([id, price]) => ({
-        id,
-        name: id,
-        price,
-        ingredient: { itemId: id, quantity: 1 },
-      })),
-    })
-    for (const id of ['bun', 'beef', ...Object.keys(EXTRAS)]) {
-      // On calm evenings nobody sells the last one twice.
-      const main = id === 'bun' && !isCalm ? BUNS : ENOUGH
-      state.items.push(item(id, 0, { trackStock: true, stockByStore: { main } }))
-    }
-    for (const { row, ...dish } of MENU.filter(() => draw.chance(0.5))) {
+  opens({ state, menu, answers }) {
+    const options = Object.entries(EXTRAS).map(([id, price]) => ({ id, name: id, price }))
+    state.modifierGroups.push({ id: 'extras', name: 'Extras', options })
+    for (const { row, ...dish } of MENU) {
       state.items.push(row)
       menu.push(dish)
     }
+    // A waiter's phone has no field for a price: it is asked for before anybody pays.
+    answers.push(async (hand) => {
+      while (hand.see('#modal-form [name="price"]')) await namesPrice(hand)
+    })
   },
 }

@@ -5,21 +5,14 @@ import { apart } from './apart.ts'
 import { cafe } from './cafe.ts'
 import { charges } from './charges.ts'
 import { colleagues } from './colleagues.ts'
-import { dishes } from './dishes.ts'
 import { favours } from './favours.ts'
 import { goods } from './goods.ts'
 import { kitchen } from './kitchen.ts'
-import { lodging } from './lodging.ts'
+import { market } from './market.ts'
 import { mornings } from './mornings.ts'
 import { offers } from './offers.ts'
-import { office } from './office.ts'
-import { orderTypes } from './order-types.ts'
 import { orders } from './orders.ts'
-import { points } from './points.ts'
-import { prepaid } from './prepaid.ts'
-import { punches } from './punches.ts'
-import { shifts } from './shifts.ts'
-import { tabs } from './tabs.ts'
+import { regulars } from './regulars.ts'
 import { waiters } from './waiters.ts'
 
 /** Each throws dice of its own, by its name: a new one changes nothing in the shops of the others. */
@@ -30,23 +23,14 @@ const FEATURES: Readonly<Record<string, Feature>> = {
   favours,
   goods,
   kitchen,
-  lodging,
+  market,
   mornings,
   offers,
   orders,
-  points,
-  prepaid,
-  punches,
-  shifts,
-  tabs,
+  regulars,
   waiters,
-  dishes,
   // Taxes go on all that is sold.
   charges,
-  // Some come with a fee, where prices leave room for it.
-  orderTypes,
-  // Whoever reads there has left their till.
-  office,
 }
 
 /** Seed and name are mixed: where one is only added to the other, what a shop has decides on all else that it has. */
@@ -56,11 +40,12 @@ function diceOf(seed: number, name: string): Dice {
 }
 
 /** The shop of an evening, and what it has. */
-export function shopOf(seed: number): { shop: Shop; features: Feature[] } {
-  const shop = newShop(diceOf(seed, 'weather').chance(0.5))
+export function shopOf(seed: number, isPlain: boolean): { shop: Shop; features: Feature[] } {
+  const shop = newShop(diceOf(seed, 'weather').chance(0.5), isPlain)
   const features = Object.entries(FEATURES).flatMap(([name, feature]) => {
     const draw = diceOf(seed, name)
-    if (!draw.chance(feature.odds / 100)) return []
+    const isLeftOut = feature.isRough && (shop.isCalm || isPlain)
+    if (isLeftOut || !draw.chance(feature.odds / 100)) return []
     feature.opens?.(shop, draw)
     return feature
   })

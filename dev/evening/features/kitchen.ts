@@ -9,11 +9,8 @@ export const kitchen: Feature = {
   deeds: [
     {
       // It took too long, or wasn't what they had ordered.
-      weight: 12,
-      run({ house, cashier }, draw) {
-        const ticket = draw.pick([...house.state().tickets])
-        return ticket && cashier.strikes(ticket, draw)
-      },
+      weight: 35,
+      run: ({ cashier }, draw) => cashier.strikes(draw.pick(cashier.tables()), draw),
     },
   ],
 }

@@ -1,5 +1,4 @@
 import type { Promotion } from '../../../shared/schemas/promotions.ts'
-import type { Fault } from '../books.ts'
 import type { Feature } from '../feature.ts'
 
 /** Some dishes are cheaper all day, and guests have read by how much. */
@@ -16,7 +15,7 @@ export const offers: Feature = {
   opens({ state }) {
     state.promotions = [...OFFERS]
   },
-  *reads({ shop, state }): Generator<Fault> {
+  *reads({ shop, state }) {
     const lines = state().sales.flatMap((sale) => (sale.type === 'SALE' ? sale.lines : []))
     for (const line of lines.filter(({ itemId }) => OFFERS[1]?.itemIds?.includes(itemId))) {
       const price = shop.menu.find(({ id }) => id === line.itemId)?.costs(line) ?? 0
