@@ -215,6 +215,7 @@ export function shiftReport(state: State, shiftId: string) {
     ...shiftSettlements(state, id),
     payments: money.rows(),
     cashMovements: movements,
+    ...(cameBack && { cameBack }),
     expectedCash,
     ...(elsewhere && { elsewhere }),
     ...countOf(shift, closed, expectedCash),

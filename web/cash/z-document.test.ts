@@ -109,6 +109,18 @@ it('names whoever counted the drawer of a colleague, took something off a price 
   ])
 })
 
+it('the movements tell all cash that left the drawer, also what a refused sale had handed out', () => {
+  const came = [
+    { methodId: 'edc-bca', amount: 45_000 },
+    { methodId: 'cash', amount: -15_000 },
+  ]
+  const back = { shiftId: 's', type: 'out', amount: 30_000, reason: 'Refused sale', moneyId: 'x', came }
+  const { share } = documentOf(run(start, command('cash.move', back)))
+  const lines = share.replaceAll('\u00a0', ' ')
+  expect(lines).toContain('Cash out: −Rp 45.000')
+  expect(lines).toContain('− Refused sale · owner: Rp 30.000\n− Cash of refused sales: Rp 15.000')
+})
+
 describe('a closed shift', () => {
   const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
   const closed = run(

@@ -331,6 +331,13 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     )
   })
 
+  // What refused sales had put into the drawer, or handed out, before their guests got it back: it stands in the sums above.
+  const { cameBack = 0 } = report
+  if (cameBack) {
+    const label = `${cameBack > 0 ? '+' : MINUS} ${tr('zreport.cameBack')}`
+    movements.push(row(label, money(Math.abs(cameBack))))
+  }
+
   const categories = report.cashOuts.byCategory.map(({ reasonId, reason, count, amount }) => {
     const category = reasonName(reasonId, reason) || tr('zreport.uncategorized')
     return row(tr('zreport.cashOutCategory', { category, count }), money(amount))

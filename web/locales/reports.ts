@@ -853,14 +853,14 @@ export const reports = {
   },
   'zreport.by': { en: 'by {name} ({count})', id: 'oleh {name} ({count})', fr: 'par {name} ({count})' },
   'zreport.voidBy': {
-    en: 'Voids, of which by {name} ({count})',
-    id: 'Pembatalan, di antaranya oleh {name} ({count})',
-    fr: 'Annulations, dont par {name} ({count})',
+    en: 'Voids by {name} ({count})',
+    id: 'Pembatalan oleh {name} ({count})',
+    fr: 'Annulations par {name} ({count})',
   },
   'zreport.compBy': {
-    en: 'Comps, of which by {name} ({count})',
-    id: 'Komplimen, di antaranya oleh {name} ({count})',
-    fr: 'Offerts, dont par {name} ({count})',
+    en: 'Comps by {name} ({count})',
+    id: 'Komplimen oleh {name} ({count})',
+    fr: 'Offerts par {name} ({count})',
   },
   'zreport.approvalsSection': { en: 'PIN approvals', id: 'Persetujuan', fr: 'Approbations' },
   'zreport.approvalsCount': { en: 'Approvals', id: 'Persetujuan', fr: 'Approbations' },
@@ -954,6 +954,11 @@ export const reports = {
   'zreport.slipDifference': { en: '{name} · difference', id: '{name} · selisih', fr: '{name} · écart' },
   'zreport.movementsSection': { en: 'Cash movements', id: 'Mutasi kas', fr: 'Mouvements d’espèces' },
   'zreport.withPhoto': { en: 'photo', id: 'foto', fr: 'photo' },
+  'zreport.cameBack': {
+    en: 'Cash of refused sales',
+    id: 'Tunai dari penjualan yang ditolak',
+    fr: 'Espèces de ventes refusées',
+  },
   'zreport.cashOutSection': {
     en: 'Cash outs by category',
     id: 'Kas keluar per kategori',
