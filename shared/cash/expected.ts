@@ -1,3 +1,4 @@
+import { keeper } from '../access/predicates.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
@@ -86,15 +87,23 @@ export function shiftExpected(state: State, shift: Shift): number {
   return runHooks('shift.expected', state, expected, { storeId: shift.storeId, shift })
 }
 
+/** The till whose drawer a shift counts. Whoever opens one for a colleague may do so on a phone: that one has it where they sell. */
+export function drawerTill(state: State, shift: Shift): string {
+  const { id, actor, deviceId } = shift
+  const own = keeper(shift)
+  if (actor === own) return deviceId
+  return rowsWith(state.sales, 'shiftId', id).find((sale) => sale.actor === own)?.deviceId ?? deviceId
+}
+
 const MOVED = ['sales', 'ticketPayments', 'cashMovements', 'valueReceipts', 'accountPayments', 'tips'] as const
 
 /** What of that cash came at other tills, less what went out there: it may not lie in the drawer yet. */
 export function cashElsewhere(state: State, shift: Shift): number {
-  const { id, deviceId } = shift
-  if (!deviceId) return 0
+  const till = drawerTill(state, shift)
+  if (!till) return 0
   const there = MOVED.map((name) => {
-    const rows = rowsWith(state[name] as ReadonlyArray<Partial<DrawerTrace>> | undefined, 'shiftId', id)
-    return [name, rows.filter((row) => row.deviceId !== deviceId)]
+    const rows = rowsWith(state[name] as ReadonlyArray<Partial<DrawerTrace>> | undefined, 'shiftId', shift.id)
+    return [name, rows.filter((row) => row.deviceId !== till)]
   })
   return shiftExpected({ ...state, ...Object.fromEntries(there) }, { ...shift, startingCash: 0 })
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { moneyBack } from '../../shared/access/approval-needs.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { shiftReport } from '../../shared/reports/shift.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, deepFreeze, item, NOON, run, shop } from '../../shared/testing/shop.ts'
@@ -159,6 +160,15 @@ test.each<[what: string, who: string, till: string, at: string, told: RegExp]>([
   expect(banner(state)).toMatch(told)
   const coffee = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
   expect(banner(run(state, command('sale.complete', coffee)))).toBe('')
+})
+
+test('a shift that the owner opened on a phone for a colleague has its drawer where that one sells', () => {
+  const opened = run(base(), openFor('budi', 'phone'))
+  const coffee = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
+  const sold = run(opened, command('sale.complete', coffee, { actor: 'budi' }))
+  const told = (state: State, who: string) => html`${drawerBanner(clientOf(state, who).client)}`.text
+  expect([told(opened, 'budi'), told(sold, 'owner')]).toEqual(['', ''])
+  expect(shiftReport(sold, 's-budi').elsewhere).toBeUndefined()
 })
 
 test('a blind close never tells what the drawer should hold, until it is closed', () => {

@@ -37,9 +37,10 @@ export function drawerBanner(
   const { state, envelope, page, actor } = client
   const shift = page.view === 'pos' && client.can('sale.complete') && client.currentShift()
   if (!shift) return false
-  const elsewhere = isElsewhere(client, shift)
-  const isForgotten =
-    keeper(shift) !== actor() && Date.parse(client.now()) - Date.parse(openingOf(shift) ?? '') > FORGOTTEN_MS
+  const isOwn = keeper(shift) === actor()
+  // Who finds a shift opened for them has its drawer here.
+  const elsewhere = isElsewhere(client, shift) && !(isOwn && shift.actor !== actor())
+  const isForgotten = !isOwn && Date.parse(client.now()) - Date.parse(openingOf(shift) ?? '') > FORGOTTEN_MS
   const soldHere = rowsWith(state.sales, 'shiftId', shift.id).some(
     (sale) => sale.deviceId === envelope?.deviceId && sale.actor === actor(),
   )

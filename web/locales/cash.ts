@@ -53,12 +53,12 @@ export const cash = {
   },
   'shift.elsewhere': {
     en: 'The shift of {name} was opened on another till: what is taken here is counted there.',
-    id: 'Shift {name} dibuka di kasir lain: uang yang diterima di sini dihitung di sana.',
-    fr: 'La session de {name} est ouverte sur une autre caisse : l’argent encaissé ici est compté là-bas.',
+    id: 'Uang di sini masuk shift {name} di kasir lain.',
+    fr: 'L’argent encaissé ici compte dans la session de {name}, sur une autre caisse.',
   },
   'shift.forgotten': {
     en: 'The shift of {name} is still open since {time}: what is taken now counts in it, too.',
-    id: 'Shift {name} masih terbuka sejak {time}: uang yang diterima sekarang ikut dihitung di sana.',
+    id: 'Shift {name} masih terbuka sejak {time}. Uang yang diterima sekarang masuk ke shift itu.',
     fr: 'La session de {name} est encore ouverte depuis le {time} : l’argent encaissé maintenant y est compté aussi.',
   },
   'shift.drawerOf': {
