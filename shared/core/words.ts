@@ -73,17 +73,21 @@ export function numberFormat(language: string, currency = ''): Intl.NumberFormat
 /** French groups digits by a thin space, which the screen's typeface hardly shows and text printers don't have. */
 export const readableDigits = (digits: string) => digits.replaceAll('\u202f', '\u00a0')
 
+/** A figure's minus is as wide as its plus. */
+const MINUS = '−'
+const figure = (format: Intl.NumberFormat, value: Amount) =>
+  readableDigits(format.format(Number(value || 0))).replace('-', MINUS)
+
 export const formatMoney = (value: Amount, currency: string | null | undefined, language: string): string =>
-  readableDigits(numberFormat(language, currency || 'IDR').format(Number(value || 0)))
+  figure(numberFormat(language, currency || 'IDR'), value)
 
 /** An amount that may go either way, always with its sign. */
 export function signedMoney(amount: number, money: (amount: number) => string): string {
   if (!amount) return money(0)
-  return (amount > 0 ? '+' : '−') + money(Math.abs(amount))
+  return (amount > 0 ? '+' : MINUS) + money(Math.abs(amount))
 }
 
-export const formatNumber = (value: Amount, language: string): string =>
-  readableDigits(numberFormat(language).format(Number(value || 0)))
+export const formatNumber = (value: Amount, language: string): string => figure(numberFormat(language), value)
 
 export const SHORT_DATE: Intl.DateTimeFormatOptions = {
   day: '2-digit',
@@ -98,7 +102,10 @@ function dateFormat(language: string, options: Intl.DateTimeFormatOptions): Intl
   return kept(dateFormats, key, make)
 }
 
-/** An ISO instant or milliseconds, in the shop's time zone. What is no instant shows a dash, never a broken page. */
+/**
+ * An ISO instant or milliseconds, in the shop's time zone, which is ahead of UTC: a day alone reads as that day. What is no
+ * instant shows a dash, never a broken page.
+ */
 export function formatDate(
   instant: string | number | Date | null | undefined,
   options: Intl.DateTimeFormatOptions,

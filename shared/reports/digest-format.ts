@@ -1,7 +1,7 @@
 import type { SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
 import { DEFAULT_TIME_ZONE, localDay } from '../core/time.ts'
 import { finiteOr0 } from '../core/validate.ts'
-import type { Language } from '../core/words.ts'
+import { formatMoney, type Language, signedMoney } from '../core/words.ts'
 import type { digestTexts } from './digest-texts.ts'
 
 /** How the daily summary writes words, amounts and times: the same in a mail, on screen and in a message. */
@@ -26,12 +26,12 @@ export function digestFormatter(
   /** When it is read. */
   now?: number,
 ) {
-  const amounts = new Intl.NumberFormat(locale, { style: 'currency', currency, maximumFractionDigits: 0 })
   const numbers = new Intl.NumberFormat(locale, { maximumFractionDigits: 1 })
   const clock = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
   const times = new Intl.DateTimeFormat(locale, { timeZone, ...clock })
   const long = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const
   const days = new Intl.DateTimeFormat(locale, { timeZone: 'UTC', ...long })
+  const months = new Intl.DateTimeFormat(locale, { timeZone: 'UTC', month: 'long', year: 'numeric' })
   const shortDays = new Intl.DateTimeFormat(locale, {
     timeZone: 'UTC',
     weekday: 'short',
@@ -39,13 +39,13 @@ export function digestFormatter(
     month: 'short',
   })
   const noon = (day: string) => Date.parse(`${day}T12:00:00Z`)
-  const money = (value: unknown) => breakable(amounts.format(finiteOr0(value)))
-  const written = (value: unknown) => numbers.format(finiteOr0(value))
+  const money = (value: unknown) => breakable(formatMoney(finiteOr0(value), currency, language))
+  const written = (value: unknown) => numbers.format(finiteOr0(value)).replace('-', MINUS)
 
   return {
     tr: (key: DigestKey, params?: Params) => translate(language, key, params),
     money,
-    signed: (value: number) => (value > 0 ? '+' : value < 0 ? MINUS : '') + money(Math.abs(value)),
+    signed: (value: number) => signedMoney(value, money),
     number: written,
     percent: (value: number, base: number) =>
       base ? `${value >= base ? '+' : MINUS}${written(Math.abs(((value - base) / base) * 100))} %` : NO_VALUE,
@@ -53,6 +53,7 @@ export function digestFormatter(
     isToday: (day: string) => now !== undefined && localDay(now, timeZone) === day,
     day: (day: string) => days.format(noon(day)),
     shortDay: (day: string) => shortDays.format(noon(day)),
+    monthName: (month: string) => months.format(noon(`${month}-01`)),
   }
 }
 

@@ -238,7 +238,7 @@ function prepaidLines({ prepaid }: Digest, { tr, money, shortDay }: DigestFormat
 /** What is still open: tickets, tabs, refused sales and things to set right elsewhere. */
 function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string[] {
   const { section, person } = writer
-  const { tr, money, time, shortDay } = fmt
+  const { tr, money, time, shortDay, monthName } = fmt
   const { refusedSales, refusedRefunds, clocks, incidents, integrations, fiscal } = digest
   const webhooks = (integrations?.webhooksDisabled ?? []).map(({ url }) => tr('digest.webhookDisabledRow', { url }))
   const keys = (integrations?.keysExpired ?? []).map(({ name, expiresAt }) =>
@@ -297,7 +297,9 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
       ({ print, payment }) => tr('digest.incidentsRow', { print, payment }),
     ),
     ...section(tr('digest.integrations'), [...webhooks, ...keys]),
-    ...section(tr('digest.fiscal'), fiscal ? [fiscal] : [], ({ month }) => tr('digest.fiscalRow', { month })),
+    ...section(tr('digest.fiscal'), fiscal ? [fiscal] : [], ({ month }) =>
+      tr('digest.fiscalRow', { month: monthName(month) }),
+    ),
   ]
 }
 

@@ -10,7 +10,7 @@ import type { Markup } from '../ui/html.ts'
 const MONTH = 'YYYY-MM'.length
 const monthOf = (at: string) => dayOf(at).slice(0, MONTH)
 
-const nameOf = (month: string) => formatDate(`${month}-15T04:00:00Z`, { month: 'long', year: 'numeric' })
+const nameOf = (month: string) => formatDate(`${month}-15`, { month: 'long', year: 'numeric' })
 
 /** The months in which something happened, the newest first; all of it is named by its first instant. */
 export function monthField({ lines }: Pick<AccountStatement, 'lines'>, chosen: string): Markup {

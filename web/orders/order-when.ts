@@ -25,7 +25,7 @@ export function whenFields(
   const due = dueAt ? dayOf(dueAt) : ''
   const days = Array.from({ length: DAYS_IN_SIGHT }, (_, at) => {
     const day = dayAhead(now, at)
-    const name = formatDate(`${day}T12:00:00${ZONE}`, { weekday: 'short', day: 'numeric' })
+    const name = formatDate(day, { weekday: 'short', day: 'numeric' })
     const known = [t('orders.filter.today'), t('orders.filter.tomorrow')]
     return pickChip('dueDay', day, known[at] ?? name, day === due)
   })

@@ -137,10 +137,9 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const byDay = groupBy(rows, ({ day }) => day)
     const days = Array.from({ length: CALENDAR_DAYS }, (_, at) => {
       const day = dayAhead(now, at)
-      const noon = `${day}T12:00:00+08:00`
       const count = byDay.get(day)?.length ?? 0
       const isPicked = filter === 'day' && day === pickedDay
-      return html`<button type="button" class="${classes('calendar-day', !count && 'nil')}" aria-pressed="${String(isPicked)}" ${dataAttr('order-day', day)}><small>${formatDate(noon, { weekday: 'short' })}</small><b>${formatDate(noon, { day: 'numeric' })}</b><span class="option-count">${count || ''}</span></button>`
+      return html`<button type="button" class="${classes('calendar-day', !count && 'nil')}" aria-pressed="${String(isPicked)}" ${dataAttr('order-day', day)}><small>${formatDate(day, { weekday: 'short' })}</small><b>${formatDate(day, { day: 'numeric' })}</b><span class="option-count">${count || ''}</span></button>`
     })
     const overdue =
       late > 0 &&
@@ -178,7 +177,11 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     if (isOpening && !rows.some((row) => shows(row, filter))) filter = FILTERS.find((id) => counts[id]) ?? 'today'
     const isOffice = client.can('reports.view')
     const options = FILTERS.map((id) => ({ id, label: t(`orders.filter.${id}`), count: counts[id] }))
-    const day = { id: 'day' as const, label: pickedDay, count: undefined }
+    const day = {
+      id: 'day' as const,
+      label: formatDate(pickedDay, { day: '2-digit', month: 'short' }),
+      count: undefined,
+    }
     const filters = chips({
       label: t('orders.filters'),
       action: 'order-filter',

@@ -141,7 +141,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     const [last] = deliveries
     const key = `digest.status.${last?.status}`
     const status = hasKey(key) ? t(key) : last?.status
-    const told = last && t('digest.lastSent', { day: last.day, to: last.to, status })
+    const told = last && t('digest.lastSent', { day: dayText(last.day, { year: 'numeric' }), to: last.to, status })
     const failed = last?.status === 'failed' && notice(`${told}. ${t('digest.sentAgain')}`, 'warn')
     return html`<p>${line}</p>${failed || (told && html`<p class="muted">${told}</p>`)}`
   }

@@ -50,12 +50,10 @@ function rangeOf({ from, to }: Period, today: string): Range | null {
   return RANGES.find(same) ?? null
 }
 
-const noonText = (day: string, parts: Intl.DateTimeFormatOptions) => formatDate(`${day}T12:00:00+08:00`, parts)
-
 /** A day as the reader writes it. */
 export const dayText = (day: string, more: Intl.DateTimeFormatOptions = {}): string =>
-  noonText(day, { day: '2-digit', month: 'short', ...more })
-export const weekdayText = (day: string): string => noonText(day, { weekday: 'short' })
+  formatDate(day, { day: '2-digit', month: 'short', ...more })
+export const weekdayText = (day: string): string => formatDate(day, { weekday: 'short' })
 
 export const periodText = ({ from, to }: Period): string =>
   from === to ? dayText(to, { year: 'numeric' }) : `${dayText(from)} – ${dayText(to, { year: 'numeric' })}`

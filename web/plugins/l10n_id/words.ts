@@ -10,11 +10,10 @@ type OwnKey = keyof typeof texts extends infer Key ? (Key extends `plugin.l10n_i
 export const x = (key: OwnKey, params?: TextParams): string => t(`plugin.l10n_id.${key}`, params)
 
 /** As people say it, and not as the tax office writes it. */
-export const monthName = (month: string): string =>
-  formatDate(`${month}-15T04:00:00Z`, { month: 'long', year: 'numeric' })
+export const monthName = (month: string): string => formatDate(`${month}-15`, { month: 'long', year: 'numeric' })
 
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
-export const dayName = (day: string): string => formatDate(`${day}T04:00:00Z`, DAY)
+export const dayName = (day: string): string => formatDate(day, DAY)
 
 const MOMENT: Intl.DateTimeFormatOptions = {
   day: 'numeric',
