@@ -2,6 +2,7 @@ import { approvalNeeds } from '../../shared/access/approval-needs.ts'
 import { storeView } from '../../shared/access/decision.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { roleBase, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
@@ -65,14 +66,18 @@ export function createRefusedSender(
   const authorOf = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
 
   /** Refused commands have to fit what the shop went on with, so the till asks for that first. */
-  async function sendAgain(ids: readonly string[], patch: Partial<ClientCommand> = {}): Promise<void> {
+  async function sendAgain(
+    ids: readonly string[],
+    patch: Partial<ClientCommand> | ((command: ClientCommand) => Partial<ClientCommand>) = {},
+  ): Promise<void> {
     await hearOthers(client)
     // Whoever sends a sale again says that its money is there: where it is refused once more, that money is open again.
     if (ids.some((id) => refusal(id)?.resolution)) {
       await client.persist((latest) => ({ ...latest, rejected: reopenMoney(latest.rejected ?? [], ids) }))
     }
     for (const id of withSlips(client.envelope?.rejected ?? [], ids)) {
-      await syncer.requeue(id, ids.includes(id) ? patch : {})
+      const command = ids.includes(id) && refusal(id)?.command
+      await syncer.requeue(id, command ? (typeof patch === 'function' ? patch(command) : patch) : {})
     }
     sheet.show()
     await sheet.syncAndShow()
@@ -119,7 +124,14 @@ export function createRefusedSender(
     const ids = (client.envelope?.rejected ?? []).flatMap((other) =>
       other.id === row.id || isTheirs(other) ? other.id : [],
     )
-    await sendAgain(ids, { actor: staffId, ...(grant && { grant }) })
+    const { state, page } = client
+    const isOwner = roleBase(state, staffRole(state, findById(state.staff, staffId), page.activeStore)) === 'owner'
+    await sendAgain(ids, ({ approval }) => ({
+      actor: staffId,
+      ...(grant && { grant }),
+      // What a manager had allowed that member, they didn't allow this one: an owner agrees by the same PIN, a manager asks another.
+      ...(isOwner && approval && { approval: { staffId, self: true, actions: approval.actions } }),
+    }))
   }
 
   /** Asks for the approval that the command needs by now: the ceilings may have changed too. */
