@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createPlayer, type Player } from './player.ts'
 
 /** So few seeds whose evenings meet all that is named below. */
-const EVENINGS = [1, 3]
+const EVENINGS = [1, 2]
 
 let played: Awaited<ReturnType<typeof createPlayer>>
 let player: Player

@@ -158,7 +158,8 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
   async function paysOut(table: string, button: string): Promise<void> {
     if (!(await tap(button))) return
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
-    if (await cashier.books()) cashier.takesCash(table, -back)
+    // Where no shift is open, no drawer is told of it.
+    if ((await cashier.books()) || read('#toasts').includes('Cash movement recorded')) cashier.takesCash(table, -back)
     else says(`could not pay out: ${read('#modal-root .modal')} ${read('#toasts')}`)
   }
 

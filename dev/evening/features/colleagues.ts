@@ -6,7 +6,7 @@ export const colleagues: Feature = {
   odds: 70,
   deeds: [
     {
-      weight: 40,
+      weight: 60,
       async run({ house, cashier, does }, draw) {
         await cashier.changesTo(draw.pick([...PEOPLE, 'owner']))
         for (const _ of [1, 2]) await does(draw)
