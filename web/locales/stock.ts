@@ -381,9 +381,9 @@ export const stock = {
     fr: 'En boutique {stock} · en route {incoming} · cible {target} · {cost} pièce · lot de {pack}',
   },
   'rp.lowHelp': {
-    en: 'Too little of these was sold to suggest an order. Order them yourself if you need them.',
-    id: 'Penjualannya belum cukup untuk usulan otomatis. Pesan sendiri kalau perlu.',
-    fr: 'Ils se vendent trop peu pour une proposition. Commandez-les vous-même au besoin.',
+    en: 'What is sold of these asks for no order yet. Order them yourself if you need them.',
+    id: 'Menurut penjualannya belum perlu dipesan. Pesan sendiri kalau perlu.',
+    fr: 'Leurs ventes ne demandent pas encore de commande. Commandez-les vous-même au besoin.',
   },
   'rp.lowRow': {
     en: 'In store {stock} · alert at {threshold}',
