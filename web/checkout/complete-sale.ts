@@ -91,7 +91,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const { page } = client
   const { view } = deps
   const autoDrawer = createDrawer(client, deps)
-  const { nextNumber, overText, dataOf, approvedFor, refusal, rehearse, takesOff } = createTriedSale(
+  const { nextNumber, overText, dataOf, approvedFor, refusal, rehearse, isCheaper } = createTriedSale(
     client,
     deps.basket,
   )
@@ -180,10 +180,10 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return taken.length > 0 && taken.every(isThere) && !givenBack(open)
   }
 
-  /** A manager agrees to what was taken off before anybody hands over money. Without their word, guests pay nothing yet. */
+  /** A manager agrees to a lower price before anybody hands over money. Without their word, guests pay nothing yet. */
   const agree = () =>
     once(async (open) => {
-      if (!takesOff()) return
+      if (!isCheaper()) return
       try {
         await rehearse(open)
       } catch (error) {

@@ -41,13 +41,13 @@ const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session,
 /** What guests of a divided bill owe. Where some of them pay more than their share by a card, the last of the others owe less. */
 function sharesOwed(session: PaySession): Map<PayRow, number> {
   const shares = session.rows.filter((row) => row.share !== null)
-  const beyond = (row: PayRow) => (isCash(session, row) ? 0 : Math.max(0, row.amount - (row.share ?? 0)))
+  const beyond = (row: PayRow) => row.amount - (row.share ?? 0)
+  /** Whoever has said what they pay by card pays that. */
+  const isSaid = (row: PayRow) => !isCash(session, row) && (isThere(row) || row.counted || beyond(row) > 0)
   const isRest = (row: PayRow) => row.share === null && !row.counted && !isThere(row) && isCash(session, row)
-  let more = session.rows.some(isRest) ? 0 : sum(shares, beyond)
+  let more = session.rows.some(isRest) ? 0 : Math.max(0, sum(shares.filter(isSaid), beyond))
   const owed = shares.toReversed().map((row): [PayRow, number] => {
-    // Whoever has said what they pay by card pays that.
-    const isSaid = isThere(row) || beyond(row) || (row.counted && !isCash(session, row))
-    const less = isSaid ? 0 : Math.min(more, row.share ?? 0)
+    const less = isSaid(row) ? 0 : Math.min(more, row.share ?? 0)
     more -= less
     return [row, (row.share ?? 0) - less]
   })

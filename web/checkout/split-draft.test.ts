@@ -109,11 +109,11 @@ test('who pays more than their share by card leaves the last guests less to pay,
     [70_000, 20_000, 0],
     [35_000, 30_000, 25_000],
   ])
-  // The last guest has said what they pay: the one before them owes less.
+  // The last guest has said what they pay: the one before them owes the rest of the bill, and nothing more.
   const last = Object.assign(session.rows[2] as PayRow, { methodId: 'qris' })
   sayAmount(session, last, 20_000)
   sayAmount(session, first, 50_000)
-  expect(amounts(session)).toEqual([50_000, 10_000, 20_000])
+  expect(amounts(session)).toEqual([50_000, 20_000, 20_000])
 })
 
 test('payers who take what they had pay the bill exactly', () => {
