@@ -139,7 +139,7 @@ export const orders = {
   'orders.changeGoods': { en: 'Change the items', id: 'Ubah barang', fr: 'Modifier les articles' },
   'orders.onlyMore': {
     en: 'A deposit was paid for this, or the goods have come: you can only add to the order. To take something off, refund it after the pickup.',
-    id: 'Uang muka sudah dibayar atau barangnya sudah datang: pesanan hanya bisa ditambah. Untuk mengurangi, refund setelah diserahkan.',
+    id: 'Uang muka sudah dibayar atau barangnya sudah datang: pesanan hanya bisa ditambah. Yang tidak jadi di-refund setelah pesanan diserahkan.',
     fr: 'Un acompte a été versé, ou les articles sont arrivés : la commande ne peut que grandir. Pour en retirer, remboursez après le retrait.',
   },
   'orders.changing': {
