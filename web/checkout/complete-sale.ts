@@ -34,6 +34,7 @@ import {
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { payFigures } from './rehearsal.ts'
+import { paymentInput } from './sale-data.ts'
 import { savedTicket } from './ticket-shares.ts'
 import { createTriedSale, type TryingClient } from './tried-sale.ts'
 
@@ -335,7 +336,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   async function keepShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return
     await once(async (open) => {
-      if (losesTip(open, row) || firstGap(open, [row])) return
+      const losesPhoto = open.plainShares && paymentInput(open, row).proof
+      if (losesTip(open, row) || losesPhoto || firstGap(open, [row])) return
       try {
         await deps.takeShares(open, [row])
         sheet.show(open)

@@ -87,7 +87,7 @@ export interface PaySession {
   activeId: number
   /** Others have paid or closed this order, and the sheet says so. */
   isOver?: boolean
-  /** At a shop server that somebody else wrote, no share of a table brings a tip, or goes back with a sale. */
+  /** At a shop server that somebody else wrote, no share of a table brings a tip or a photo, or goes back with a sale. */
   readonly plainShares: boolean
   /** Why guests get money back, where their shares are more than the bill by now. */
   givesBack?: ReasonSpec
