@@ -13,13 +13,16 @@ export type FolioKind = (typeof FOLIO_KINDS)[number]
 export const isFolioKind = (kind: AccountKind): kind is FolioKind => (FOLIO_KINDS as readonly string[]).includes(kind)
 export const isOpenFolio = (row: AccountRow): row is OpenedAccount => isFolioKind(row.kind) && row.status !== 'closed'
 
-/** The stay or company that a customer's name stands on, in a shop. */
+/** What a customer's name stands on in a shop: their stay first, which they pay when they leave, then their company. */
 export const foliosOf = (
   { accounts = [] }: Pick<State, 'accounts'>,
   customerId: string,
   storeId: string,
 ): OpenedAccount[] =>
-  accounts.filter(isOpenFolio).filter((row) => row.customerId === customerId && servesStore(row, storeId))
+  accounts
+    .filter(isOpenFolio)
+    .filter((row) => row.customerId === customerId && servesStore(row, storeId))
+    .sort((one, other) => Number(other.kind === 'folio') - Number(one.kind === 'folio'))
 
 /** Who pays later for a customer: such a folio comes before their own account. */
 export const payerOf = (state: State, customerId: string, storeId: string): Account | null =>

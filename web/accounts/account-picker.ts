@@ -1,4 +1,4 @@
-import { knowsName, matchesAccount, openRows } from '../../shared/accounts/folios.ts'
+import { knowsName, matchesAccount, type OpenFolio, openRows } from '../../shared/accounts/folios.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { searchCustomers } from '../../shared/customers/search.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
@@ -63,8 +63,12 @@ export function createAccountPicker(client: PickerClient, document: Document) {
 
   function lists(): Markup {
     const { state } = client
+    const buyer = findById(state.customers, page.customerId)?.name
+    const ofBuyer = ({ account }: OpenFolio) => Boolean(buyer && matchesAccount(state, account, buyer))
     const folios = openRows(state, page.activeStore, client.now())
       .filter(({ account }) => matchesAccount(state, account, query))
+      // Whoever changes the account mostly means another one of that name: it needs no looking for among many rooms.
+      .sort((one, other) => Number(ofBuyer(other)) - Number(ofBuyer(one)))
       .map(({ account, balance }) => row(account.id, account.label, balance, aboutAccount(client, account)))
     const recent = new Set(state.sales.slice(-RECENT_RECEIPTS).flatMap((sale) => sale.customerId ?? []))
     const found = searchCustomers(state.customers, query, { limit: MAX_CUSTOMERS, recent: [...recent] })

@@ -2,6 +2,7 @@ import { type FolioKind, foliosOf, holderOf, isFolioKind } from '../../shared/ac
 import type { AccountKind } from '../../shared/accounts/rows.ts'
 import { addDays } from '../../shared/core/time.ts'
 import { lineDetail as detailOf, lineTitle as titleOf } from '../../shared/documents/statement.ts'
+import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
 import { type Account, findAccount, limitPolicyOf, termsOf } from '../../shared/value/account.ts'
@@ -35,10 +36,16 @@ export const within = (days: number) => days > 0 && t('accounts.within', { count
 export const kindAndTerms = (kind: AccountKind, days: number): string => joined([kindName(kind), within(days)])
 
 /** Guests pay when they leave: until then nothing of a stay is late. Others have the days that the shop gives them. */
-export function dueOf({ state, page, now }: AccountReader, account: Account): string | null {
+function dueOf({ state, page, now }: AccountReader, account: Account): string | null {
   const days = termsOf(state, account, page.activeStore)
   if (days > 0) return addDays(now(), days)
   return account.to && account.to > now() ? account.to : null
+}
+
+/** What a payment says of the account that it charges. */
+export function chargeTo(client: AccountReader, account: Account): Pick<PaymentInput, 'accountId' | 'dueAt'> {
+  const dueAt = dueOf(client, account)
+  return { ...(account.kind !== 'customer' && { accountId: account.id }), ...(dueAt && { dueAt }) }
 }
 
 /** Who pays for a charge of now, and until when. */

@@ -1,4 +1,4 @@
-import { hasFolios, payerOf } from '../../shared/accounts/folios.ts'
+import { foliosOf, hasFolios, payerOf } from '../../shared/accounts/folios.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -20,7 +20,7 @@ import type { Screen } from '../client/screen.ts'
 import { html, joined, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { AccountPicker } from './account-picker.ts'
-import { chargeText, dueOf } from './account-words.ts'
+import { chargeText, chargeTo } from './account-words.ts'
 import type { LimitGate } from './limit-gate.ts'
 
 /** A payment on account: whom it charges, and whether they may owe that much. */
@@ -53,6 +53,15 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
     return findAccount(client.state, accountId || customerAccountId(customerId))
   }
 
+  /**
+   * No tap charges anybody before somebody has read who it is: where they chose the account, or where they found the customer,
+   * beside whom the room or company that pays is named. Others may have a company whose account the till doesn't know as theirs.
+   */
+  const isRead = (row: PayRow): boolean =>
+    chargeOf(row).accountId !== null ||
+    !hasFolios(client.state) ||
+    foliosOf(client.state, page.customerId, page.activeStore).length === 1
+
   const charges = (session: PaySession) => session.rows.filter((row) => row.amount > 0 && isCharge(session, row))
 
   function choose(row: PayRow): void {
@@ -61,11 +70,18 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
       query: chargeOf(row).accountId || page.customerId ? '' : (ticket?.name ?? ''),
       onPick({ accountId, customerId, account }) {
         // The sheet may be gone by now, or another customer's.
-        if (!sheet.session()?.rows.includes(row)) return
+        const session = sheet.session()
+        if (!session?.rows.includes(row)) return
         const own = account.kind === 'customer'
-        if (own && customerId) sheet.sellTo(customerId)
+        if (own && customerId && customerId !== page.customerId) {
+          // Their friend's share would move to this account as well.
+          const ofCustomer = charges(session).some((other) => other !== row && !chargeOf(other).accountId)
+          if (page.customerId && ofCustomer) throw new Error(t('account.oneCustomer', { name: account.label }))
+          sheet.sellTo(customerId)
+        }
         chargeOf(row).accountId = own ? '' : accountId
-        sheet.paint()
+        // From here on it is as if the tap on its method had known who pays.
+        sheet.useMethod(row, row.methodId)
       },
     })
   }
@@ -96,10 +112,9 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
     },
     chosen(row, session) {
       if (!isCharge(session, row)) return false
-      const known = accountOf(row)
-      if (!known) choose(row)
-      // A customer may have a company that pays: no tap takes the money before somebody has read who is charged.
-      return !known || hasFolios(client.state)
+      if (accountOf(row)) return !isRead(row)
+      choose(row)
+      return true
     },
     missing(row, session) {
       const charged = row.amount > 0 && isCharge(session, row)
@@ -108,10 +123,9 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
     sends(row, session) {
       const account = isCharge(session, row) ? accountOf(row) : null
       if (!account) return {}
-      const dueAt = dueOf(client, account)
       return {
-        ...(account.kind !== 'customer' && { accountId: account.id, ...routesOf(account) }),
-        ...(dueAt && { dueAt }),
+        ...chargeTo(client, account),
+        ...routesOf(account),
         ...(Number.isInteger(account.creditLimit) && { balanceSeen: receivableBalance(client.state, account.id) }),
       }
     },

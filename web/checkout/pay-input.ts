@@ -39,11 +39,11 @@ export function createPayInput(
 ) {
   /** Takes the money at once where the device is set to and nothing is left to choose. */
   function completeOnTap(open: PaySession, row: PayRow, trigger: PayTrigger): void {
+    // While nobody knows whose account is charged, that is a gap too.
     if (firstGap(open)) return
     const type = rowMethod(open, row)?.type
     const enabled = preferences.fastCheckout()
-    const hasCustomer = Boolean(client.page.customerId)
-    if (completesOnTap({ enabled, rows: open.rows.length, trigger, type, hasCustomer })) view.submit()
+    if (completesOnTap({ enabled, rows: open.rows.length, trigger, type, hasCustomer: true })) view.submit()
   }
 
   /** The terminal's slip tells that a card has paid, whether its number or the amount was typed first. */

@@ -1,4 +1,3 @@
-import { payerOf } from '../../shared/accounts/folios.ts'
 import { AS_PAID, cannotReturn, openWays, STORE_CREDIT } from '../../shared/checkout/way-back.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isCredit } from '../../shared/receipts/records.ts'
@@ -86,11 +85,5 @@ export function wholeSale(sale: EffectiveSale): RefundEntry[] {
 export function repayment(state: State, sale: EffectiveSale, { id, type }: Pick<PaymentMethod, 'id' | 'type'>) {
   const rounding = storeCashRounding(state, sale.storeId)
   const amount = rowDueAmount({ total: sale.total, rows: [{ type, amount: 0 }], index: 0, rounding })
-  const payer = type === 'account' && sale.customerId ? payerOf(state, sale.customerId, sale.storeId) : null
-  return {
-    methodId: id,
-    amount,
-    ...(type === 'qris' && { verified: true }),
-    ...(payer && payer.kind !== 'customer' && { accountId: payer.id }),
-  }
+  return { methodId: id, amount, ...(type === 'qris' && { verified: true }) }
 }

@@ -2,7 +2,7 @@ import { payerOf } from '../../shared/accounts/folios.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
-import { chargeText } from '../accounts/account-words.ts'
+import { chargeText, chargeTo } from '../accounts/account-words.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
@@ -56,7 +56,8 @@ export function createRepaySheet(
       const why = deps.readReason(values, REASON)
       const method = findById(methods, values.repayMethod)
       if (!method) throw new Error(t('checkout.noMethod'))
-      const payments = [repayment(client.state, sale, method)]
+      const charge = payer && method.type === 'account' && chargeTo(client, payer)
+      const payments = [{ ...repayment(client.state, sale, method), ...charge }]
       await client.command('sale.repay', { id: client.uid(), saleId: sale.id, payments, ...why })
       sheetDone(client, t('repay.done'))
       await deps.showReceipt(sale.id)

@@ -432,6 +432,11 @@ export const accounts = {
     id: 'Pembayaran ke akun perlu pelanggan: tambahkan pelanggan atau vila ke pesanan.',
     fr: 'La mise en compte demande un client : ajoutez le client ou la villa au ticket.',
   },
+  'account.oneCustomer': {
+    en: 'One sale goes on the account of one customer. Move what {name} had to a bill of their own.',
+    id: 'Satu penjualan hanya bisa dicatat ke akun satu pelanggan. Pisahkan pesanan {name} ke tagihan sendiri.',
+    fr: 'Une vente va sur le compte d’un seul client. Mettez ce que {name} a pris sur une addition à part.',
+  },
   'account.settled': {
     en: 'Settlement recorded · {amount}',
     id: 'Pelunasan dicatat · {amount}',

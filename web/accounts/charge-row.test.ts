@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import type { AccountRow } from '../../shared/accounts/rows.ts'
+import type { Customer } from '../../shared/schemas/people.ts'
+import { shop } from '../../shared/testing/shop.ts'
+import { customerAccountId, findAccount } from '../../shared/value/account.ts'
+import { addRow, type PaySession } from '../checkout/pay-session.ts'
+import { createChargeRow } from './charge-row.ts'
+
+const NOW = '2026-12-30T08:00:00.000Z'
+const account = (id: string, kind: 'folio' | 'company', more: object = {}) =>
+  ({ id, kind, label: id, customerId: 'sari', status: 'open', storeIds: [], ...more }) as unknown as AccountRow
+const company = (more?: object) => account('company', 'company', more)
+const room = (more?: object) => account('room', 'folio', more)
+
+/** A bill that Sari and a friend pay; the picker finds whom it is told to. */
+function bill(accounts: AccountRow[], customerId = 'sari') {
+  const customers = ['sari', 'budi'].map((id) => ({ id, name: id }) as Customer)
+  const state = shop({ customers, accounts })
+  const session = { rows: [], methods: [{ id: 'tab', type: 'account', name: 'Tab' }] } as unknown as PaySession
+  const rows = [addRow(session, 'tab', 10_000), addRow(session, 'tab', 10_000)] as const
+  const page = { customerId, activeStore: 'main' }
+  let pick: (id: string) => void = () => undefined
+  type Made = Parameters<typeof createChargeRow>
+  const extra = createChargeRow(
+    { state, page, t: (key: string) => key, money: String, now: () => NOW } as unknown as Made[0],
+    {
+      sheet: {
+        session: () => session,
+        row: (id: string) => rows.find((row) => String(row.id) === id),
+        sellTo: (id: string) => Object.assign(page, { customerId: id }),
+        useMethod: () => undefined,
+      },
+      picker: {
+        choose({ onPick }: { onPick(picked: object): void }) {
+          pick = (id) => {
+            const account = findAccount(state, id)
+            onPick({ accountId: id, customerId: account?.customerId, account })
+          }
+        },
+      },
+    } as unknown as Made[1],
+  )
+  return {
+    /** Whether a tap on the method may take the money, and whom it charges. */
+    tap: (at: 0 | 1 = 0) => [!extra.chosen?.(rows[at], session), extra.sends?.(rows[at], session).accountId ?? 'own'],
+    change(at: 0 | 1, id: string) {
+      extra.actions?.['pay-account']?.({ dataset: { id: String(rows[at].id) } } as unknown as HTMLElement)
+      pick(id)
+    },
+  }
+}
+
+test.each<[who: string, accounts: AccountRow[], atOnce: boolean, charged: string]>([
+  ['who has a tab, in a shop without rooms or companies', [], true, 'own'],
+  ['whose room is named beside them', [room()], true, 'room'],
+  ['who may have a company, as somebody else has one', [company({ customerId: null })], false, 'own'],
+  ['who stays here, and whose company pays for other things', [company(), room()], false, 'room'],
+  ['who has left', [room({ status: 'closed' })], true, 'own'],
+  ['whose company pays at another shop', [company({ storeIds: ['beach'] })], false, 'own'],
+])('a tap on the account of a customer %s', (_, accounts, atOnce, charged) => {
+  expect(bill(accounts).tap()).toEqual([atOnce, charged])
+})
+
+test('whoever chose the account has read whose it is', () => {
+  const { tap, change } = bill([company(), room()])
+  change(0, 'company')
+  expect(tap()).toEqual([true, 'company'])
+  change(0, customerAccountId('sari'))
+  expect(tap()).toEqual([true, 'own'])
+})
+
+test('no share moves to the account of a friend, whose own would be the second on one receipt', () => {
+  const { tap, change } = bill([room({ customerId: 'budi' })])
+  expect(() => change(1, customerAccountId('budi'))).toThrow('account.oneCustomer')
+  expect(tap()).toEqual([false, 'own'])
+  change(1, 'room')
+  expect(tap(1)).toEqual([true, 'room'])
+  change(0, 'room')
+  change(1, customerAccountId('budi'))
+  expect(tap(1)).toEqual([true, 'own'])
+})
