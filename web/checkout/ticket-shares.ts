@@ -8,6 +8,7 @@ import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import type { Ticket, TicketPart } from '../../shared/tickets/rows.ts'
 import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
+import { managerAgrees } from '../client/gives-back.ts'
 import { moneyShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { isOwnServer } from '../device/envelope.ts'
@@ -16,7 +17,6 @@ import type { AskReason } from '../till/reasons.ts'
 import { switchRow } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
-import { notice } from '../ui/states.ts'
 import { cashLast, oweLess, payDue, roundShares, rowDue, tipWith } from './pay-amounts.ts'
 import { isSeen, isThere, type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
@@ -128,8 +128,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     // At a server that somebody else wrote, no share goes back with a sale: somebody gives it back before.
     if (!isOwnServer(client.envelope)) throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
     const title = t('payBack.cash', { amount: client.money(amount) })
-    const words = client.role() === 'cashier' && notice(t('approval.title'), 'warn')
-    const options = { title, notice: words, submit: title, over: true } as const
+    const options = { title, notice: managerAgrees(client), submit: title, over: true } as const
     askReason('void', options, then)
   }
 
