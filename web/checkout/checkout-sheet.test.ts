@@ -1036,17 +1036,6 @@ test('what one guest has paid stays, whatever the next one pays by', async () =>
   ])
 })
 
-test('a manager agrees to a discount before its guest hands over anything', async () => {
-  const approval: Approval = { staffId: 'mila', actions: [{ action: 'discount', amount: 37_500 }] }
-  const discount = { type: 'percent' as const, value: 50, name: 'Regular' }
-  const basket = [{ itemId: 'coffee', quantity: 3, discount }]
-  const { tap, tried, confirm, sent } = till(state, { approval, basket })
-  tap('checkout')
-  await vi.waitFor(() => expect(tried).toEqual(['sale.complete']))
-  await confirm()
-  expect(sent.map((record) => record.approval)).toEqual([approval])
-})
-
 test.each<[string, 'order' | 'cashier' | null]>([
   ['holds for it', null],
   ['holds no longer once others have ordered more', 'order'],

@@ -147,10 +147,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (deps.extras().some((extra) => extra.goesOn?.())) return
     open(openSession(client, priced(), { saleId: client.uid(), pricedAt: basket.pricedAt() }))
     // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
-    onceSeen(() => {
-      void client.sync(false)
-      void completion.agree()
-    }, ON_GLASS)
+    onceSeen(() => client.sync(false), ON_GLASS)
   }
 
   /** Prices hold for half an hour, and are then worked out anew. False where guests have to hear another sum. */

@@ -92,10 +92,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const { page } = client
   const { view } = deps
   const autoDrawer = createDrawer(client, deps)
-  const { nextNumber, overText, dataOf, approvedFor, refusal, rehearse, isCheaper } = createTriedSale(
-    client,
-    deps.basket,
-  )
+  const { nextNumber, overText, dataOf, approvedFor, refusal, rehearse } = createTriedSale(client, deps.basket)
   /** Sheets that are being confirmed: a second tap meanwhile does nothing. */
   const atWork = new WeakSet<PaySession>()
 
@@ -180,21 +177,6 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const taken = atHand(open)
     return taken.length > 0 && taken.every(isThere) && !givenBack(open)
   }
-
-  /** A manager agrees to a lower price before anybody hands over money. Without their word, guests pay nothing yet. */
-  const agree = () =>
-    once(async (open) => {
-      if (!isCheaper()) return
-      try {
-        await rehearse(open)
-      } catch (error) {
-        // Whatever else keeps the sale from being made stands in the sheet.
-        const { code = '' } = error as { code?: string }
-        if (!code.startsWith('APPROVAL_') || sheet.session() !== open) return
-        client.closeModal()
-        client.showError(error)
-      }
-    })
 
   function leadToGap(open: PaySession, rows: readonly PayRow[]): void {
     const gap = firstGap(open, rows)
@@ -368,7 +350,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  return { nextNumber, autoDrawer, isUpToDate, agree, complete, confirm, payPart, keepShare, follow, refusal, rehearse }
+  return { nextNumber, autoDrawer, isUpToDate, complete, confirm, payPart, keepShare, follow, refusal, rehearse }
 }
 
 export type Completion = ReturnType<typeof createCompletion>

@@ -102,11 +102,5 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
     for (const id of [open.saleId, page.currentTicket]) if (id) approved.set(id, given)
   }
 
-  /** Something was taken off, or has a price that somebody typed: a manager may have to agree. */
-  function isCheaper(): boolean {
-    const { lines, discount, voidReason } = basket.salePayload()
-    return Boolean(discount ?? voidReason) || lines.some((line) => line.discount || line.price != null)
-  }
-
-  return { nextNumber, overText, dataOf, approvedFor, refusal, rehearse, isCheaper }
+  return { nextNumber, overText, dataOf, approvedFor, refusal, rehearse }
 }
