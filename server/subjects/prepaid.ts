@@ -1,11 +1,11 @@
 import { EngineError } from '../../shared/core/errors.ts'
-import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
+import { rowsWhere } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'
 import { prepaidCsv } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import { prepaidReport } from '../../shared/prepaid/report.ts'
-import { type PrepaidWindow, prepaidWindow } from '../../shared/prepaid/window.ts'
+import { type PrepaidWindow, prepaidWindow, withPrepaidWindow } from '../../shared/prepaid/window.ts'
 import type { State } from '../../shared/state/model.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
@@ -45,18 +45,7 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
     const before = made.get(party)
     const window = before?.of === of ? before.window : prepaidWindow(state, view, { from, compact })
     made.set(party, { of, window })
-    if (!window) return view
-    // Deposits are held whole: what older receipts took of them stands beside it.
-    const carried = Object.entries(view.history?.prepaidCarry ?? {}).filter(
-      ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
-    )
-    const prepaidCarry = { ...Object.fromEntries(carried), ...window.carry }
-    const { valueReceipts: pieces, cards, usedCards } = window
-    return {
-      ...view,
-      valueReceipts: pieces,
-      history: { ...view.history, cards, prepaidCarry, ...(usedCards && { usedCards }) },
-    }
+    return window ? withPrepaidWindow(view, window) : view
   }
 }
 

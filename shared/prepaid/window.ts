@@ -1,5 +1,5 @@
 import { type IsOwn, withLedgerOf } from '../accounts/own-shops.ts'
-import { rowsWhere } from '../core/row-index.ts'
+import { rowById, rowsWhere } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
@@ -89,12 +89,23 @@ export function prepaidWindow(
   return { valueReceipts, cards, carry, usedCards: [...used].join('') }
 }
 
+/** The receipts of `view`, with what others did to prepaid value. */
+export function withPrepaidWindow(view: State, { valueReceipts, cards, carry, usedCards }: PrepaidWindow): State {
+  // Deposits are held whole: what older receipts took of them stands beside it.
+  const ofDeposits = Object.entries(view.history?.prepaidCarry ?? {}).filter(
+    ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
+  )
+  const prepaidCarry = { ...Object.fromEntries(ofDeposits), ...carry }
+  return {
+    ...view,
+    valueReceipts,
+    history: { ...view.history, cards, prepaidCarry, ...(usedCards && { usedCards }) },
+  }
+}
+
 /** A state without some of its rows: what these did to accounts, deposits and cards is told in figures. */
 export function withValueOf(state: State, shops: readonly string[], isOwn: IsOwn): State {
   const seen = withLedgerOf(state, state, shops, isOwn)
   const value = prepaidWindow(state, seen, { from: '' })
-  if (!value) return seen
-  const { valueReceipts, cards, carry } = value
-  const prepaidCarry = { ...seen.history?.prepaidCarry, ...carry }
-  return { ...seen, valueReceipts, history: { ...seen.history, cards, prepaidCarry } }
+  return value ? withPrepaidWindow(seen, value) : seen
 }

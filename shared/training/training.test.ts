@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { accountPockets } from '../accounts/pockets.ts'
+import { withValueOf } from '../prepaid/window.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
-import { byBalance, sell, studio } from '../testing/studio.ts'
+import { byBalance, giveBack, sell, studio } from '../testing/studio.ts'
 import { accountDuesOf } from '../value/dues.ts'
 import { isTrainingState, trainingCounts, trainingGuard, trainingOutputAllowed, trainingSandbox } from './sandbox.ts'
 
@@ -81,6 +82,15 @@ test('practice knows what customers owe and have with the shop, though it begins
     { deposit: 25_000, receivable: 0, stored: 85_000, late: 0 },
     { deposit: 0, receivable: 30_000, stored: 0, late: 2 },
   ])
+})
+
+test('a tea that was paid by a balance and taken back counts once, also on a till that holds only its refund', () => {
+  const back = giveBack('tea', [[1, 1]])
+  const whole = run(studio(), sell(['balance'], 90_000), sell(['tea'], [byBalance(15_000)], { id: 'tea' }), back)
+  const till = withValueOf(whole, ['main'], (row) => row !== whole.sales[1])
+  const practice = trainingSandbox(till, { sessionId: 't1', storeId: 'main', startedAt: '', startedBy: 'owner' })
+  const stored = [whole, till, practice].map((state) => accountPockets(state, 'cust:sari').stored)
+  expect(stored).toEqual([100_000, 100_000, 100_000])
 })
 
 test('nothing practised is charged, printed or changes the shop', () => {
