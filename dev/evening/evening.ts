@@ -115,7 +115,7 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
     for (let round = 0; round < ROUNDS && (isAtHand() || (await unfinished(house)).length); round++) {
       for (const { cashier } of people) {
         await cashier.finish(dice(round))
-        await cashier.settleRefusals()
+        await cashier.settleRefusals(round > 1)
       }
       await clock.pause(MINUTE)
       for (const ticket of [...house.state().tickets]) await manager.charge(ticket, dice(round))

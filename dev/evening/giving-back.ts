@@ -4,28 +4,14 @@ import { type AtTill, SUBMIT } from './at-till.ts'
 import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
 import type { Paying } from './paying.ts'
+import { WAYS } from './shop.ts'
 import type { Tables } from './tables.ts'
 
 /** Money goes back: for what guests return, and where the tills' own lists say so. People do what stands there, and ask nobody else. */
 
-/** How the till names each way to pay. */
-const WAYS: Readonly<Record<string, string>> = { Cash: 'cash', QRIS: 'qris', EDC: 'card', Terminal: 'terminal' }
-
 export function createGivingBack(house: House, cashier: AtTill & Tables & Paying) {
   const { guests } = house
-  const { page, tap, type, read, see, says, clear, goTo, leave, books, takesCash, paysOut } = cashier
-
-  /** As a sheet says that it goes back, way by way: to a card, a balance or an account too. */
-  function getsBack(table: string, ways: string, customerId?: string | null): void {
-    const { values } = house.shop
-    const names = [...Object.keys(WAYS), ...values.keys()].join('|')
-    for (const [, name = '', text = ''] of ways.matchAll(new RegExp(`(${names}) ?(?:\\(.*?\\))? ?(Rp [\\d.]+)`, 'g'))) {
-      const [way, back] = [WAYS[name], amountIn(text)]
-      if (way === 'cash') takesCash(table, -back, ways)
-      else if (way) guests.pay(table, way, -back)
-      else guests.keeps(`${values.get(name)} ${customerId}`, back)
-    }
-  }
+  const { page, tap, type, read, see, says, clear, goTo, leave, books, takesCash, paysOut, getsBack } = cashier
 
   /** Guests come back with a receipt, and what they had goes back, or some of it. */
   async function refund(draw: Dice): Promise<void> {
@@ -48,8 +34,8 @@ export function createGivingBack(house: House, cashier: AtTill & Tables & Paying
     await leave()
   }
 
-  /** What a till offers for a change that the shop refused. */
-  async function settleRefusals(): Promise<void> {
+  /** What a till offers for a change that the shop refused. What was refused again is kept. */
+  async function settleRefusals(isAgain: boolean): Promise<void> {
     const open = () => page().client.envelope?.rejected?.filter((row) => !isDecided(row)) ?? []
     for (const { id, command } of open()) {
       await leave()
@@ -66,7 +52,8 @@ export function createGivingBack(house: House, cashier: AtTill & Tables & Paying
         // Nobody counts a refund that was refused: its guest hands the money over again.
         takesCash(table, amountIn(/Money given back: (Rp [\d.]+)/.exec(box)?.[1] ?? ''))
       } else {
-        await tap(button(['retry', 'approve', 'resign', 'keep'].find((name) => see(button(name))) ?? ''))
+        const ways = isAgain ? ['keep'] : ['retry', 'approve', 'resign', 'keep']
+        await tap(button(ways.find((name) => see(button(name))) ?? ''))
         await tap(SUBMIT)
       }
     }

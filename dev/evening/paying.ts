@@ -4,7 +4,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { type AtTill, SUBMIT } from './at-till.ts'
 import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
-import { MONEY } from './shop.ts'
+import { MONEY, WAYS } from './shop.ts'
 import type { Tables } from './tables.ts'
 
 /** Guests pay the bill at hand, each in their own way. */
@@ -57,13 +57,14 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
 
   /** The guest at hand says how they pay, and perhaps how much. The number on the slip of their card is typed. Gives their payment. */
   async function paysWith(way: string, table: string, draw: Dice, part = 1): Promise<string | undefined> {
-    await tap(`.method[data-id="${way}"]`)
     const { row } = see(ACTIVE)?.dataset ?? {}
-    const due = Number(see(`${ACTIVE} [name="amount"]`)?.value)
-    if (part < 1) await type(`${ACTIVE} [name="amount"]`, Math.round((due * part) / SECOND) * SECOND)
-    if (way !== 'card' || !see(`${ACTIVE} [data-edc]`)) return row
-    guests.pay(table, way, Number(see(`${ACTIVE} [name="amount"]`)?.value) + tipAtHand())
-    await type(`${ACTIVE} [data-edc]`, 100_000 + draw.below(1e9))
+    const [field, slip] = [`[data-row="${row}"] [name="amount"]`, `[data-row="${row}"] [data-edc]`]
+    await tap(`.method[data-id="${way}"]`)
+    const amountOf = () => Number(see(field)?.value)
+    if (part < 1) await type(field, Math.round((amountOf() * part) / SECOND) * SECOND)
+    if (way !== 'card' || !see(slip)) return row
+    guests.pay(table, way, amountOf() + tipAtHand())
+    await type(slip, 100_000 + draw.below(1e9))
     return row
   }
 
@@ -163,6 +164,25 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     else says(`could not pay out: ${read('#modal-root .modal')} ${read('#toasts')}`)
   }
 
+  /** As a sheet says that it goes back, way by way: to a card, a balance or an account too. */
+  function getsBack(table: string, ways: string, customerId?: string | null): void {
+    const { values } = house.shop
+    const names = [...Object.keys(WAYS), ...values.keys()].join('|')
+    for (const [, name = '', text = ''] of ways.matchAll(new RegExp(`(${names}) ?(?:\\(.*?\\))? ?(Rp [\\d.]+)`, 'g'))) {
+      const [way, back] = [WAYS[name], amountIn(text)]
+      if (way === 'cash') cashier.takesCash(table, -back, ways)
+      else if (way) guests.pay(table, way, -back)
+      else guests.keeps(`${values.get(name)} ${customerId}`, back)
+    }
+  }
+  /** The bill has become less than what was paid of it: the sheet wants a share back first. */
+  async function returnsShare(table: string): Promise<void> {
+    if (!read(SUBMIT).includes('back first') || !(await tap('[data-action="ticket-part-refund"]'))) return
+    const ways = read('#modal-root .refund-back')
+    says(`gives a share back: ${ways}`)
+    if (await cashier.books()) getsBack(table, ways)
+  }
+
   async function checksOut(): Promise<void> {
     await cashier.confirm('[data-action="checkout"]')
     for (const answer of house.shop.answers) await answer(cashier)
@@ -173,6 +193,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     for (let turn = 0; turn < TURNS && isOpen(); turn++) {
       house.tables.set(page().client.page.saleId, table)
       await paysOut(table, '[data-action="pay-back-cash"]')
+      await returnsShare(table)
       if (isOpen()) await pays(table, draw, said)
     }
     await cashier.leave()
@@ -212,6 +233,6 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     await cashier.leave()
     return isBooked
   }
-  return { checksOut, settles, charge, paysMost, sell, finish, paysWith, divides, paysOut, paysBeside }
+  return { checksOut, settles, charge, paysMost, sell, finish, paysWith, divides, paysOut, getsBack, paysBeside }
 }
 export type Paying = ReturnType<typeof createPaying>

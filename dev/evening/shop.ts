@@ -20,8 +20,9 @@ export interface Dish {
   costs(line: SaleLine): number
 }
 
-/** Money changes hands for these. What is paid in any other way was paid before, or will be later. */
-export const MONEY = ['cash', 'qris', 'card', 'terminal']
+/** Money changes hands for these, by the names that tills show. What is paid in any other way was paid before, or will be later. */
+export const WAYS: Readonly<Record<string, string>> = { Cash: 'cash', QRIS: 'qris', EDC: 'card', Terminal: 'terminal' }
+export const MONEY = Object.values(WAYS)
 
 export interface Shop {
   state: State
