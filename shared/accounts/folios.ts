@@ -1,4 +1,4 @@
-import { rowById } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { fold } from '../customers/search.ts'
 import type { State } from '../state/model.ts'
 import { type Account, customerAccountId, findAccount, servesStore } from '../value/account.ts'
@@ -14,14 +14,10 @@ export const isFolioKind = (kind: AccountKind): kind is FolioKind => (FOLIO_KIND
 export const isOpenFolio = (row: AccountRow): row is OpenedAccount => isFolioKind(row.kind) && row.status !== 'closed'
 
 /** What a customer's name stands on in a shop: their stay first, which they pay when they leave, then their company. */
-export const foliosOf = (
-  { accounts = [] }: Pick<State, 'accounts'>,
-  customerId: string,
-  storeId: string,
-): OpenedAccount[] =>
-  accounts
+export const foliosOf = ({ accounts }: Pick<State, 'accounts'>, customerId: string, storeId: string): OpenedAccount[] =>
+  rowsWith(accounts, 'customerId', customerId)
     .filter(isOpenFolio)
-    .filter((row) => row.customerId === customerId && servesStore(row, storeId))
+    .filter((row) => servesStore(row, storeId))
     .sort((one, other) => Number(other.kind === 'folio') - Number(one.kind === 'folio'))
 
 /** Who pays later for a customer: such a folio comes before their own account. */

@@ -72,6 +72,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
         // The sheet may be gone by now, or another customer's.
         const session = sheet.session()
         if (!session?.rows.includes(row)) return
+        const { total } = session
         const own = account.kind === 'customer'
         if (own && customerId && customerId !== page.customerId) {
           // Their friend's share would move to this account as well.
@@ -80,8 +81,9 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
           sheet.sellTo(customerId)
         }
         chargeOf(row).accountId = own ? '' : accountId
-        // From here on it is as if the tap on its method had known who pays.
-        sheet.useMethod(row, row.methodId)
+        // From here on it is as if the tap on its method had known who pays. Their own prices are read first.
+        if (session.total === total) sheet.useMethod(row, row.methodId)
+        else sheet.paint()
       },
     })
   }
