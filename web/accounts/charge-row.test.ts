@@ -13,12 +13,13 @@ const company = (more?: object) => account('company', 'company', more)
 const room = (more?: object) => account('room', 'folio', more)
 
 /** A bill that Sari and a friend pay; the picker finds whom it is told to. */
-function bill(accounts: AccountRow[], customerId = 'sari') {
+function bill(accounts: AccountRow[], orderType: object | null = null) {
   const customers = ['sari', 'budi'].map((id) => ({ id, name: id }) as Customer)
   const state = shop({ customers, accounts })
-  const session = { rows: [], methods: [{ id: 'tab', type: 'account', name: 'Tab' }] } as unknown as PaySession
+  const methods = [{ id: 'tab', type: 'account', name: 'Tab' }]
+  const session = { rows: [], methods, orderType } as unknown as PaySession
   const rows = [addRow(session, 'tab', 10_000), addRow(session, 'tab', 10_000)] as const
-  const page = { customerId, activeStore: 'main' }
+  const page = { customerId: 'sari', activeStore: 'main' }
   let pick: (id: string) => void = () => undefined
   type Made = Parameters<typeof createChargeRow>
   const extra = createChargeRow(
@@ -59,6 +60,10 @@ test.each<[who: string, accounts: AccountRow[], atOnce: boolean, charged: string
   ['whose company pays at another shop', [company({ storeIds: ['beach'] })], false, 'own'],
 ])('a tap on the account of a customer %s', (_, accounts, atOnce, charged) => {
   expect(bill(accounts).tap()).toEqual([atOnce, charged])
+})
+
+test('a platform that owes its orders is no company by mistake', () => {
+  expect(bill([company({ customerId: null })], { settlementCustomerId: 'sari' }).tap()).toEqual([true, 'own'])
 })
 
 test('whoever chose the account has read whose it is', () => {

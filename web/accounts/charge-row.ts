@@ -56,10 +56,12 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
   /**
    * No tap charges anybody before somebody has read who it is: where they chose the account, or where they found the customer,
    * beside whom the room or company that pays is named. Others may have a company whose account the till doesn't know as theirs.
+   * A delivery platform always owes its orders itself.
    */
-  const isRead = (row: PayRow): boolean =>
+  const isRead = (session: PaySession, row: PayRow): boolean =>
     chargeOf(row).accountId !== null ||
     !hasFolios(client.state) ||
+    session.orderType?.settlementCustomerId === page.customerId ||
     foliosOf(client.state, page.customerId, page.activeStore).length === 1
 
   const charges = (session: PaySession) => session.rows.filter((row) => row.amount > 0 && isCharge(session, row))
@@ -114,7 +116,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
     },
     chosen(row, session) {
       if (!isCharge(session, row)) return false
-      if (accountOf(row)) return !isRead(row)
+      if (accountOf(row)) return !isRead(session, row)
       choose(row)
       return true
     },

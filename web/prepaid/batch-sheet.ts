@@ -1,4 +1,4 @@
-import { chargingMethods, isOpenFolio } from '../../shared/accounts/folios.ts'
+import { chargingMethods, foliosOf, isOpenFolio } from '../../shared/accounts/folios.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { BATCH_MAX } from '../../shared/prepaid/batch.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -45,8 +45,12 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
 
   function accounts(): Array<{ id: string; name: string }> {
     const { state } = client
-    const own = page.customerId ? [customerAccountId(page.customerId)] : []
-    return otherAccounts(state, '', [...own, ...(state.accounts ?? []).filter(isOpenFolio).map(({ id }) => id)])
+    const { customerId, activeStore } = page
+    // Whoever pays for the customer comes first, as where they buy anything else.
+    const theirs = customerId
+      ? [...foliosOf(state, customerId, activeStore).map(({ id }) => id), customerAccountId(customerId)]
+      : []
+    return otherAccounts(state, '', [...theirs, ...(state.accounts ?? []).filter(isOpenFolio).map(({ id }) => id)])
   }
 
   const isFree = (item: Item | undefined) => item?.value?.amountMode === 'free'
