@@ -178,6 +178,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return taken.length > 0 && taken.every(isThere) && !givenBack(open)
   }
 
+  /** What a payment still lacks is said where it is added. */
   function leadToGap(open: PaySession, rows: readonly PayRow[]): void {
     const gap = firstGap(open, rows)
     if (!gap) return

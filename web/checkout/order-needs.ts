@@ -59,7 +59,7 @@ export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra
     input: [
       {
         in: 'anywhere',
-        on: '[name="externalRef"]',
+        on: '[data-external-ref]',
         run({ value }) {
           Object.assign(deps.sheet.session() ?? {}, { externalRef: value })
           deps.sheet.paint()

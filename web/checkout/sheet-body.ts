@@ -77,6 +77,7 @@ export function externalRefField({
       autocomplete: 'off',
       help: t('orderType.externalRefHint'),
       className: 'pay-external-ref',
+      attrs: { 'data-external-ref': true },
     })
   )
 }
