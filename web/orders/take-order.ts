@@ -14,6 +14,7 @@ import { sentDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { HearingClient } from '../client/hear-others.ts'
+import { managerWord } from '../client/manager-word.ts'
 import { heardShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
@@ -30,7 +31,7 @@ import { orderedInFields, readOrderedIn } from './ordered-in.ts'
 /** Turns the basket into an order for another day: when, for whom, and what is paid now. */
 
 type TakeOrderClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'money' | 'now' | 'uid' | 'currentShift' | OpensSheets>
+  Pick<Client, 'state' | 'command' | 'money' | 'now' | 'uid' | 'role' | 'roleId' | 'currentShift' | OpensSheets>
 
 export interface TakeOrderDeps {
   document: Document
@@ -144,7 +145,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     const why = serves ? 'orders.withService' : 'orders.totalDiffers'
     const differs = total !== atTill && notice(t(why, { amount: money(atTill), total: money(total) }), 'warn')
     const body = html`<div class="pay order-new">
-      <div class="pay-headline"><small>${customer.name}</small><div class="checkout-total amount" data-order-total>${money(total)}</div>${differs}</div>
+      <div class="pay-headline"><small>${customer.name}</small><div class="checkout-total amount" data-order-total>${money(total)}</div>${differs}${managerWord(client, 'engagement.save', { storeId, customerId, lines })}</div>
       <div class="pay-main">${kindChips}${whenFields(client, { pickupBy: { name: '', phone: customer.phone ?? '' } })}${orderedIn}</div>
       <div class="pay-options">${deposit.fields}</div></div>`
     client.showModal(t('orders.create'), body, save, {
