@@ -37,20 +37,23 @@ export function createGivingBack(house: House, cashier: AtTill & Tables & Paying
   /** What a till offers for a change that the shop refused. What was refused again is kept. */
   async function settleRefusals(isAgain: boolean): Promise<void> {
     const open = () => page().client.envelope?.rejected?.filter((row) => !isDecided(row)) ?? []
-    for (const { id, command } of open()) {
+    for (const { id, command, part } of open()) {
       await leave()
       await tap('[data-action="sync-status"]')
       says(`reads of refusals: ${read('#modal-root .modal')}`)
-      const { ticketId, saleId, customerId, id: own } = command.data
-      const named = [own, saleId, ticketId, customerId].find((one) => house.tables.has(String(one)))
-      const table = house.tables.get(String(named)) ?? '?'
       const button = (name: string) => `[data-action="sync-${name}"][data-id="${id}"]`
       const box = words(see(button('money-resolve'))?.closest('.money-box') ?? null)
+      const [taken, given] = ['taken', 'given back'].map((how) =>
+        amountIn(new RegExp(`Money ${how}: (Rp [\\d.]+)`).exec(box)?.[1] ?? ''),
+      ) as [number, number]
+      const { ticketId, saleId, customerId, id: own } = command.data
+      const named = [own, saleId, ticketId, part?.ticketId, customerId].find((one) => house.tables.has(String(one)))
+      const table = house.tables.get(String(named)) ?? guests.whoPaid(taken)
       if (see(button('money-cash'))) await paysOut(table, button('money-cash'))
       else if (await tap(`${button('money-resolve')}[data-how="returned"]`)) {
-        takesCash(table, -amountIn(/Money taken: (Rp [\d.]+)/.exec(box)?.[1] ?? ''))
+        takesCash(table, -taken)
         // Nobody counts a refund that was refused: its guest hands the money over again.
-        takesCash(table, amountIn(/Money given back: (Rp [\d.]+)/.exec(box)?.[1] ?? ''))
+        takesCash(table, given)
       } else {
         const ways = isAgain ? ['keep'] : ['retry', 'approve', 'resign', 'keep']
         await tap(button(ways.find((name) => see(button(name))) ?? ''))
@@ -69,11 +72,13 @@ export function createGivingBack(house: House, cashier: AtTill & Tables & Paying
       says(`reads the list: ${read('#pay-exceptions-sheet')}`)
       const button = see('[data-pay-list="send-back"], [data-pay-list="pay-out"]')
       const row = words(button?.closest('.left-ways')?.previousElementSibling ?? null)
-      const [, table = '?'] = new RegExp(`^(?:${Object.keys(WAYS).join('|')})(.+?) · `).exec(row) ?? []
+      const back = amountIn(words(button ?? null))
+      const [, table = guests.whoPaid(back)] =
+        new RegExp(`^(?:${Object.keys(WAYS).join('|')})([A-Z]\\w*) · `).exec(row) ?? []
       const { payList, id } = button?.dataset ?? {}
       const way = `[data-pay-list="${payList}"][data-id="${id}"]`
       if (payList === 'pay-out') await paysOut(table, way)
-      else if (await tap(way)) guests.pay(table, 'terminal', -amountIn(words(button ?? null)))
+      else if (await tap(way)) guests.pay(table, 'terminal', -back)
       else if (!(await tap('[data-pay-list="consult"]'))) return
     }
   }

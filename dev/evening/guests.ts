@@ -38,6 +38,8 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
       if (partyOf(table) !== partyOf(other)) joined.set(partyOf(table), partyOf(other))
     },
     partyOf,
+    /** Where a list names no table, its guests show a slip of that amount. */
+    whoPaid: (amount: number) => flows.findLast((row) => row.amount === amount)?.table ?? '?',
     parties: () => [...new Set(flows.flatMap(({ table }) => (table ? partyOf(table) : [])))],
     spent: (party: string) => sum(flows, ({ table, amount }) => (partyOf(table) === party ? amount : 0)),
     /** In one shift, or in all. */

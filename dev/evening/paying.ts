@@ -193,7 +193,8 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     for (let turn = 0; turn < TURNS && isOpen(); turn++) {
       house.tables.set(page().client.page.saleId, table)
       await paysOut(table, '[data-action="pay-back-cash"]')
-      await returnsShare(table)
+      // Most of it goes back as the bill is paid.
+      if (turn > 1) await returnsShare(table)
       if (isOpen()) await pays(table, draw, said)
     }
     await cashier.leave()
