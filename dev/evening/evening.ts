@@ -84,7 +84,7 @@ export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)
   }
   /** The kitchen closes: who hasn't paid does so now. */
   async function lastCall({ cashier }: Person): Promise<void> {
-    const draw = dice(seed)
+    const draw = dice(seed + PEOPLE.indexOf(cashier.name))
     await cashier.finish(draw)
     for (const ticket of cashier.own()) await cashier.charge(ticket, draw)
   }

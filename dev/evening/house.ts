@@ -49,7 +49,7 @@ export function openHouse(seed: number, shop: Shop) {
     return (await clock.during(owner(call, body)))[1]
   }
 
-  let parties = 0
+  let [parties, slips] = [0, 100_000]
   return {
     shop,
     clock,
@@ -65,6 +65,8 @@ export function openHouse(seed: number, shop: Shop) {
     },
     guests: createGuests(note, met),
     nextTable: () => `T${++parties}`,
+    /** No two slips have the same number. */
+    nextSlip: () => (slips += 1_237),
     /** Whose bill it was, by the id of a ticket, a sale or a customer. */
     tables: new Map(shop.state.customers.map(({ id, name }) => [id, name])),
     /** At which till guests sit, by their table. */

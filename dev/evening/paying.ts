@@ -56,7 +56,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
   // ---------- one guest ----------
 
   /** The guest at hand says how they pay, and perhaps how much. The number on the slip of their card is typed. Gives their payment. */
-  async function paysWith(way: string, table: string, draw: Dice, part = 1): Promise<string | undefined> {
+  async function paysWith(way: string, table: string, part = 1): Promise<string | undefined> {
     const { row } = see(ACTIVE)?.dataset ?? {}
     const [field, slip] = [`[data-row="${row}"] [name="amount"]`, `[data-row="${row}"] [data-edc]`]
     await tap(`.method[data-id="${way}"]`)
@@ -64,7 +64,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     if (part < 1) await type(field, Math.round((amountOf() * part) / SECOND) * SECOND)
     if (way !== 'card' || !see(slip)) return row
     guests.pay(table, way, amountOf() + tipAtHand())
-    await type(slip, 100_000 + draw.below(1e9))
+    await type(slip, house.nextSlip())
     return row
   }
 
@@ -72,7 +72,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
   async function scans(table: string, draw: Dice): Promise<void> {
     await clock.pause(draw.below(20) * SECOND)
     guests.pay(table, 'qris', amount('#qris-screen .qris-amount'))
-    await type('#qris-screen [name="qrisReference"]', 100_000 + draw.below(1e9))
+    await type('#qris-screen [name="qrisReference"]', house.nextSlip())
     if (see('#qris-screen [name="qrisVerified"]')?.checked === false) await tap('#qris-screen [name="qrisVerified"]')
     await cashier.confirm('#qris-screen [data-action="qris-confirm"]')
   }
@@ -140,7 +140,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     if (by === 'equal' || by === 'items') await divides(by)
     if (!by && way !== 'terminal' && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
       house.met.add('tip')
-    const own = await paysWith(way, table, draw, by === 'part' ? 0.5 : 1)
+    const own = await paysWith(way, table, by === 'part' ? 0.5 : 1)
     const isShare = by !== '' && see(PART) !== undefined && draw.chance(0.6)
     if (!isShare) await othersSay(table, draw)
     await handsOver(table, draw, isShare ? own : undefined)
@@ -151,7 +151,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     for (const { id, isActive } of rowsOf().filter(isDue)) {
       if (isActive) continue
       await tap(`[data-action="pay-row"][data-id="${id}"]`)
-      await paysWith(draw.pick(['cash', 'card']), table, draw)
+      await paysWith(draw.pick(['cash', 'card']), table)
     }
   }
 
@@ -206,7 +206,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
   async function paysMost({ id, name = id }: Ticket, draw: Dice): Promise<void> {
     if (!(await cashier.take(id))) return
     await checksOut()
-    await handsOver(name, draw, await paysWith('cash', name, draw, 0.8))
+    await handsOver(name, draw, await paysWith('cash', name, 0.8))
     await cashier.leave()
   }
   /** Whoever takes it along pays at once, and has no table. */

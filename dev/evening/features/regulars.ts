@@ -40,7 +40,7 @@ async function usesFirst({ house, cashier }: Person, id: string, draw: Dice): Pr
   await cashier.fill(party, draw)
   await cashier.serves(id)
   await cashier.checksOut()
-  await cashier.paysWith(BALANCE, party, draw)
+  await cashier.paysWith(BALANCE, party)
   if (cashier.amount('.pay-left')) await cashier.divides('equal')
   await cashier.settles(party, draw, 'cash')
 }
