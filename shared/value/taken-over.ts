@@ -115,7 +115,7 @@ export function payersOf(
 
 /** What a refund took off the bills of others. */
 export function refundedBills(state: State, refundId: string): Array<Pick<TakenOver, 'accountId' | 'amount'>> {
-  const rows = (state.valueEntries ?? []).filter(({ commandId }) => commandId === refundId)
+  const rows = rowsWith(state.valueEntries, 'commandId', refundId)
   const moved = sumsBy(rows, ({ accountId, amount }) => [accountId, amount])
   return [...moved].flatMap(([accountId, amount]) => (amount < 0 ? { accountId, amount: -amount } : []))
 }
