@@ -74,7 +74,7 @@ export function numberFormat(language: string, currency = ''): Intl.NumberFormat
 export const readableDigits = (digits: string) => digits.replaceAll('\u202f', '\u00a0')
 
 /** A figure's minus is as wide as its plus. */
-const MINUS = '−'
+export const MINUS = '−'
 const figure = (format: Intl.NumberFormat, value: Amount) =>
   readableDigits(format.format(Number(value || 0))).replace('-', MINUS)
 

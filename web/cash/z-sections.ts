@@ -1,5 +1,6 @@
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { sum } from '../../shared/core/money.ts'
+import { MINUS } from '../../shared/core/words.ts'
 import { approvalRowText } from '../../shared/reports/approvals.ts'
 import type { ShiftReport } from '../../shared/reports/shift.ts'
 import type { ByColleague } from '../../shared/reports/shift-colleagues.ts'
@@ -51,7 +52,6 @@ export interface ZSection {
 }
 
 const NO_VALUE = '—'
-const MINUS = '−'
 const SHORT_ID = 6
 const DOT = ' · '
 

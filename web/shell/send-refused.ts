@@ -24,6 +24,7 @@ import { field } from '../ui/fields.ts'
 import { isFormOpen } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { methodName } from '../ui/method-name.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { askBeforeSending, methodsOf } from './money-box.ts'
 import { isForManager } from './refused-row.ts'
@@ -117,7 +118,7 @@ export function createRefusedSender(
   /** Somebody has left, or has no drawer any more: a manager books what they did, in the manager's own name. */
   async function takeOver(row: RejectedRow): Promise<void> {
     const { actor } = row.command
-    const name = authorOf(row)?.name ?? actor
+    const name = staffName(client.state, actor)
     const { staffId, grant } = await askApproval([{ action: 'colleague', name }], actor)
     const isTheirs = (other: RejectedRow) =>
       other.command.actor === actor && isForManager(client, other) && !isDecided(other)
@@ -219,7 +220,7 @@ export function createRefusedSender(
       moneyId: id,
       // Money that came while no shift was open counts in none.
       ...(taken.shiftId && { came, cameIn: taken.shiftId }),
-      word: t('payBack.word', { name: authorOf(row)?.name ?? row.command.actor, what: slip }),
+      word: t('payBack.word', { name: staffName(state, row.command.actor), what: slip }),
       // By now this money may pay for a dish that its table has ordered since.
       isOwed: async () =>
         refusal(id)?.resolution === undefined &&
