@@ -48,7 +48,7 @@ export function createGivingBack(house: House, cashier: AtTill & Tables & Paying
       ) as [number, number]
       const { ticketId, saleId, customerId, id: own } = command.data
       const named = [own, saleId, ticketId, part?.ticketId, customerId].find((one) => house.tables.has(String(one)))
-      const table = house.tables.get(String(named)) ?? guests.whoPaid(taken)
+      const table = house.tables.get(String(named)) ?? guests.whoHad(taken || given)
       if (see(button('money-cash'))) await paysOut(table, button('money-cash'))
       else if (await tap(`${button('money-resolve')}[data-how="returned"]`)) {
         takesCash(table, -taken)
@@ -73,7 +73,7 @@ export function createGivingBack(house: House, cashier: AtTill & Tables & Paying
       const button = see('[data-pay-list="send-back"], [data-pay-list="pay-out"]')
       const row = words(button?.closest('.left-ways')?.previousElementSibling ?? null)
       const back = amountIn(words(button ?? null))
-      const [, table = guests.whoPaid(back)] =
+      const [, table = guests.whoHad(back)] =
         new RegExp(`^(?:${Object.keys(WAYS).join('|')})([A-Z]\\w*) · `).exec(row) ?? []
       const { payList, id } = button?.dataset ?? {}
       const way = `[data-pay-list="${payList}"][data-id="${id}"]`

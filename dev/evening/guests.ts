@@ -39,7 +39,7 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
     },
     partyOf,
     /** Where a list names no table, its guests show a slip of that amount. */
-    whoPaid: (amount: number) => flows.findLast((row) => row.amount === amount)?.table ?? '?',
+    whoHad: (amount: number) => flows.findLast((row) => Math.abs(row.amount) === amount)?.table ?? '?',
     parties: () => [...new Set(flows.flatMap(({ table }) => (table ? partyOf(table) : [])))],
     spent: (party: string) => sum(flows, ({ table, amount }) => (partyOf(table) === party ? amount : 0)),
     /** In one shift, or in all. */
