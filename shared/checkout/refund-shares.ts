@@ -89,8 +89,8 @@ interface Due {
   due: number
   lines: readonly Returned[]
   valueTotal?: number | undefined
-  /** Payments that take back before the others. */
-  first?: readonly boolean[]
+  /** What of each payment was written off: those take back before the others. */
+  lost?: readonly number[]
 }
 
 /** What punch cards paid goes back with its own line, and the money of value that was sold with that value. */
@@ -98,7 +98,7 @@ function spreadBack(
   sale: EffectiveSale,
   remaining: readonly number[],
   earlier: readonly RefundRow[],
-  { due, lines, valueTotal = 0, first = [] }: Due,
+  { due, lines, valueTotal = 0, lost = [] }: Due,
 ): number[] {
   const byCards = redeemedWith(sale, earlier, lines).map((amount, index) => {
     const line = lines.find(({ lineId }) => lineId === sale.payments[index]?.redeem)
@@ -120,7 +120,7 @@ function spreadBack(
   const open = less(goods, paid)
   const beforeOthers = spreadUpTo(
     rest - sum(paid),
-    open.map((room, index) => (first[index] ? room : 0)),
+    open.map((room, index) => (lost[index] ? room : 0)),
   )
   const others = spreadUpTo(rest - sum(paid) - sum(beforeOthers), less(open, beforeOthers))
   const shares = paid.map((share, index) => share + (beforeOthers[index] ?? 0) + (others[index] ?? 0))
@@ -217,14 +217,12 @@ function paymentsOf(sale: EffectiveSale, shares: readonly number[]): PaymentRow[
   })
 }
 
-/**
- * Which payments were debts that somebody wrote off, at least in part. They take back before the others: money had paid for
- * the goods that stay.
- */
-export const lostDebts = (state: State, sale: EffectiveSale): boolean[] =>
+/** How much of each payment was a debt that somebody wrote off, and that no refund took back since. */
+export const lostDebts = (state: State, sale: EffectiveSale): number[] =>
   sale.payments.map((row) => {
     const account = row.type === 'account' ? rowAccount(sale, row) : null
-    return account !== null && takenOver(state, account, sale.id, row.amount).some((bill) => bill.writtenOff)
+    const bills = account === null ? [] : takenOver(state, account, sale.id, row.amount)
+    return sum(bills, (bill) => (bill.writtenOff ? bill.amount : 0))
   })
 
 /** The payments of a sale, with what each of them can still give back. */
@@ -247,6 +245,6 @@ export function impliedRefundPayments(
   const remaining = remainingAmounts(state, sale).map((room, index) =>
     by === undefined || sale.payments[index]?.methodId === by ? room : 0,
   )
-  const goods = { due, lines, valueTotal, first: lostDebts(state, sale) }
+  const goods = { due, lines, valueTotal, lost: lostDebts(state, sale) }
   return paymentsOf(sale, spreadBack(sale, remaining, refundedSoFar(state, sale.id), goods))
 }

@@ -162,7 +162,7 @@ function paymentsBy(
     if (rows.every((row) => row.methodId === by)) return rows.map(named)
     return fail('REFUND_PAYMENT_MISMATCH', `not all of ${due} goes back by "${by}"`)
   }
-  if (lostDebts(state, sale).includes(true)) {
+  if (sum(lostDebts(state, sale)) > 0) {
     fail('REFUND_PAYMENT_MISMATCH', `some of "${sale.id}" was written off: nobody had paid all of ${due}`)
   }
   return [{ methodId: by === STORE_CREDIT ? PREPAID_METHOD_ID : by, amount: due }]
@@ -232,3 +232,7 @@ export const owedAgain = (before: State, state: State, sale: EffectiveSale): boo
   [...saleAccountParts(sale).keys()].some(
     (account) => paidFor(state, account, sale.id) < paidFor(before, account, sale.id),
   )
+
+/** Whether more of its debt was written off since: nobody had paid for that, and less money may be due. */
+export const writtenOffSince = (before: State, state: State, sale: EffectiveSale): boolean =>
+  sum(lostDebts(state, sale)) > sum(lostDebts(before, sale))

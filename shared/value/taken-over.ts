@@ -113,11 +113,15 @@ export function payersOf(
   return [...new Set(payers)].filter((payer) => payer !== accountId)
 }
 
-/** What a refund took off the bills of others. */
-export function refundedBills(state: State, refundId: string): Array<Pick<TakenOver, 'accountId' | 'amount'>> {
+/** What a refund took off the bills of others, and off what was written off. */
+export function refundedBills(state: State, refundId: string): Array<Omit<TakenOver, 'outs'>> {
   const rows = rowsWith(state.valueEntries, 'commandId', refundId)
   const moved = sumsBy(rows, ({ accountId, amount }) => [accountId, amount])
-  return [...moved].flatMap(([accountId, amount]) => (amount < 0 ? { accountId, amount: -amount } : []))
+  const bills = [...moved].flatMap(([accountId, amount]) => (amount < 0 ? { accountId, amount: -amount } : []))
+  const lost = rows.flatMap(({ kind, accountId, amount, undoes }) =>
+    kind === 'writeoff' && undoes ? { accountId, amount, writtenOff: undoes } : [],
+  )
+  return [...bills, ...lost]
 }
 
 /**

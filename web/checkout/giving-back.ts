@@ -1,7 +1,14 @@
 import { seenOf } from '../../shared/checkout/as-seen.ts'
 import { isQris } from '../../shared/checkout/refund-payments.ts'
 import type { Refunding } from '../../shared/checkout/refunds.ts'
-import { isOpenWay, owedAgain, paidMeanwhile, STORE_CREDIT, type WayBack } from '../../shared/checkout/way-back.ts'
+import {
+  isOpenWay,
+  owedAgain,
+  paidMeanwhile,
+  STORE_CREDIT,
+  type WayBack,
+  writtenOffSince,
+} from '../../shared/checkout/way-back.ts'
 import { unlessRefused } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { effectiveSale } from '../../shared/receipts/records.ts'
@@ -108,6 +115,7 @@ export function createGivingBack(client: GivingClient, deps: GivingDeps) {
     await hearOthers(client)
     if (paidMeanwhile(client.state, sale, data.payments ?? [])) throw new Error(t('refund.paidMeanwhile'))
     if (owedAgain(state, client.state, sale)) throw new Error(t('refund.owedAgain'))
+    if (writtenOffSince(state, client.state, sale)) throw new Error(t('refund.writtenOffSince'))
     const drawer = drawerOf(sale, data.void === true)
     const seen = seenOf(state, sale.id)
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data, seen })

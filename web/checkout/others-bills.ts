@@ -1,5 +1,4 @@
 import { paidByAccounts, type WayBack } from '../../shared/checkout/way-back.ts'
-import { sum } from '../../shared/core/money.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
 import { findAccount } from '../../shared/value/account.ts'
@@ -28,11 +27,7 @@ export function othersBills(
     const names = payers.length || isOwn ? payers : [account]
     return { amount, name: names.map((payer) => accountTitle(state, payer)).join(', ') }
   })
-  const lost = sum(bills, (bill) => (bill.writtenOff ? bill.amount : 0))
-  const owed = bills.filter((bill) => !bill.writtenOff)
-  return html`${offBills(client, owed)}${
-    lost > 0 && html`<p class="refund-drawer">${t('refund.writtenOff', { amount: money(lost) })}</p>`
-  }${owners.map(
+  return html`${offBills(client, bills)}${owners.map(
     ({ amount, name }) =>
       amount > 0 && name && html`<p class="refund-drawer">${t('refund.paidBy', { name, amount: money(amount) })}</p>`,
   )}`

@@ -64,7 +64,7 @@ test('a void gives back what its button said, also where another till just put t
   expect(sales.at(-1)?.payments).toMatchObject([{ methodId: 'cash', amount: 25_000 }])
 })
 
-test('a bill that was paid while the sheet stood open is not taken off the account, nor one handed out that is owed again', async () => {
+test('a bill that was paid while the sheet stood open is not taken off the account, nor one handed out that is owed again or written off', async () => {
   const method = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
   const start = shop({ customers: [{ id: 'budi', name: 'Budi' }] })
   const open = { ...start, paymentMethods: [...start.paymentMethods, method] }
@@ -76,4 +76,6 @@ test('a bill that was paid while the sheet stood open is not taken off the accou
   await expect(voided(paid, owing)).rejects.toThrow('paid in the meantime')
   expect((await voided(paid, paid)).sales.at(-1)?.payments).toMatchObject([{ methodId: 'cash', amount: 25_000 }])
   await expect(voided(owingAgain, paid)).rejects.toThrow('taken back in the meantime')
+  const lost = command('account.writeoff', { accountId: 'cust:budi', amount: 5_000, reason: 'Moved away' })
+  await expect(voided(run(owing, lost), owing)).rejects.toThrow('written off in the meantime')
 })

@@ -373,6 +373,11 @@ export const checkout = {
     id: 'Pembayaran tagihan ini baru saja dibatalkan. Tutup lalu buka lagi: sekarang tagihannya yang dikurangi.',
     fr: 'Le paiement de cette addition a été annulé entre-temps. Fermez puis rouvrez : c’est maintenant l’addition qui baisse.',
   },
+  'refund.writtenOffSince': {
+    en: 'The debt of this bill was written off in the meantime. Close this and open it again, to see what goes back now.',
+    id: 'Utang tagihan ini baru saja dihapus. Tutup lalu buka lagi untuk melihat berapa uang yang dikembalikan.',
+    fr: 'La dette de cette addition a été passée en perte entre-temps. Fermez puis rouvrez pour voir ce qui est rendu.',
+  },
   'refund.nothing': {
     en: 'No money goes back.',
     id: 'Tidak ada uang yang dikembalikan.',
@@ -389,9 +394,9 @@ export const checkout = {
     fr: 'La note de {name} baisse de {amount}.',
   },
   'refund.writtenOff': {
-    en: '{amount} of it was a debt that had been written off: nobody paid it, so no money goes back for it.',
-    id: '{amount} di antaranya utang yang sudah dihapus: belum pernah dibayar, jadi tidak ada uang yang dikembalikan.',
-    fr: '{amount} de cette somme étaient une dette passée en perte : personne ne l’a payée, rien n’est donc rendu.',
+    en: '{amount} was a debt that had been written off: nobody paid it, so no money goes back for it.',
+    id: '{amount} adalah utang yang sudah dihapus dan belum pernah dibayar, jadi tidak ada uang kembali untuk bagian ini.',
+    fr: '{amount} étaient une dette passée en perte : personne ne l’a payée, rien n’est donc rendu pour cette part.',
   },
   'refund.paidBy': {
     en: '{name} had paid this bill: {amount} of the money is theirs.',

@@ -1,3 +1,4 @@
+import type { TakenOver } from '../../shared/accounts/rows.ts'
 import { sum } from '../../shared/core/money.ts'
 import { chargedLabel } from '../../shared/documents/payment-names.ts'
 import { isCredit, moved } from '../../shared/receipts/records.ts'
@@ -53,12 +54,12 @@ export function moneyBackRows(
   }${name && html`<p class="refund-drawer">${t('refund.drawer', { name })}</p>`}`
 }
 
-/** Whose bills are lower for it: what a guest had may be an agency's to pay by now. */
-export const offBills = (
-  { state, money }: BackClient,
-  bills: ReadonlyArray<{ accountId: string; amount: number }>,
-): Markup[] =>
-  bills.map(
-    ({ accountId, amount }) =>
+/** Whose bills are lower for it, since what a guest had may be an agency's to pay by now; and what nobody had to pay any more. */
+export function offBills({ state, money }: BackClient, bills: ReadonlyArray<Omit<TakenOver, 'outs'>>): Markup {
+  const lost = sum(bills, (bill) => (bill.writtenOff ? bill.amount : 0))
+  return html`${bills.map(
+    ({ accountId, amount, writtenOff }) =>
+      !writtenOff &&
       html`<p class="refund-drawer">${t('refund.offBill', { name: accountTitle(state, accountId), amount: money(amount) })}</p>`,
-  )
+  )}${lost > 0 && html`<p class="refund-drawer">${t('refund.writtenOff', { amount: money(lost) })}</p>`}`
+}
