@@ -11,7 +11,7 @@ import type { Tables } from './tables.ts'
 
 export function createGivingBack(house: House, cashier: AtTill & Tables & Paying) {
   const { guests } = house
-  const { page, tap, type, read, see, says, clear, goTo, leave, books, takesCash, paysOut, getsBack } = cashier
+  const { page, tap, type, read, see, says, clear, goTo, leave, books, paysOut, getsBack } = cashier
 
   /** Guests come back with a receipt, and what they had goes back, or some of it. */
   async function refund(draw: Dice): Promise<void> {
@@ -51,9 +51,8 @@ export function createGivingBack(house: House, cashier: AtTill & Tables & Paying
       const table = house.tables.get(String(named)) ?? guests.whoHad(taken || given)
       if (see(button('money-cash'))) await paysOut(table, button('money-cash'))
       else if (await tap(`${button('money-resolve')}[data-how="returned"]`)) {
-        takesCash(table, -taken)
-        // Nobody counts a refund that was refused: its guest hands the money over again.
-        takesCash(table, given)
+        // It lies in the drawer of whoever took it, whom the list names. What a refused refund gave out, its guest hands over again.
+        guests.pay(table, 'cash', given - taken, String(command.data.shiftId))
       } else {
         const ways = isAgain ? ['keep'] : ['retry', 'approve', 'resign', 'keep']
         await tap(button(ways.find((name) => see(button(name))) ?? ''))
