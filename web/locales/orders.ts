@@ -108,6 +108,11 @@ export const orders = {
     id: 'Buka shift untuk menerima uang muka.',
     fr: 'Ouvrez une session pour prendre l’acompte.',
   },
+  'orders.cancelNeedsShift': {
+    en: 'Open a shift first: this deposit goes through its drawer.',
+    id: 'Buka shift dulu: uang muka ini dicatat lewat laci kasir.',
+    fr: 'Ouvrez d’abord une session : cet acompte passe par son tiroir.',
+  },
   'orders.policy': { en: 'Cancellation policy', id: 'Ketentuan pembatalan', fr: 'Conditions d’annulation' },
   'orders.policy.default': { en: 'Refund (default)', id: 'Refund (bawaan)', fr: 'Remboursement (par défaut)' },
   'orders.ticketSent': {

@@ -8,7 +8,7 @@ import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { managerAgrees } from '../client/gives-back.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { moneyShift } from '../client/money-shift.ts'
+import { lacksShift, moneyShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
@@ -17,6 +17,7 @@ import { owed } from '../ui/deal.ts'
 import { field, pickChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
 import { numbered, shownWith } from './order-words.ts'
 
 /** Cancels an order: what happens to its deposit was agreed when it was taken. */
@@ -63,7 +64,8 @@ export function createCancelSheet(client: CancelClient) {
     const way =
       refunds(first) &&
       html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}</div>`
-    const body = html`${managerAgrees(client)}${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reasonField(t('value.reason'))}`
+    const noDrawer = held > 0 && lacksShift(client) && notice(t('orders.cancelNeedsShift'), 'warn')
+    const body = html`${managerAgrees(client)}${noDrawer}${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reasonField(t('value.reason'))}`
 
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const reason = neededText(form, 'reason', 'value.reasonRequired')
@@ -75,7 +77,7 @@ export function createCancelSheet(client: CancelClient) {
         cancel(order)
         throw new Error(t('orders.heldNow', { held: money(now) }))
       }
-      const shiftId = held > 0 && outcome !== 'credit' ? moneyShift(client, 'orders.needShift') : null
+      const shiftId = held > 0 && outcome !== 'credit' ? moneyShift(client, 'orders.cancelNeedsShift') : null
       await client.command('engagement.cancel', {
         id,
         outcome,
