@@ -1,8 +1,8 @@
 import { approvalNeeds } from '../../shared/access/approval-needs.ts'
 import { approvalActionText } from '../../shared/access/approval-words.ts'
 import { t } from '../i18n.ts'
-import type { Markup } from '../ui/html.ts'
-import { notice } from '../ui/states.ts'
+import { dotted, html, joined, type Markup } from '../ui/html.ts'
+import { statusLine } from '../ui/kit.ts'
 import type { Client } from './client.ts'
 
 type WordClient = Pick<Client, 'state' | 'page' | 'role' | 'roleId' | 'money' | 'now'>
@@ -20,5 +20,6 @@ export function managerWord(
   const sending = { role: client.roleId(), type, data, catalog: page.basketCatalog, at: client.now() }
   const needs = client.role() === 'owner' ? [] : approvalNeeds(state, sending)
   const what = needs.map((need) => approvalActionText(t, money, need)).join(', ')
-  return what !== '' && notice(what, 'warn', { title: t('approval.title') })
+  const said = html`<span>${dotted(joined([t('approval.title'), what]))}</span>`
+  return what !== '' && html`<p class="pay-said">${statusLine(said, 'warn')}</p>`
 }

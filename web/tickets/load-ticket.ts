@@ -1,7 +1,5 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import { openTotal } from '../../shared/tickets/open-total.ts'
-import type { Ticket } from '../../shared/tickets/rows.ts'
 import {
   isAsOpened,
   leavePlace,
@@ -37,23 +35,13 @@ export function rungUpSince({ basket, ticketLines }: PageMemory, uid: () => stri
 }
 
 export function createLoadTicket(
-  client: Pick<Client, 'state' | 'page' | 'uid' | 'render' | 'navigate' | 'toast' | 'money' | 'now'>,
+  client: Pick<Client, 'state' | 'page' | 'uid' | 'render' | 'navigate' | 'toast'>,
   deps: LoadDeps,
 ) {
   const { page } = client
 
   function assertFree(): void {
     if (page.basket.length || page.currentTicket) throw new Error(t('ticket.busy'))
-  }
-
-  /** Who ordered in a happy hour pays today's price after it: whoever takes their money reads that before they do. */
-  function tellPrices(ticket: Ticket): void {
-    const now = client.now()
-    const [before = 0, after = 0] = [ticket.updatedAt || now, now].map((at) =>
-      openTotal(client.state, ticket, page.activeStore, at),
-    )
-    if (!before || !after || before === after) return
-    client.toast(t('checkout.repriced', { before: client.money(before), after: client.money(after) }))
   }
 
   function loadTicket(id: string): void {
@@ -68,7 +56,6 @@ export function createLoadTicket(
     goToTill(page)
     deps.freezeCatalog()
     client.render()
-    tellPrices(ticket)
   }
 
   /**

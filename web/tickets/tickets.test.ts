@@ -399,22 +399,6 @@ test('a basket lets go of its table: what was rung up since is for somebody else
   expect(quantities('t4')).toEqual([['coffee', 2]])
 })
 
-test('a table that ordered in a happy hour tells its cashier what it costs since', () => {
-  const { ui, client, notices } = till([{ ...table, updatedAt: '2026-03-02T03:30:00.000Z' }])
-  const happyHour = {
-    id: 'hh',
-    name: 'Happy hour',
-    type: 'price',
-    value: 20_000,
-    itemIds: ['coffee'],
-    endTime: '12:00',
-  }
-  const state = applyCommand(client.state, command('entity.upsert', happyHour, { entity: 'promotions' }))
-  Object.assign(client, { state })
-  ui.loadTicket('t4')
-  expect(notices).toEqual(['Prices have changed · Rp 40.000 → Rp 50.000'])
-})
-
 test('a table at the till is opened again as it stands, and left for a new sale once all of it is saved', () => {
   const { ui, tap, page, notices } = till()
   const newSale = () => buttonsOf(ui)['next-sale']?.({} as never)

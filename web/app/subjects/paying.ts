@@ -97,10 +97,10 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
     loadTicket: tickets.loadTicket,
   })
   adds.add('payment', needs)
-  const agrees = () => managerWord(client, 'sale.complete', basket.salePayload())
-  adds.add('payment', { name: 'manager', headline: agrees })
   const inHand = createPaperInHand(client, { ...papers, ...papers.bills, ...basket, ...tickets, ...checkout })
   adds.add('payment', inHand)
+  const agrees = () => managerWord(client, 'sale.complete', basket.salePayload())
+  adds.add('payment', { name: 'manager', headline: agrees })
   const refunds = createRefundUI(client, {
     document,
     ...deps,
