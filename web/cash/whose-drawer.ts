@@ -41,10 +41,11 @@ export function drawerBanner(
   // Who finds a shift opened for them has its drawer here.
   const elsewhere = isElsewhere(client, shift) && !(isOwn && shift.actor !== actor())
   const isForgotten = !isOwn && Date.parse(client.now()) - Date.parse(openingOf(shift) ?? '') > FORGOTTEN_MS
+  if (!elsewhere && !isForgotten) return false
   const soldHere = rowsWith(state.sales, 'shiftId', shift.id).some(
     (sale) => sale.deviceId === envelope?.deviceId && sale.actor === actor(),
   )
-  if (soldHere || !(elsewhere || isForgotten)) return false
+  if (soldHere) return false
   const about = { name: staffName(state, keeper(shift)), time: formatDate(openingOf(shift)) }
   const next = elsewhere
     ? opensHere(client, shift) && ghost(t('shifts.open'), 'open-shift', { small: true })

@@ -1,7 +1,7 @@
 import { printerText } from '../../shared/documents/paper.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import type { ShiftReport } from '../../shared/reports/shift.ts'
-import { classes, html, type Markup } from '../ui/html.ts'
+import { classes, html, joined, type Markup } from '../ui/html.ts'
 import { type RefusedMoney, type ZRow, type ZSection, type ZWords, zReportSections, zTime } from './z-sections.ts'
 
 /** The report that closes a shift: fixed-width text for a printer, a message, and markup with styles of its own. */
@@ -109,8 +109,7 @@ function asMarkup({ businessName, head, info, sections, note }: Layout, { tr, ..
 export function zReportDocument(report: ShiftReport, rejected: RefusedMoney, options: ZOptions) {
   const { tr, staffName, storeName, businessName = DEFAULT_BUSINESS_NAME } = options
   const { id, storeId, staffId, openedAt, openedBy, closedAt, closedBy, closed, note } = report
-  const timeBy = (at: string | null, by: string | undefined) =>
-    [zTime(options, at), by && staffName(by)].filter(Boolean).join(' · ')
+  const timeBy = (at: string | null, by: string | undefined) => joined([zTime(options, at), by && staffName(by)])
   const layout: Layout = {
     businessName,
     head: [tr('zreport.title'), storeName(storeId), `${tr('zreport.shift')} #${id.slice(-8)}`],

@@ -8,6 +8,7 @@ import { isSameOrder, type PayRow } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import type { Windows } from '../device/windows.ts'
 import { t } from '../i18n.ts'
+import { joined } from '../ui/html.ts'
 import { hasCome, type InHand, isSeenAttempt, type MoneyPlaces, type Share, withFee } from './money-place.ts'
 
 /**
@@ -114,7 +115,7 @@ export function createLeaving(client: LeavingClient, places: MoneyPlaces, { wind
     }
     const table = tableNow(share.ticketId)?.name || entry.sheet.table || t('common.openTicket')
     await client.command('ticket.pay', part, { background: true })
-    const payment = [client.money(amount), method?.name].filter(Boolean).join(' · ')
+    const payment = joined([client.money(amount), method?.name])
     client.toast(t('payStatus.paysTable', { payment, table }))
   }
 
