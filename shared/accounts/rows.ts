@@ -173,8 +173,8 @@ export interface TakenOver {
   amount: number
   /** The entries by which it had left the account that was charged, and each one after that. */
   outs?: readonly string[]
-  /** The entry that wrote it off where it ended. */
-  writtenOff?: string
+  /** Nobody owes it: the last of these entries wrote it off. */
+  writtenOff?: true
 }
 
 /** What had become of an old receipt's charge when a device fetched it. */

@@ -89,7 +89,7 @@ interface Due {
   due: number
   lines: readonly Returned[]
   valueTotal?: number | undefined
-  /** What of each payment was written off: those take back before the others. */
+  /** What of each payment was written off: those take back before the others, whose money had paid for the goods that stay. */
   lost?: readonly number[]
 }
 
@@ -118,12 +118,12 @@ function spreadBack(
   })
   const paid = paidForDishes(sale, dishes, goods)
   const open = less(goods, paid)
-  const beforeOthers = spreadUpTo(
+  const offLost = spreadUpTo(
     rest - sum(paid),
     open.map((room, index) => (lost[index] ? room : 0)),
   )
-  const others = spreadUpTo(rest - sum(paid) - sum(beforeOthers), less(open, beforeOthers))
-  const shares = paid.map((share, index) => share + (beforeOthers[index] ?? 0) + (others[index] ?? 0))
+  const others = spreadUpTo(rest - sum(paid) - sum(offLost), less(open, offLost))
+  const shares = paid.map((share, index) => share + (offLost[index] ?? 0) + (others[index] ?? 0))
   followRoutes(sale, shares, goods, lines)
   const all = shares.map((share, index) => share + (byCards[index] ?? 0) + (value[index] ?? 0))
   // Earlier refunds may have given the money of one part for another.

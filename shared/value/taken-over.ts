@@ -73,7 +73,7 @@ export function takenOver(
     // Before what anybody paid.
     for (const { credit, amount: share } of lost) {
       const back = Math.min(rest, share)
-      if (back > 0) found.push({ accountId: from, amount: back, outs, writtenOff: credit.id })
+      if (back > 0) found.push({ accountId: from, amount: back, outs: [...outs, credit.id], writtenOff: true })
       rest -= back
     }
     for (const { credit, amount: share } of moved) {
@@ -118,8 +118,8 @@ export function refundedBills(state: State, refundId: string): Array<Omit<TakenO
   const rows = rowsWith(state.valueEntries, 'commandId', refundId)
   const moved = sumsBy(rows, ({ accountId, amount }) => [accountId, amount])
   const bills = [...moved].flatMap(([accountId, amount]) => (amount < 0 ? { accountId, amount: -amount } : []))
-  const lost = rows.flatMap(({ kind, accountId, amount, undoes }) =>
-    kind === 'writeoff' && undoes ? { accountId, amount, writtenOff: undoes } : [],
+  const lost = rows.flatMap(({ kind, accountId, amount }) =>
+    kind === 'writeoff' ? { accountId, amount, writtenOff: true as const } : [],
   )
   return [...bills, ...lost]
 }
@@ -134,10 +134,8 @@ export function takeOffBills(state: State, refund: RefundRow): void {
     takenOver(state, accountId, originalSaleId, amount),
   )
   const undone = sumsBy(
-    bills.flatMap(({ amount, outs = [], writtenOff = [] }) =>
-      [outs, writtenOff].flat().map((entry) => [entry, amount] as const),
-    ),
-    (part) => part,
+    bills.flatMap(({ amount, outs = [] }) => outs.map((entry) => ({ entry, amount }))),
+    ({ entry, amount }) => [entry, amount],
   )
   const common = { bucket: 'receivable', fromSaleId: originalSaleId, storeId, actor, deviceId, at, reason } as const
   const entries = [...undone].flatMap(([undoes, amount], index): AccountEntry[] => {
