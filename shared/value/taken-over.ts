@@ -54,6 +54,8 @@ export function takenOver(
 ): TakenOver[] {
   const told = toldCharge(state, accountId, saleId)
   if (told) return nextBills(state, accountId, saleId, amount, told)
+  // Most accounts passed nothing on. A refund's sheet asks for each way to pay, and an agency has thousands of charges.
+  if (!rowsWith(state.valueEntries, 'accountId', accountId).length) return []
   const found: TakenOver[] = []
   const claimed = new Map<string, number>()
 
