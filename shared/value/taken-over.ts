@@ -17,6 +17,9 @@ const moveOf = (state: State, id: string): AccountMove | undefined => {
   return entry && entry.kind !== 'writeoff' ? entry : undefined
 }
 
+/** The charge that an amount became on the account that it moved to. */
+const arrivedAs = (state: State, out: string) => moveOf(state, moveOf(state, out)?.linkedId ?? '')
+
 /** What of a charge is still to pay where it was made, what was written off there, and what of it moved away. */
 function whereItWent(state: State, chargesOf: ChargesOf, accountId: string, chargeId: string) {
   const { row, without = [] } = chargesOf(accountId).charges.get(chargeId) ?? {}
@@ -79,7 +82,7 @@ export function takenOver(
       rest -= back
     }
     for (const { credit, amount: share } of moved) {
-      const into = moveOf(state, moveOf(state, credit.id)?.linkedId ?? '')
+      const into = arrivedAs(state, credit.id)
       const wanted = Math.min(rest, share)
       if (!into || wanted <= 0 || outs.includes(credit.id)) continue
       const [holder, way] = [into.accountId, [...outs, credit.id]]
@@ -107,7 +110,7 @@ export function payersOf(
   const told = toldCharge(state, accountId, saleId)
   if (told) return told.payers
   const payers = whereItWent(state, chargesOf, accountId, saleId).moved.flatMap(({ credit }) => {
-    const into = moveOf(state, moveOf(state, credit.id)?.linkedId ?? '')
+    const into = arrivedAs(state, credit.id)
     if (!into || path.includes(into.accountId)) return []
     const onward = payersOf(state, into.accountId, into.id, chargesOf, [...path, accountId])
     return onward.length ? onward : [into.accountId]
