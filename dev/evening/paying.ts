@@ -53,19 +53,22 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     )
   }
 
+  /** "Pay a share" names all that guests have said so far. What is there, or comes by a card or code, is no cash. */
+  const cashOfShare = (rows: readonly Row[]): number =>
+    amount('#pay-share') - sum(rows, (row) => (row.way !== 'cash' && (row.isThere || row.isActive) ? row.amount : 0))
+
   // ---------- one guest ----------
 
-  /** The guest at hand says how they pay, and perhaps how much. The number on the slip of their card is typed. Gives their payment. */
-  async function paysWith(way: string, table: string, part = 1): Promise<string | undefined> {
+  /** The guest at hand says how they pay, and perhaps how much. The number on the slip of their card is typed. */
+  async function paysWith(way: string, table: string, part = 1): Promise<void> {
     const { row } = see(ACTIVE)?.dataset ?? {}
     const [field, slip] = [`[data-row="${row}"] [name="amount"]`, `[data-row="${row}"] [data-edc]`]
     await tap(`.method[data-id="${way}"]`)
     const amountOf = () => Number(see(field)?.value)
     if (part < 1) await type(field, Math.round((amountOf() * part) / SECOND) * SECOND)
-    if (way !== 'card' || !see(slip)) return row
+    if (way !== 'card' || !see(slip)) return
     guests.pay(table, way, amountOf() + tipAtHand())
     await type(slip, house.nextSlip())
-    return row
   }
 
   /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
@@ -114,19 +117,19 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     return [...state.sales, ...refused].some(({ id }) => id === saleId)
   }
 
-  /** The guests at hand pay the bill, or one of them their `share` of it. */
-  async function handsOver(table: string, draw: Dice, share?: string): Promise<void> {
+  /** The guests at hand pay the bill, or one of them a share of it. */
+  async function handsOver(table: string, draw: Dice, isShare = false): Promise<void> {
     const rows = rowsOf()
-    const cash = cashOf(share ? rows.filter(({ id }) => id === share) : rows)
+    const cash = isShare ? cashOfShare(rows) : cashOf(rows)
     const { customerId, saleId } = page().client.page
-    says(`${share ? `takes a share of ${read('#pay-share')}` : `confirms ${read(SUBMIT)}`}: ${JSON.stringify(rows)}`)
+    says(`${isShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(SUBMIT)}`}: ${JSON.stringify(rows)}`)
     const isBooked = await cashier.books(async () => {
-      if (!see('#qris-screen')) await cashier.confirm(share ? PART : SUBMIT)
+      if (!see('#qris-screen')) await cashier.confirm(isShare ? PART : SUBMIT)
       for (let turn = 0; turn < 3 && see(WAITING); turn++)
         await (see('#qris-screen') ? scans(table, draw) : holdsCard(table, draw))
     })
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)}`)
-    if (!isBooked || !(share || isSold(saleId))) return
+    if (!isBooked || !(isShare || isSold(saleId))) return
     cashier.takesCash(table, cash)
     for (const { way, amount } of rows) if (!MONEY.includes(way)) guests.keeps(`${way} ${customerId}`, -amount)
   }
@@ -140,10 +143,10 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     if (by === 'equal' || by === 'items') await divides(by)
     if (!by && way !== 'terminal' && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
       house.met.add('tip')
-    const own = await paysWith(way, table, by === 'part' ? 0.5 : 1)
+    await paysWith(way, table, by === 'part' ? 0.5 : 1)
     const isShare = by !== '' && see(PART) !== undefined && draw.chance(0.6)
     if (!isShare) await othersSay(table, draw)
-    await handsOver(table, draw, isShare ? own : undefined)
+    await handsOver(table, draw, isShare)
   }
   /** Whoever is left says how they pay their own share, or the rest. */
   async function othersSay(table: string, draw: Dice): Promise<void> {
@@ -206,7 +209,8 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
   async function paysMost({ id, name = id }: Ticket, draw: Dice): Promise<void> {
     if (!(await cashier.take(id))) return
     await checksOut()
-    await handsOver(name, draw, await paysWith('cash', name, 0.8))
+    await paysWith('cash', name, 0.8)
+    await handsOver(name, draw, true)
     await cashier.leave()
   }
   /** Whoever takes it along pays at once, and has no table. */
