@@ -72,7 +72,7 @@ const MOVED = {
 export function askBeforeSending(row: RejectedRow): string | null {
   if (!row.resolution) return null
   if (isDrawerOnly(row)) return t(MOVED.again)
-  if ((moneyTaken(row)?.amount ?? 0) < 0) return t(GIVEN.again)
+  if ((moneyTaken(row)?.amount ?? 1) <= 0) return t(GIVEN.again)
   return t(row.resolution.how === 'returned' ? 'money.sendReturned' : 'money.sendRepaid')
 }
 
@@ -84,8 +84,8 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   if (isDrawerOnly(row)) {
     return drawerBox(row, time, t('money.moved', { cash: signedMoney(taken.cash, money) }), MOVED)
   }
-  if (taken.amount < 0) {
-    const given = t('money.given', { amount: money(-taken.amount), method: methodsOf(row, tools) })
+  if (taken.amount <= 0) {
+    const given = taken.amount < 0 && t('money.given', { amount: money(-taken.amount), method: methodsOf(row, tools) })
     // Of shares that were too much, more cash may have gone out than came otherwise with the sale.
     const moved = taken.cash < taken.amount && t('money.moved', { cash: signedMoney(taken.cash, money) })
     return drawerBox(row, time, [given, moved].filter(Boolean).join('. '), GIVEN)

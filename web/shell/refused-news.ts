@@ -29,7 +29,7 @@ export function createRefusedNews(
     const { state, money } = client
     const { command } = row
     const table = tableNamed(state, command.data) ?? row.table ?? holderIn(state, command.data) ?? closed
-    const amount = money(Math.abs(taken.amount))
+    const amount = money(Math.abs(taken.amount || taken.cash))
     // A share has no dishes that a receipt could name: its table is closed.
     const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length
     if (taken.amount > 0 && ((table && isClosed) || paidElsewhere(state, command))) {

@@ -218,9 +218,12 @@ test('nobody is told to give back the money of a refused sale that its till had 
   expect(rejectedRow(refund).text).toContain('This gives back a payment that was refused too')
 })
 
-test('a refused sale that gave back more cash than came by card tells both', () => {
-  const row = refusal('TICKET_REVISION_CONFLICT', { sale: { ...sale, taken: -13_000, cash: -27_000 } })
-  expect(sheetOver({ rejected: [row] }).rejectedRow(row).text).toMatch(/given back: Rp 13000 .*: cash [-−]Rp 27000/)
+test.each([
+  ['more', { taken: -13_000, cash: -27_000 }, /given back: Rp 13000 .*: cash [-−]Rp 27000/],
+  ['as much', { taken: 0, cash: -21_000 }, /amounts: cash [-−]Rp 21000/],
+])('a refused sale that gave back %s cash as came by card tells what the drawer lacks', (_how, money, told) => {
+  const row = refusal('TICKET_REVISION_CONFLICT', { sale: { ...sale, ...money } })
+  expect(sheetOver({ rejected: [row] }).rejectedRow(row).text).toMatch(told)
 })
 
 test('a dish taken off that guests paid all the same leads to its receipt; shares go back before their table is closed', () => {

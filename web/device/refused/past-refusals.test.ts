@@ -50,12 +50,18 @@ test('a slip that counts at another till settles a refused sale, unless that han
     command('sale.complete', { id: `of-${deviceId}`, ticketId: 't1', lines, payments: [slip] }, { deviceId })
   const refused = sell('till-1')
   const state = run(ordered, sell('till-2'))
-  const settledWith = (cash: number) => {
-    const sale = { ...saleFacts(ordered, refused)?.sale, cash }
+  const settledWith = (cash: number, taken = 25_000) => {
+    const sale = { ...saleFacts(ordered, refused)?.sale, cash, taken }
     const row = { id: refused.id, code: 'UNKNOWN_TICKET', command: refused, sale }
-    return withMoneySettled({ state, rejected: [row] } as unknown as Envelope, '').rejected?.[0]?.resolution?.how
+    const envelope = { state, outbox: [], rejected: [row] } as unknown as Envelope
+    return [withMoneySettled(envelope, '').rejected?.[0]?.resolution?.how, pastRefusals(envelope).length]
   }
-  expect([settledWith(0), settledWith(-15_000)]).toEqual(['repaid', undefined])
+  expect([settledWith(0), settledWith(-15_000)]).toEqual([
+    ['repaid', 0],
+    [undefined, 0],
+  ])
+  // Shares had paid that table, so the slip was too much and went back in cash.
+  expect(settledWith(-25_000, 0)).toEqual([undefined, 0])
 })
 
 test('of a share that went back in cash, no part is sent again to a table that owes less by now', () => {

@@ -21,7 +21,8 @@ const factsOf = ({ part, sale }: RejectedRow) => part ?? (sale && { ...sale, amo
 export function moneyTaken(row: RejectedRow) {
   const { part, command, resolution } = row
   const facts = factsOf(row)
-  if (!facts?.amount) return null
+  // As much may have come by card as went out in cash: nobody is owed anything, and the drawer is short.
+  if (!facts || (!facts.amount && facts.cash >= 0)) return null
   const { methodId = null, type = null, reference = null, ticketId = null, payer = null } = part ?? {}
   return {
     amount: facts.amount,
