@@ -59,7 +59,7 @@ function categoryOf(state: State, value: unknown): string | null {
 }
 
 /** The account that pays for a category: the one that was named, or the one that it sends such charges on to. */
-function payerOf(state: State, requested: Account, categoryId: string | null): Account {
+function sentOnTo(state: State, requested: Account, categoryId: string | null): Account {
   const row = rowById(state.accounts, requested.id)
   const routes = (row && 'routes' in row && row.routes) || []
   const route = categoryId === null ? undefined : routes.find((rule) => rule.categoryId === categoryId)
@@ -97,7 +97,7 @@ export function postAccountCharge(
   if (isReceiptId(state, id)) fail('ACCOUNT_POST_EXISTS', `data.id: "${id}" already exists`)
   const store = storeNamed(state, data.storeId ?? MAIN_STORE)
   const categoryId = categoryOf(state, data.categoryId)
-  const account = payerOf(state, requested, categoryId)
+  const account = sentOnTo(state, requested, categoryId)
   assertOpen(account)
   if (!servesStore(account, store.id)) {
     fail('ACCOUNT_STORE_DENIED', `account "${account.label}" is not open to this shop`)

@@ -46,7 +46,7 @@ type Receipt = SaleRow | Settlement
 const timeOf = ({ createdAt, at, date }: { createdAt?: string; at?: string; date?: string }) =>
   createdAt ?? at ?? date ?? ''
 
-const payerOf = (row: Settlement): string => ('accountName' in row && row.accountName) || row.customerName
+const whoSettled = (row: Settlement): string => ('accountName' in row && row.accountName) || row.customerName
 
 function rowsOfReceipt(
   state: Pick<ReviewState, 'paymentProofs' | 'saleCustomers'>,
@@ -59,7 +59,7 @@ function rowsOfReceipt(
   const { id, storeId } = receipt
   const at = timeOf(receipt)
   const number = ('number' in receipt && receipt.number) || id.slice(-8)
-  const payer = receipt.type === 'SETTLEMENT' ? payerOf(receipt) : ''
+  const payer = receipt.type === 'SETTLEMENT' ? whoSettled(receipt) : ''
   // The last of its payments go back first.
   let kept = takenBack ? sum(receipt.payments, (row) => row.amount) - takenBack : Number.POSITIVE_INFINITY
   return (receipt.payments ?? []).map(({ methodId, name, type, amount }, index): ReviewRow => {

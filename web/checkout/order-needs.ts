@@ -43,7 +43,8 @@ export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra
 
   return {
     name: 'needs',
-    first(session) {
+    isFirst: true,
+    whole(session) {
       const needs = session.orderType?.requires ?? []
       const asked = [needs.includes('phone') && phone(), needs.includes('ticketName') && ticketName()]
       return html`${asked.some(Boolean) && html`<div class="chips wrap">${asked}</div>`}${externalRefField(session)}`

@@ -170,10 +170,10 @@ export interface PayExtra {
   headline?(session: PaySession): Markup | false
   /** What others do with this bill meanwhile, said as soon as it is known. */
   news?(session: PaySession): Markup | false
-  /** What has to be known before anybody pays: it stands over the ways to pay. */
-  first?(session: PaySession): Markup
   /** What the extra asks once for the whole bill. */
   whole?(session: PaySession): Markup
+  /** That has to be known before anybody pays, and stands over the ways to pay. */
+  isFirst?: boolean
   /** Ways to pay beside the shop's own, such as what a customer has left with it. */
   methods?(payload: SalePayload): readonly PayMethod[]
   /** What was paid ahead: the sheet opens with a row for it, and asks for the rest. */

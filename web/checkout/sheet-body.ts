@@ -107,13 +107,13 @@ export function checkoutBody(
   const paid = ticketPaidLine({ paid: session.total - due, due }, client)
   const share = page.currentTicket && html`${t('ticketPay.payPart')} <span id="pay-share" class="amount"></span>`
   return html`<div class="pay">
-    <div class="pay-headline"><small>${t('common.items', { count })} · ${customer}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPoints(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div>${extras.map(({ name, first }) => first && html`<div class="pay-first" id="pay-${name}"></div>`)}<div id="pay-refusal" class="pay-news" role="status"></div></div>
+    <div class="pay-headline"><small>${t('common.items', { count })} · ${customer}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPoints(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div>${extras.map(({ name, isFirst }) => isFirst && html`<div class="pay-first" id="pay-${name}"></div>`)}<div id="pay-refusal" class="pay-news" role="status"></div></div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>
       ${more}<div class="quick-amounts wrap"></div>
       <div id="payment-rows" class="stack">${session.rows.map((row) => paymentRow(row, session))}</div>
-      ${extras.map(({ name, whole }) => whole && html`<div class="full" id="pay-${name}"></div>`)}${ticketPartsHTML(client)}
+      ${extras.map(({ name, whole, isFirst }) => whole && !isFirst && html`<div class="full" id="pay-${name}"></div>`)}${ticketPartsHTML(client)}
     </div>
     <div class="pay-options">${ghost(t('split.open'), 'split-open')}${share && ghost(share, 'pay-part')}${loyalty(client)}
       ${switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })}

@@ -151,6 +151,6 @@ export function paintedParts(session: PaySession, money: Money): Record<string, 
     parts[`#pay-note-${id}`] = html`${fee && note(row, session, fee, money)}`
     for (const { name, part } of extras) if (part) parts[`#pay-${name}-${id}`] = part(row, session)
   }
-  for (const { name, first, whole = first } of extras) if (whole) parts[`#pay-${name}`] = whole(session)
+  for (const { name, whole } of extras) if (whole) parts[`#pay-${name}`] = whole(session)
   return parts
 }
