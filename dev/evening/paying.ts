@@ -53,22 +53,24 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     )
   }
 
-  /** "Pay a share" names all that guests have said so far. What is there, or comes by a card or code, is no cash. */
-  const cashOfShare = (rows: readonly Row[]): number =>
-    amount('#pay-share') - sum(rows, (row) => (row.way !== 'cash' && (row.isThere || row.isActive) ? row.amount : 0))
+  /** "Pay a share" names all that guests have said so far. What has come, or comes by the guest's card or code, is no cash. */
+  const cashBeside = (rows: readonly Row[], share: string): number =>
+    amount('#pay-share') -
+    sum(rows, ({ way, isThere, id, amount }) => (way !== 'cash' && (isThere || id === share) ? amount : 0))
 
   // ---------- one guest ----------
 
-  /** The guest at hand says how they pay, and perhaps how much. The number on the slip of their card is typed. */
-  async function paysWith(way: string, table: string, part = 1): Promise<void> {
+  /** The guest at hand says how they pay, and perhaps how much. The number on the slip of their card is typed. Gives their payment. */
+  async function paysWith(way: string, table: string, part = 1): Promise<string | undefined> {
     const { row } = see(ACTIVE)?.dataset ?? {}
     const [field, slip] = [`[data-row="${row}"] [name="amount"]`, `[data-row="${row}"] [data-edc]`]
     await tap(`.method[data-id="${way}"]`)
     const amountOf = () => Number(see(field)?.value)
     if (part < 1) await type(field, Math.round((amountOf() * part) / SECOND) * SECOND)
-    if (way !== 'card' || !see(slip)) return
+    if (way !== 'card' || !see(slip)) return row
     guests.pay(table, way, amountOf() + tipAtHand())
     await type(slip, house.nextSlip())
+    return row
   }
 
   /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
@@ -117,19 +119,19 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     return [...state.sales, ...refused].some(({ id }) => id === saleId)
   }
 
-  /** The guests at hand pay the bill, or one of them a share of it. */
-  async function handsOver(table: string, draw: Dice, isShare = false): Promise<void> {
+  /** The guests at hand pay the bill, or one of them their `share` of it. */
+  async function handsOver(table: string, draw: Dice, share?: string): Promise<void> {
     const rows = rowsOf()
-    const cash = isShare ? cashOfShare(rows) : cashOf(rows)
+    const cash = share ? cashBeside(rows, share) : cashOf(rows)
     const { customerId, saleId } = page().client.page
-    says(`${isShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(SUBMIT)}`}: ${JSON.stringify(rows)}`)
+    says(`${share ? `takes a share of ${read('#pay-share')}` : `confirms ${read(SUBMIT)}`}: ${JSON.stringify(rows)}`)
     const isBooked = await cashier.books(async () => {
-      if (!see('#qris-screen')) await cashier.confirm(isShare ? PART : SUBMIT)
+      if (!see('#qris-screen')) await cashier.confirm(share ? PART : SUBMIT)
       for (let turn = 0; turn < 3 && see(WAITING); turn++)
         await (see('#qris-screen') ? scans(table, draw) : holdsCard(table, draw))
     })
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)}`)
-    if (!isBooked || !(isShare || isSold(saleId))) return
+    if (!isBooked || !(share || isSold(saleId))) return
     cashier.takesCash(table, cash)
     for (const { way, amount } of rows) if (!MONEY.includes(way)) guests.keeps(`${way} ${customerId}`, -amount)
   }
@@ -143,10 +145,10 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     if (by === 'equal' || by === 'items') await divides(by)
     if (!by && way !== 'terminal' && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
       house.met.add('tip')
-    await paysWith(way, table, by === 'part' ? 0.5 : 1)
+    const own = await paysWith(way, table, by === 'part' ? 0.5 : 1)
     const isShare = by !== '' && see(PART) !== undefined && draw.chance(0.6)
     if (!isShare) await othersSay(table, draw)
-    await handsOver(table, draw, isShare)
+    await handsOver(table, draw, isShare ? own : undefined)
   }
   /** Whoever is left says how they pay their own share, or the rest. */
   async function othersSay(table: string, draw: Dice): Promise<void> {
@@ -209,8 +211,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
   async function paysMost({ id, name = id }: Ticket, draw: Dice): Promise<void> {
     if (!(await cashier.take(id))) return
     await checksOut()
-    await paysWith('cash', name, 0.8)
-    await handsOver(name, draw, true)
+    await handsOver(name, draw, await paysWith('cash', name, 0.8))
     await cashier.leave()
   }
   /** Whoever takes it along pays at once, and has no table. */

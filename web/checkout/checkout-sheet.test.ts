@@ -608,6 +608,17 @@ describe('a sale', () => {
     expect([sale().paid, log.at(-1)]).toEqual([75_000, 'receipt sale-1 20000'])
   })
 
+  test('names a share that pays all that is left in the coins that its guest hands over', () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'soap', quantity: 2 }] }
+    const { tap, page, see } = till(rounding(run(state, command('ticket.save', ticket)), 1000), {
+      basket: ticket.lines,
+    })
+    page.currentTicket = 't1'
+    tap('checkout')
+    tap('pay-amount', { amount: '50000' })
+    expect(see('#pay-share')).toBe('43000')
+  })
+
   test('goes on with what is left when a colleague takes a share meanwhile', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const { tap, page, see, confirm, sale, sent, elsewhere } = till(run(state, command('ticket.save', ticket)), {

@@ -196,7 +196,7 @@ export function cashLast(session: PaySession, rows: readonly PayRow[]): PayRow[]
 }
 
 /** The bill, with what is paid in cash rounded to coins. */
-const targetOf = (session: PaySession): number =>
+export const targetOf = (session: PaySession): number =>
   payDue(session) + cashRoundingFor(payDue(session), settles(session), session.rounding)
 
 /** What each payment takes off the bill. The rest of cash that was handed over goes back to its guest. */

@@ -8,7 +8,7 @@ import { payIcon } from '../ui/icons.ts'
 import { dataAttr, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
 import { notice } from '../ui/states.ts'
-import { givenBack, onTopOf, ownChange, payDue, proposedFor, sharesTooMuch } from './pay-amounts.ts'
+import { givenBack, onTopOf, ownChange, proposedFor, sharesTooMuch, targetOf } from './pay-amounts.ts'
 import {
   activeRow,
   isManualQris,
@@ -105,11 +105,11 @@ const paidAhead = (session: PaySession, { rows }: PayFigures): number => {
 }
 
 /** What "Pay a share" would take. */
-const shareTaken = (session: PaySession): number =>
-  Math.min(
-    payDue(session),
-    sum(sharesAtHand(session), (row) => (row.amount || 0) - ownChange(session, row)),
-  )
+function shareTaken(session: PaySession): number {
+  const rows = sharesAtHand(session)
+  const entered = sum(rows, (row) => (row.amount || 0) - ownChange(session, row))
+  return Math.min(targetOf({ ...session, rows }), entered)
+}
 
 /** What the submit button does, and for how much: nobody is asked for money that is there, or that others have paid. */
 function submitText(session: PaySession, figures: PayFigures, money: Money): [does: string, amount: string | false] {

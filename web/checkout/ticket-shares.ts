@@ -112,7 +112,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
         ...tip,
         ...(proof && { proof }),
       })
-      taken += share.amount
+      taken += share.amount + (findById(client.state.ticketPayments, id)?.rounding ?? 0)
       session.rows = session.rows.filter((each) => each !== row)
       Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))
     }
