@@ -53,37 +53,33 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     )
   }
 
-  /** "Pay a share" names all that guests have said so far. What has come, or comes by the guest's card or code, is no cash. */
-  const cashBeside = (rows: readonly Row[], share: string): number =>
-    amount('#pay-share') -
-    sum(rows, ({ way, isThere, id, amount }) => (way !== 'cash' && (isThere || id === share) ? amount : 0))
-
   // ---------- one guest ----------
 
-  /** The guest at hand says how they pay, and perhaps how much. The number on the slip of their card is typed. Gives their payment. */
-  async function paysWith(way: string, table: string, part = 1): Promise<string | undefined> {
+  /** The guest at hand says how they pay, and perhaps how much. The number on the slip of their card is typed. */
+  async function paysWith(way: string, table: string, part = 1): Promise<void> {
     const { row } = see(ACTIVE)?.dataset ?? {}
     const [field, slip] = [`[data-row="${row}"] [name="amount"]`, `[data-row="${row}"] [data-edc]`]
     await tap(`.method[data-id="${way}"]`)
     const amountOf = () => Number(see(field)?.value)
     if (part < 1) await type(field, Math.round((amountOf() * part) / SECOND) * SECOND)
-    if (way !== 'card' || !see(slip)) return row
+    if (way !== 'card' || !see(slip)) return
     guests.pay(table, way, amountOf() + tipAtHand())
     await type(slip, house.nextSlip())
-    return row
   }
 
-  /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
-  async function scans(table: string, draw: Dice): Promise<void> {
+  /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. Gives how much. */
+  async function scans(table: string, draw: Dice): Promise<number> {
     await clock.pause(draw.below(20) * SECOND)
-    guests.pay(table, 'qris', amount('#qris-screen .qris-amount'))
+    const asked = amount('#qris-screen .qris-amount')
+    guests.pay(table, 'qris', asked)
     await type('#qris-screen [name="qrisReference"]', house.nextSlip())
     if (see('#qris-screen [name="qrisVerified"]')?.checked === false) await tap('#qris-screen [name="qrisVerified"]')
     await cashier.confirm('#qris-screen [data-action="qris-confirm"]')
+    return asked
   }
 
-  /** The guest holds a card to the terminal after a while, and everybody waits until the till has heard of it. */
-  async function holdsCard(table: string, draw: Dice): Promise<void> {
+  /** The guest holds a card to the terminal after a while, and everybody waits until the till has heard of it. Gives how much came. */
+  async function holdsCard(table: string, draw: Dice): Promise<number> {
     await clock.pause(draw.below(draw.chance(0.3) ? 90 : 8) * SECOND)
     const { transactions } = await ask('GET /api/provider/transactions')
     const facts = read('.pay-facts')
@@ -98,6 +94,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     for (let turn = 0; turn < 600 && see('.pay-screen') && !see('[data-pay-attempt="retry"]'); turn++)
       await clock.pause(SECOND)
     await tap('[data-pay-attempt="retry"]')
+    return asked?.amount ?? 0
   }
 
   // ---------- a whole bill ----------
@@ -119,19 +116,23 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     return [...state.sales, ...refused].some(({ id }) => id === saleId)
   }
 
-  /** The guests at hand pay the bill, or one of them their `share` of it. */
-  async function handsOver(table: string, draw: Dice, share?: string): Promise<void> {
+  /** The guests at hand pay the bill, or one of them a share of it. */
+  async function handsOver(table: string, draw: Dice, isShare = false): Promise<void> {
     const rows = rowsOf()
-    const cash = share ? cashBeside(rows, share) : cashOf(rows)
+    // "Pay a share" names all that guests have said so far. What came by card or code is no cash.
+    let cash = isShare ? amount('#pay-share') - sum(rows, (row) => (row.isThere ? row.amount : 0)) : cashOf(rows)
     const { customerId, saleId } = page().client.page
-    says(`${share ? `takes a share of ${read('#pay-share')}` : `confirms ${read(SUBMIT)}`}: ${JSON.stringify(rows)}`)
+    says(`${isShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(SUBMIT)}`}: ${JSON.stringify(rows)}`)
     const isBooked = await cashier.books(async () => {
-      if (!see('#qris-screen')) await cashier.confirm(share ? PART : SUBMIT)
-      for (let turn = 0; turn < 3 && see(WAITING); turn++)
-        await (see('#qris-screen') ? scans(table, draw) : holdsCard(table, draw))
+      if (!see('#qris-screen')) await cashier.confirm(isShare ? PART : SUBMIT)
+      for (let turn = 0; turn < 3 && see(WAITING); turn++) {
+        const came = await (see('#qris-screen') ? scans(table, draw) : holdsCard(table, draw))
+        if (isShare) cash = Math.max(0, cash - came)
+      }
     })
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)}`)
-    if (!isBooked || !(share || isSold(saleId))) return
+    // The sheet stays where the share was refused, whatever else was booked meanwhile.
+    if (!isBooked || (isShare ? isOpen() : !isSold(saleId))) return
     cashier.takesCash(table, cash)
     for (const { way, amount } of rows) if (!MONEY.includes(way)) guests.keeps(`${way} ${customerId}`, -amount)
   }
@@ -145,10 +146,10 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     if (by === 'equal' || by === 'items') await divides(by)
     if (!by && way !== 'terminal' && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
       house.met.add('tip')
-    const own = await paysWith(way, table, by === 'part' ? 0.5 : 1)
+    await paysWith(way, table, by === 'part' ? 0.5 : 1)
     const isShare = by !== '' && see(PART) !== undefined && draw.chance(0.6)
     if (!isShare) await othersSay(table, draw)
-    await handsOver(table, draw, isShare ? own : undefined)
+    await handsOver(table, draw, isShare)
   }
   /** Whoever is left says how they pay their own share, or the rest. */
   async function othersSay(table: string, draw: Dice): Promise<void> {
@@ -211,7 +212,8 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
   async function paysMost({ id, name = id }: Ticket, draw: Dice): Promise<void> {
     if (!(await cashier.take(id))) return
     await checksOut()
-    await handsOver(name, draw, await paysWith('cash', name, 0.8))
+    await paysWith('cash', name, 0.8)
+    await handsOver(name, draw, true)
     await cashier.leave()
   }
   /** Whoever takes it along pays at once, and has no table. */

@@ -21,9 +21,10 @@ export function createTables(house: House, person: AtTill) {
    * evenings, and at a server that somebody else wrote, each keeps to their own guests.
    */
   const tables = () => (shop.isCalm || shop.isPlain ? own() : [...page().client.state.tickets])
+  /** Who said last what they want. */
+  let atHand: string
   /** New guests. Whoever can't take money leaves them to the manager then. */
-  function seats(): string {
-    const table = house.nextTable()
+  function seats(table = house.nextTable()): string {
     places.set(table, person.isWaiter ? MANAGER : name)
     return table
   }
@@ -34,7 +35,11 @@ export function createTables(house: House, person: AtTill) {
     if (see('#payment-rows')) return leave()
     await type('#modal-root [name="name"]', table)
     await confirm(see(SEND) ? SEND : SUBMIT)
-    if (see(SUBMIT)) says(`could not save ${table}: ${read('#modal-root .modal')} ${read('#approval-root')}`)
+    if (see(SUBMIT)) {
+      says(`could not save ${table}: ${read('#modal-root .modal')} ${read('#approval-root')}`)
+      // Where somebody else has changed the table, that is how to go on with theirs.
+      await tap(SUBMIT)
+    }
     await leave()
   }
   /** Puts aside what is at hand. Where that can't be done, nobody goes on to the next guests. */
@@ -43,7 +48,7 @@ export function createTables(house: House, person: AtTill) {
     await goTo('pos')
     if (!basket().length) return true
     const { currentTicket } = page().client.page
-    await save(findById(page().client.state.tickets, currentTicket)?.name ?? seats())
+    await save(findById(page().client.state.tickets, currentTicket)?.name ?? seats(atHand))
     return !basket().length
   }
   async function take(id: string): Promise<boolean> {
@@ -66,6 +71,7 @@ export function createTables(house: House, person: AtTill) {
     const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(shop.menu))
     for (const { id, choose } of ordered)
       if (await tap(`[data-action="add-item"][data-id="${id}"]`)) await choose?.(person, draw)
+    atHand = table
     says(`orders ${ordered.map(({ id }) => id)} for ${table}`)
   }
   async function order(draw: Dice): Promise<void> {

@@ -4,6 +4,7 @@ import { accountTitle } from '../../shared/value/about-line.ts'
 import { customerAccountId, findAccount } from '../../shared/value/account.ts'
 import { findDeposit, givenBackSince } from '../../shared/value/deposits.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
+import { findEngagement } from '../../shared/value/orders.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 
@@ -16,7 +17,11 @@ const accountIn = (state: State, { accountId, customerId }: Data) =>
 
 /** Whose money it was, where it isn't a table's. */
 export const holderIn = (state: State, data: Data): string | null =>
-  accountTitle(state, accountIn(state, data)?.id) || findDeposit(state, data.depositId)?.customerName || null
+  accountTitle(state, accountIn(state, data)?.id) ||
+  findDeposit(state, data.depositId)?.customerName ||
+  // Of an order that somebody came for, money is refused like a table's.
+  findEngagement(state, data.engagementId ?? data.ticketId)?.customerName ||
+  null
 
 export function valueAdvice(
   state: State,

@@ -29,6 +29,7 @@ const withOrder =
     const order = draw.pick([...(page().client.state.engagements ?? [])])
     if (!order) return takesOrder(person, draw)
     if (!(await clear())) return
+    person.house.tables.set(order.id, order.customerName)
     await goTo('orders')
     await tap('[data-action="order-filter"][data-id="all"]')
     await tap(`[data-action="order-open"][data-id="${order.id}"]`)
