@@ -228,9 +228,7 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
   async function finish(draw: Dice): Promise<void> {
     await cashier.comesBack()
     if (await cashier.clear()) return
-    const { saleId, currentTicket } = page().client.page
-    const ticket = page().client.state.tickets.find(({ id }) => id === currentTicket)
-    await settles(house.tables.get(saleId) ?? ticket?.name ?? '?', draw)
+    await settles(cashier.atHand(), draw)
   }
   /** Confirms a sheet about money beside a sale: a deposit, a balance, what somebody owed. It is handed over, or comes back. */
   async function paysBeside(party: string, way: string, sign: 1 | -1 = 1): Promise<boolean> {

@@ -21,8 +21,8 @@ export function createTables(house: House, person: AtTill) {
    * evenings, and at a server that somebody else wrote, each keeps to their own guests.
    */
   const tables = () => (shop.isCalm || shop.isPlain ? own() : [...page().client.state.tickets])
-  /** Who said last what they want. */
-  let atHand: string
+  /** Whose order this till has before it. */
+  let atHand = '?'
   /** New guests. Whoever can't take money leaves them to the manager then. */
   function seats(table = house.nextTable()): string {
     places.set(table, person.isWaiter ? MANAGER : name)
@@ -54,7 +54,8 @@ export function createTables(house: House, person: AtTill) {
   async function take(id: string): Promise<boolean> {
     if (!(await clear())) return false
     await goTo('tickets')
-    house.tables.set(id, findById(page().client.state.tickets, id)?.name ?? house.tables.get(id) ?? '?')
+    atHand = findById(page().client.state.tickets, id)?.name ?? house.tables.get(id) ?? '?'
+    house.tables.set(id, atHand)
     await tap(`[data-action="load-ticket"][data-id="${id}"]`)
     return page().client.page.currentTicket === id
   }
@@ -126,6 +127,20 @@ export function createTables(house: House, person: AtTill) {
     if (!see(SUBMIT)) house.met.add('parted')
     await leave()
   }
-  return { own, tables, seats, clear, take, serves, fill, order, strikeLine, strikes, joins, parts }
+  return {
+    atHand: () => atHand,
+    own,
+    tables,
+    seats,
+    clear,
+    take,
+    serves,
+    fill,
+    order,
+    strikeLine,
+    strikes,
+    joins,
+    parts,
+  }
 }
 export type Tables = ReturnType<typeof createTables>
