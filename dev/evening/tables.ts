@@ -131,7 +131,6 @@ export function createTables(house: House, person: AtTill) {
     atHand: () => atHand,
     own,
     tables,
-    seats,
     clear,
     take,
     serves,
