@@ -7,7 +7,16 @@ test('two cartons are ordered as the bottles in them', () => {
   const carton = { id: 'carton', name: 'Carton', factor: 24, active: true, purchasable: true, sellable: true }
   const state = shop({ items: [item('water', 5_000, { units: [carton] })] })
   const line = { id: 'web-1', itemId: 'water', quantity: 2, unitId: 'carton', modifierIds: [], negotiatedPrice: 1 }
-  expect(orderedLine(state, line)).toEqual({ itemId: 'water', quantity: 48 })
+  expect(orderedLine(state, line, 'main')).toEqual({ itemId: 'water', quantity: 48 })
+})
+
+test('whoever packs an ordered box reads what the customer chose for it', () => {
+  const step = { id: 'inside', name: 'Inside', min: 6, max: 6, choices: [{ itemId: 'donut', supplement: 0 }] }
+  const box = item('box', 45_000, { menu: { allocation: 'list', steps: [step] } })
+  const state = shop({ items: [item('donut', 8_000), box] })
+  const line = { id: 'web-1', itemId: 'box', quantity: 2, modifierIds: [], note: 'With a bow' }
+  const choices = [{ stepId: 'inside', itemId: 'donut', quantity: 6 }]
+  expect(orderedLine(state, { ...line, choices }, 'main').note).toBe('6× donut · With a bow')
 })
 
 test('a dish with an open price is not ordered for nothing', () => {

@@ -1,6 +1,8 @@
+import { resolveMenuLine } from '../../shared/catalogue/menus.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import type { SentLine } from '../../shared/orders/changes-since.ts'
 import { orderTotal } from '../../shared/orders/order-lines.ts'
 import type { Engagement, EngagementKind } from '../../shared/orders/rows.ts'
@@ -45,10 +47,17 @@ export interface TakeOrderDeps {
   givePaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
 }
 
+const MAX_NOTE = 300
+
 /** What an order keeps of a basket's line: all else is the sale's. Orders count pieces, and a pack holds several. */
-export function orderedLine({ items }: State, line: BasketLine): SentLine {
-  const { itemId, quantity, unitId, variantId, modifierIds, discount, note, engagementLineId: id } = line
-  const { factor = 1 } = findById(rowById(items, itemId)?.units, unitId) ?? {}
+export function orderedLine(state: State, line: BasketLine, storeId: string): SentLine {
+  const { itemId, quantity, unitId, variantId, modifierIds, discount, choices, engagementLineId: id } = line
+  const item = rowById(state.items, itemId)
+  const { factor = 1 } = findById(item?.units, unitId) ?? {}
+  // An order has no choices: whoever packs the box reads them in its note.
+  const menu = item && choices ? resolveMenuLine(state, item, line, { path: 'line', quantity, storeId }) : null
+  const inside = menu?.parts.map((part) => menuPartLabel(part, line)) ?? []
+  const note = [...inside, line.note].filter(Boolean).join(' · ').slice(0, MAX_NOTE)
   return {
     ...(id && { id }),
     itemId,
@@ -67,7 +76,7 @@ export function basketLines({ page }: Pick<Client, 'page'>, catalog: State): Sen
     page.basket.map(({ price: _, ...line }) => line),
   )
   if (open) throw new Error(t('orders.openPrice', { item: rowById(catalog.items, open.itemId)?.name ?? '' }))
-  return page.basket.map((line) => orderedLine(catalog, line))
+  return page.basket.map((line) => orderedLine(catalog, line, page.activeStore))
 }
 
 /** A ticket that becomes an order is open no more: nobody pays it twice. What is paid or cooked already is no order. */
