@@ -121,7 +121,7 @@ export function mountMenu(form: HTMLFormElement | null, item: Item, options: Men
   const steps = new Map(setsOf(form, PICK_FIELD).map((set) => [set.dataset.stepId, set]))
   const optionsOfPicks = [...form.querySelectorAll<HTMLElement>('.pick-options')]
   const refresh = () => {
-    const picks = readMenu(form)
+    const picks = readMenu(form, item)
     const picked = new Map(picks.map((pick) => [choiceKey(pick.stepId, pick), pick]))
     for (const count of menuStepCounts(item, picks)) mark(steps.get(count.step.id), count)
     for (const box of optionsOfPicks) box.hidden = !picked.has(box.dataset.pick ?? '')

@@ -78,6 +78,13 @@ test('options under a pick that was taken back are not read', () => {
   expect(extras).toEqual({ choices: [{ stepId: 'dish', itemId: 'fish', modifierIds: [] }] })
 })
 
+test('a box with six of one kind is filled with one tap', () => {
+  const step = { id: 'inside', name: 'Inside', min: 6, max: 6, choices: [{ itemId: 'tea', supplement: 0 }] }
+  const box = item('box', 45_000, { menu: { allocation: 'list', steps: [step] } })
+  const extras = readLineExtras(fakeForm({ menuChoice: ['inside|tea|'] }), box, { ...catalogue, listPrice: 45_000 })
+  expect(extras.choices).toMatchObject([{ itemId: 'tea', quantity: 6 }])
+})
+
 test('a usual choice that cannot be sold is not picked for a new line, and stays on one that has it', () => {
   const context: LineExtrasContext = {
     money,

@@ -175,7 +175,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
   /** The line as the form stands, complete or not. */
   function draft(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>): BasketLine {
     const values = formValues(form)
-    const choices = readMenu(form)
+    const choices = readMenu(form, item)
     const agreed = Number(values.negotiatedPrice)
     const discount = typedDiscount(values, 'discountType', 'discount')
     const { negotiatedPrice: _, ...kept } = previous

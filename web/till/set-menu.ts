@@ -122,10 +122,14 @@ export function lineExtrasHtml(item: Item, line: Partial<BasketLine>, context: L
   return html`${menuHtml(item, line, context)}${negotiated}`
 }
 
-export function readMenu(form: HTMLFormElement): MenuPick[] {
+export function readMenu(form: HTMLFormElement, item: Item): MenuPick[] {
   return checkedValues(form, PICK_FIELD).map((key) => {
     const [stepId = '', itemId = '', variantId] = key.split('|')
-    return { stepId, itemId, ...(variantId && { variantId }), modifierIds: checkedValues(form, pickOptions(key)) }
+    const step = isMenu(item) ? findById(item.menu.steps, stepId) : undefined
+    // A box of six with one kind of bread has one chip, which stands for all six.
+    const quantity = step?.choices.length === 1 ? step.min : 1
+    const modifierIds = checkedValues(form, pickOptions(key))
+    return { stepId, itemId, ...(variantId && { variantId }), modifierIds, ...(quantity > 1 && { quantity }) }
   })
 }
 
@@ -161,7 +165,7 @@ function agreedPrice(text: string, { listPrice, floor = null }: PriceLimits): nu
 export function readLineExtras(form: HTMLFormElement, item: Item, options: MenuItems & PriceLimits): LineExtras {
   const extras: LineExtras = {}
   if (isMenu(item)) {
-    const choices = readMenu(form)
+    const choices = readMenu(form, item)
     const missing = menuMissing(item, choices, options)
     if (missing) throw new Error(missing)
     extras.choices = choices
