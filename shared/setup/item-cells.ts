@@ -156,10 +156,13 @@ function readStock(cell: string, { row, stored, state, keepStock }: CellReading)
   return stock
 }
 
-function readFigure(cell: string, { stored, storeId, keepStock }: CellReading): unknown {
+function readFigure(cell: string, { row, stored, storeId, keepStock }: CellReading): unknown {
   if (!cell) return undefined
   const quantity = quantityHint(cell) ?? refuseImport('csv.quantity', { value: cell })
-  return stored ? keepStock() : { [storeId]: quantity }
+  if (stored) return keepStock()
+  // Nails of which 22.5 kg are there are sold by the kilo: the till asks how many.
+  if (!Number.isInteger(quantity)) row.soldByWeight = true
+  return { [storeId]: quantity }
 }
 
 /** The columns in the order in which they are judged: a variant without a price has its item's. */

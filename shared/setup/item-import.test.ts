@@ -182,7 +182,8 @@ test('what can’t be read is told with how to write it, and a name that exists 
   expect(columns('Nama Barang;Harga Jual;Harga Beli;Stok')).toBe(
     '“Nama Barang” → name, “Harga Jual” → price, “Harga Beli” → cost, “Stok” → stock',
   )
-  const list = 'Nama Barang;Harga Jual;Stok;Aktif\nKaos;Rp 85.000;10;ya\nTopi;65rb;;tidak\nSandal;12.5;;'
+  const list =
+    'Nama Barang;Harga Jual;Stok;Aktif\nKaos;Rp 85.000;10;ya\nTopi;65rb;;tidak\nSandal;12.5;;\nPaku;2000;22,5;'
   const { items, errors } = itemImport(list, createState(), {
     at: LATER,
     uid: () => `${Math.random()}`,
@@ -190,8 +191,9 @@ test('what can’t be read is told with how to write it, and a name that exists 
     storeId: 'main',
   })
   expect(items).toMatchObject([
-    { name: 'Kaos', price: 85_000, trackStock: true, stockByStore: { main: 10 } },
+    { name: 'Kaos', price: 85_000, trackStock: true, soldByWeight: false, stockByStore: { main: 10 } },
     { name: 'Topi', price: 65_000, trackStock: false },
+    { name: 'Paku', soldByWeight: true, stockByStore: { main: 22.5 } },
   ])
   expect(errors.map(({ row }) => row)).toEqual([4])
   expect(read('name,price\ncafé  LATTE,1\nBaru,1\nbaru,2').namesakes).toEqual(['café  LATTE', 'baru'])
