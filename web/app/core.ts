@@ -248,7 +248,10 @@ export function createCore(platform: Platform, late: LateParts) {
     command,
     errorText,
     render: () => late.render(),
-    navigate: (view, tab) => late.navigate(view, tab),
+    navigate(view, tab) {
+      for (const { key, uncover } of adds.to('page')) if (key === view) uncover()
+      late.navigate(view, tab)
+    },
     showModal,
     closeModal: sheets.closeModal,
     toast,

@@ -31,7 +31,7 @@ async function openDemo(host: Host = 'app') {
     online: () => true,
   }
   const start = { asked: new URLSearchParams(), registerWorker: () => undefined, opened: () => undefined }
-  const { client, screens, bringShop } = createApp(platform as unknown as Platform, start)
+  const { client, screens, adds, bringShop } = createApp(platform as unknown as Platform, start)
   await bringShop()
   const press = (action: string, dataset = {}) =>
     screens.act(action, { dataset, ownerDocument: page } as unknown as HTMLElement)
@@ -41,7 +41,7 @@ async function openDemo(host: Host = 'app') {
   // A shop that sells on notas leaves out much of what the others have.
   const plugins = loadedPlugins().filter(({ id }) => id !== 'trade')
   for (const { id } of plugins) await client.command('plugins.enable', { id })
-  return { page, client, screens, press }
+  return { page, client, screens, adds, press }
 }
 
 test('every button of every page does something', async () => {
@@ -144,6 +144,18 @@ test('what the way a shop works leaves out is gone everywhere, and back where it
 
 /** A text of a plugin's own; the others say what it is, in the settings and where it is off. */
 const OWN_TEXT = /plugin\.\w+\.(?!name\b|description\b|off\b|setting\.)/
+
+test('a shop that sells on notas shows the till to whoever brings a customer there', async () => {
+  const { client, adds, press } = await openDemo()
+  await client.command('plugins.enable', { id: 'trade' })
+  vi.spyOn(client, 'closeModal').mockReturnValue()
+  const shown: boolean[] = []
+  for (const button of ['trade-home', 'use-customer', 'trade-home', 'trade-sale']) {
+    await press(button, { id: client.state.customers[0]?.id })
+    shown.push(adds.to('page').some(({ key, covers }) => key === 'pos' && !covers()))
+  }
+  expect(shown).toEqual([false, true, false, true])
+})
 
 test('no page speaks for a plugin that is off: its row in page-list.ts names the plugin', async () => {
   const { client, screens } = await openDemo()

@@ -80,16 +80,19 @@ export const trade: Subject = {
         tradeInventory: ready ? 'ready' : 'pending',
       }
     })
-    const goTo = (till: boolean) => {
-      selling = till
-      client.navigate('pos')
+    const goHome = () => {
+      selling = false
+      client.render()
     }
     adds.add(
       'page',
       {
         key: 'pos',
         covers: () => !selling,
-        cover: () => goTo(false),
+        cover: goHome,
+        uncover() {
+          selling = true
+        },
         draw: (till) => (selling ? till() : home()),
       },
       'trade',
@@ -100,6 +103,7 @@ export const trade: Subject = {
         key: 'dashboard',
         covers: () => true,
         cover: () => undefined,
+        uncover: () => undefined,
         draw(normal) {
           const { load, now, failed } = office
           const loaded = now()
@@ -122,7 +126,7 @@ export const trade: Subject = {
       'trade',
     )
 
-    const actions = { 'trade-home': () => goTo(false), 'trade-sale': () => goTo(true) }
+    const actions = { 'trade-home': goHome, 'trade-sale': () => client.navigate('pos') }
     return [{ plugin: 'trade', actions }] satisfies Screen[]
   },
   whenAsked: (core, till) => [whenOpened([], async () => (await officeOf(core, till).load()).screen)],
