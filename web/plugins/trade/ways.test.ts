@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Engagement } from '../../../shared/orders/rows.ts'
 import { shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
 import { chartPeriod, presetOf } from './period.ts'
@@ -27,6 +28,15 @@ test('who is registered for VAT keeps the page for its return', () => {
     return createTradeUI({ role: () => 'owner', state, page }).allowed('fiscal')
   })
   expect(pages).toEqual([false, true])
+})
+
+test('an order from before is still handed over, by a cashier too', () => {
+  const page = { activeStore: 'main' } as Client['page']
+  const pages = [[], [{ id: 'door', status: 'picked_up' }], [{ id: 'door', status: 'ready' }]].map((engagements) => {
+    const state = shop({ engagements: engagements as Engagement[] })
+    return createTradeUI({ role: () => 'cashier', state, page }).allowed('orders')
+  })
+  expect(pages).toEqual([false, false, true])
 })
 
 test.each([

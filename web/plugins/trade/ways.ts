@@ -2,6 +2,7 @@ import { isActive } from '../../../shared/core/validate.ts'
 import { isRegistered } from '../../../shared/plugins/l10n_id/rules.ts'
 import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/plugins/trade/figures.ts'
 import { runsShop } from '../../../shared/schemas/role-rights.ts'
+import { isClosed, openEngagements } from '../../../shared/value/orders.ts'
 import type { Client, HiddenKind } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import type { AddedReport } from '../../reports/report-tabs.ts'
@@ -104,6 +105,8 @@ export function createTradeUI(client: WaysClient) {
   const everywhere = () => runsShop(client.role())
 
   function allowed(page: PageKey): boolean {
+    // Who ordered before the shop worked this way still comes for the goods, with a deposit on them.
+    if (page === 'orders' && !openEngagements(client.state).every(isClosed)) return true
     if (!everywhere()) return STAFF_PAGES.includes(page)
     // Whoever is registered for VAT files a return, whatever they sell.
     if (page === 'fiscal' && isRegistered(client.state, client.page.activeStore)) return true
