@@ -104,6 +104,32 @@ test.each([
   else expect(ids(deleted())).toEqual(['kitchen'])
 })
 
+test('a category stays while a card that is sold, or that a customer has left, pays for it, or somebody earns on it', () => {
+  const card = (categoryId: string) => {
+    const value = { type: 'units', units: 5, targets: { categoryIds: [categoryId] } }
+    return upsert('items', { id: 'card', name: 'Card', price: 200_000, kind: 'value', trackStock: false, value })
+  }
+  const bought = command('sale.complete', {
+    customerId: 'budi',
+    lines: [{ itemId: 'card', quantity: 1 }],
+    payments: [{ methodId: 'cash', amount: 200_000 }],
+  })
+  const rule = { id: 'r', name: 'Cuts', effectiveFrom: '2026-03-02', type: 'percent', value: 30, categoryIds: ['cuts'] }
+  const earning = (active: boolean) => command('team.commission.rule', { ...rule, active })
+  const state = run(
+    shop(),
+    command('settings.update', { prepaid: { enabled: true } }),
+    upsert('customers', { id: 'budi', name: 'Budi' }),
+    ...['cuts', 'hair'].map((id) => upsert('categories', { id, name: id })),
+  )
+  const left = (...before: object[]) =>
+    refusal(() => ids(run(state, ...before, remove('categories', 'cuts')).categories))
+  expect(left(card('cuts'))).toContain('prepaid value pays')
+  expect(left(card('cuts'), bought, card('hair'))).toContain('prepaid value pays')
+  expect(left(earning(true))).toContain('a commission is paid')
+  expect(left(card('cuts'), card('hair'), earning(true), earning(false))).toBe('passed: ["hair"]')
+})
+
 test('a shop older than promotions and choice groups can still delete', () => {
   const { promotions: _promotions, modifierGroups: _groups, ...older } = shop()
   expect(ids(run(older as State, remove('items', 'tea')).items)).toEqual(['coffee'])

@@ -5,6 +5,7 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { editRow, rowById } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertPlainObject, findById } from '../core/validate.ts'
+import { currentRules } from '../plugins/team/commission-rules.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { normalizeSettings, type Settings } from '../schemas/settings.ts'
 import type { WritableCollection } from '../state/collections.ts'
@@ -17,7 +18,7 @@ import { anyShop } from '../state/shops.ts'
 import { openingShops } from '../stock/stock-shops.ts'
 import { heldDeposits } from '../value/deposits.ts'
 import { accountBalance } from '../value/ledger.ts'
-import { customerPrepaid } from '../value/lots.ts'
+import { customerPrepaid, lotLiability, prepaidLots } from '../value/lots.ts'
 import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
 
 /** A customer who owes, or holds money of theirs with the shop, stays. */
@@ -26,6 +27,17 @@ function customerBlocker(state: State, id: string, at: string): string | null {
   const holdsLots = customerPrepaid(state, id, at).lots.some((lot) => lot.remaining > 0)
   if (heldDeposits(state, id) > 0 || holdsLots) return 'the customer still holds a deposit or prepaid value'
   return customerValueBlocker(state, id)
+}
+
+/** What names a category would pay for nothing, and nobody, without it: prepaid value, sold or left, and commissions. */
+function categoryBlocker(state: State, id: string, at: string): string | null {
+  const names = (targets?: { categoryIds: readonly string[] }) => targets?.categoryIds.includes(id) ?? false
+  const isPrepaid =
+    state.items.some(({ value }) => names(value?.targets)) ||
+    prepaidLots(state, { at }).some((lot) => names(lot.eligible) && lotLiability(lot) > 0)
+  if (isPrepaid) return 'prepaid value pays for this category'
+  const earns = currentRules(state).some((rule) => rule.active && names(rule))
+  return earns ? 'a commission is paid for this category' : null
 }
 
 /** Looked up at each write: the first write of a seeded collection replaces its list. */
@@ -46,7 +58,8 @@ function deleteRow(state: State, collection: string, command: Command): void {
   const id = assertId(allowKeys(command.data, ['id'], 'data').id, 'data.id')
   const reason =
     deletionBlocker(state, collection, id, command.at) ??
-    (collection === 'customers' ? customerBlocker(state, id, command.at) : null)
+    (collection === 'customers' ? customerBlocker(state, id, command.at) : null) ??
+    (collection === 'categories' ? categoryBlocker(state, id, command.at) : null)
   if (reason) fail('DELETE_BLOCKED', reason)
   const rows = rowsIn(state, collection)
   for (let index = rows.length - 1; index >= 0; index--) if (rows[index]?.id === id) rows.splice(index, 1)
