@@ -134,8 +134,8 @@ export const accounts = {
   },
   'error.ENGAGEMENT_DUE_PAST': {
     en: 'The pickup time must be after the order.',
-    id: 'Waktu pengambilan harus setelah pesanan dibuat.',
-    fr: 'L’heure de retrait doit suivre la commande.',
+    id: 'Waktu pengambilan sudah lewat. Pilih waktu lain.',
+    fr: 'L’heure de retrait est déjà passée. Choisissez-en une autre.',
   },
   'error.ENGAGEMENT_LINES_LOCKED': {
     en: 'The lines of this order are locked: they are picked up as they were ordered.',
