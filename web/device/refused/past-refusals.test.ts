@@ -62,6 +62,8 @@ test('a slip that counts at another till settles a refused sale, unless that han
   ])
   // Shares had paid that table, so the slip was too much and went back in cash.
   expect(settledWith(-25_000, 0)).toEqual([undefined, 0])
+  // A room was to pay that dinner: its refusal leaves the list once the office knows that it is paid.
+  expect(settledWith(0, 0)).toEqual(['repaid', 0])
 })
 
 test('of a share that went back in cash, no part is sent again to a table that owes less by now', () => {

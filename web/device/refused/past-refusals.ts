@@ -4,6 +4,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine, PaymentInput } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { stillToCome } from '../../../shared/tickets/orders-under-way.ts'
 import { paidAnyway, paidElsewhere } from '../../../shared/tickets/paid-anyway.ts'
 import { SLIP_STATUSES } from '../../../shared/tickets/rows.ts'
@@ -145,9 +146,8 @@ const isMoneyPast: Judge = (row, { envelope: { state } }) => {
   return part !== undefined || paidElsewhere(state, command) !== null
 }
 
-/** A sale that had no money to take, since shares had paid its table, and another till closed that first. */
-const isSalePast: Judge = ({ command, sale }, { envelope: { state } }) =>
-  sale !== undefined && paidElsewhere(state, command) !== null
+/** Its table is paid on another receipt, and the office knows that. */
+const isSalePast: Judge = ({ resolution }) => resolution?.told === true
 
 /** Another shift was open already, and all sales of this one count there. */
 const isOpeningPast: Judge = ({ command: { data }, code }, { waiting }) =>
@@ -202,14 +202,22 @@ const isUndoing = (back: RejectedRow, row: RejectedRow): boolean =>
   new Set([...waysOf(row), ...waysOf(back)]).size === 1
 
 /**
+ * Whether a sale that had no money to take is paid on another receipt: it was to go on a room that had checked out, or shares had
+ * paid its table.
+ */
+const isPaidAnew = (state: State, { sale, command }: RejectedRow): boolean =>
+  sale !== undefined && !listedElsewhere(command).length && paidElsewhere(state, command) !== null
+
+/**
  * Settles refused money that nobody is owed: its guest showed the same slip at another till, where it counts, or got all of it back
- * here. No other till then gives it back once more.
+ * here. No other till then gives it back once more, and the owner's mail stops naming its cashier.
  */
 export function withMoneySettled(envelope: Envelope, at: string): Envelope {
   const rows = envelope.rejected ?? []
   const settled = rows.flatMap((row): Array<[id: string, how: MoneyResolution['how']]> => {
     const taken = moneyTaken(row)
-    if (row.resolution || !taken) return []
+    if (row.resolution) return []
+    if (!taken) return isPaidAnew(envelope.state, row) ? [[row.id, 'repaid']] : []
     // Cash that a refused sale handed out is missing in its drawer, wherever the slip beside it counts.
     if (taken.cash >= 0 && isBookedElsewhere(envelope.state, row.command)) return [[row.id, 'repaid']]
     // A refused sale may still count, and close its table: that one isn't settled yet.
