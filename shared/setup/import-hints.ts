@@ -34,7 +34,7 @@ const HEADINGS: ReadonlyArray<readonly [words: RegExp, column: ItemColumn | 'cat
   [/kategori|categ|cat[ée]g/i, 'category'],
   [/barcode|code-barres|ean/i, 'barcode'],
   [/sku|kode|code|r[ée]f/i, 'sku'],
-  [/nama|name|nom|produk|barang|product|article|item|menu/i, 'name'],
+  [/nama|name|nom|produk|barang|product|article|item|menu|^(layanan|jasa|perawatan|service|prestation)$/i, 'name'],
 ]
 
 /** The column that each heading means: its own name, or what it reads like among those still missing; null for none. */
