@@ -64,7 +64,10 @@ export function createValueSection(client: Pick<Client, 'state'>) {
           t('prepaid.item.target'),
           targets?.categoryIds[0] ?? '',
           'select',
-          { options: [{ id: '', name: t('prepaid.item.targetAny') }, ...client.state.categories] },
+          {
+            options: [{ id: '', name: t('prepaid.item.targetAny') }, ...client.state.categories],
+            help: t('prepaid.item.targetHelp'),
+          },
         )}</div>`,
       ),
       field('valueValidity', t('prepaid.item.validity'), validityDays ?? '', 'number', {

@@ -258,6 +258,11 @@ export const prepaid = {
   'prepaid.item.units': { en: 'Number of uses', id: 'Jumlah pemakaian', fr: 'Nombre d’utilisations' },
   'prepaid.item.target': { en: 'Valid for', id: 'Berlaku untuk', fr: 'Valable pour' },
   'prepaid.item.targetAny': { en: 'Everything', id: 'Semua', fr: 'Tout' },
+  'prepaid.item.targetHelp': {
+    en: 'One use pays for one item, whatever it costs. Choose a category to limit it.',
+    id: 'Satu pemakaian membayar satu produk, berapa pun harganya. Pilih kategori untuk membatasinya.',
+    fr: 'Une utilisation paie un article, quel que soit son prix. Choisissez une catégorie pour la limiter.',
+  },
   'prepaid.item.validity': { en: 'Validity (days)', id: 'Masa berlaku (hari)', fr: 'Validité (jours)' },
   'prepaid.item.validityHelp': {
     en: 'Empty: none (a gift card follows the shop setting).',
