@@ -38,6 +38,7 @@ function sheet() {
   return {
     session,
     tip,
+    giveTo: (id: string) => extras[0]?.actions?.['pay-tip-staff']?.({ dataset: { id } } as never),
     typeTip,
     sold,
     field: () => /value="(.*?)"/.exec(String(extras[1]?.whole?.(session)))?.[1],
@@ -62,6 +63,14 @@ test('a tip comes on top of the exact cash, or out of the change', () => {
   // More than the guest has handed over.
   note.tip(12_000)
   expect(note.gaps()).toEqual([t('tip.cashShort')])
+})
+
+test('a tip says to whom it goes as long as nobody was chosen', () => {
+  const { tip, giveTo, drawn } = sheet()
+  tip(5_000)
+  expect(drawn()).toContain(t('tip.noStaff'))
+  giveTo('ana')
+  expect(drawn()).not.toContain(t('tip.noStaff'))
 })
 
 test('the guest with the large note gets the change and gives the tip, whoever pays after them', () => {

@@ -104,7 +104,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     return (
       team.length > 1 &&
       !poolsTips(client.state, page.activeStore) &&
-      html`<span class="muted">${t('tip.staff')}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
+      html`<span class="muted">${t('tip.staff')}${!staff.length && ` · ${t('tip.noStaff')}`}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
     )
   }
 
