@@ -80,7 +80,14 @@ export function askBeforeSending(row: RejectedRow): string | null {
 export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   const { money, time, rest } = tools
   const taken = moneyTaken(row)
-  if (!taken) return listedBox(row, tools)
+  const choice = (how: MoneyResolution['how'], text: TextKey = `money.${how}`) =>
+    ghost(t(text), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
+  if (!taken) {
+    // It was to go on a room that had checked out, and its guest may have paid at the desk.
+    const isCharge = row.code === 'ACCOUNT_CLOSED' && row.command.type === 'sale.complete' && !row.resolution
+    const paid = isCharge && html`<div class="ways wrap">${choice('repaid', 'documents.billHeld')}</div>`
+    return html`${paid}${listedBox(row, tools)}`
+  }
   if (isDrawerOnly(row)) {
     return drawerBox(row, time, t('money.moved', { cash: signedMoney(taken.cash, money) }), MOVED)
   }
@@ -96,8 +103,6 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
     return html`<div class="money-box" data-resolved="${how}">${statusLine(text, 'ok')}</div>`
   }
   const proof = [taken.reference, taken.payer].filter(Boolean).join(' · ')
-  const choice = (how: MoneyResolution['how'], text: TextKey = `money.${how}`) =>
-    ghost(t(text), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
   // What lies at the bank may leave the drawer, which then expects that much less.
   const ways = taken.amount > taken.cash && [
     ghost(t('payBack.cash', { amount: money(taken.amount) }), 'sync-money-cash', { id: row.id }),

@@ -94,6 +94,12 @@ test.each([
   expect(actionsIn(markup).filter((action) => action !== 'sync-money-resolve')).toEqual(expected)
 })
 
+test('a breakfast that was to go on a room that had checked out can be settled: its guest paid at the desk', () => {
+  const sale = { total: 60_000, cash: 0, taken: 0, shiftId: null, storeId: 'main' }
+  const row = refusal('ACCOUNT_CLOSED', { command: command('sale.complete'), sale })
+  expect(actionsIn(sheetOver({}).rejectedRow(row).text)).toContain('sync-money-resolve')
+})
+
 test('a page that the browser keeps no copy of says what to do while there is a network', () => {
   const { client, shown, syncStatus } = sheetOver({})
   syncStatus()
