@@ -67,9 +67,13 @@ export function parseTipStaff(
 }
 
 /** Whoever opened the ticket served the table; without one, the holder of the sale. */
-export function defaultTipStaff(state: State, payload: SalePayload, sale: SaleRow): string | null {
-  const waiter = findById(state.tickets, payload.ticketId)?.createdBy
-  return findById(state.staff, waiter)?.id ?? (sale.staffId || null)
+export function defaultTipStaff(
+  state: State,
+  { ticketId }: Pick<SalePayload, 'ticketId'>,
+  { staffId }: Pick<SaleRow, 'staffId'>,
+): string | null {
+  const waiter = findById(state.tickets, ticketId)?.createdBy
+  return findById(state.staff, waiter)?.id ?? (staffId || null)
 }
 
 export function saleTip(

@@ -23,6 +23,8 @@ function sheet() {
     uid: () => 's1',
     now: () => NOON,
     networkDown: () => false,
+    actor: () => 'ana',
+    currentShift: () => undefined,
   } as unknown as Client
   const lines = ['coffee', 'tea'].map((itemId) => ({ itemId, quantity: 1 }))
   const payload = { lines, storeId: 'main' }
@@ -68,9 +70,9 @@ test('a tip comes on top of the exact cash, or out of the change', () => {
 test('a tip says to whom it goes as long as nobody was chosen', () => {
   const { tip, giveTo, drawn } = sheet()
   tip(5_000)
-  expect(drawn()).toContain(t('tip.noStaff'))
-  giveTo('ana')
-  expect(drawn()).not.toContain(t('tip.noStaff'))
+  expect(drawn()).toContain(`${t('tip.staff')} · Ana`)
+  giveTo('owner')
+  expect(drawn()).not.toContain(`${t('tip.staff')} · `)
 })
 
 test('the guest with the large note gets the change and gives the tip, whoever pays after them', () => {

@@ -2,7 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
 import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
-import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
+import { defaultTipStaff, TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import { isTaken, ownChange, payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
@@ -24,13 +24,14 @@ import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { tag } from '../ui/states.ts'
 
 /** A tip beside a payment. It stays with the guest who gives it, whoever pays next. */
 
 const tipOf = extraNote('tip', () => ({ amount: 0, typed: false, kept: false, staff: [] as string[] }))
 
-type TipClient = Pick<Client, 'state' | 'page' | 'money'>
+type TipClient = Pick<Client, 'state' | 'page' | 'money' | 'actor' | 'currentShift'>
 
 export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (PayExtra & Screen)[] {
   const { page, money } = client
@@ -99,12 +100,18 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     return amount * 100 > due * TIP_WARN_PERCENT && statusLine(t('tip.high'), 'warn')
   }
 
+  /** Who gets a tip as long as nobody was chosen. */
+  function usual(): string {
+    const staffId = client.currentShift()?.staffId ?? client.actor()
+    return staffName(client.state, defaultTipStaff(client.state, { ticketId: page.currentTicket }, { staffId }))
+  }
+
   function members({ staff }: ReturnType<typeof tipOf>): Markup | false {
     const team = client.state.staff.filter(({ active }) => active !== false)
     return (
       team.length > 1 &&
       !poolsTips(client.state, page.activeStore) &&
-      html`<span class="muted">${t('tip.staff')}${!staff.length && ` · ${t('tip.noStaff')}`}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
+      html`<span class="muted">${t('tip.staff')}${!staff.length && ` · ${usual()}`}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
     )
   }
 
