@@ -59,7 +59,8 @@ export const digestTexts = {
     id: 'Hari usaha dari {time} sampai {time} hari berikutnya',
     fr: 'Journée de {time} à {time} le lendemain',
   },
-  'digest.noSales': { en: 'No sales', id: 'Tidak ada penjualan', fr: 'Aucune vente' },
+  // Tills that were offline all evening may still send theirs.
+  'digest.noSales': { en: 'No sales', id: 'Belum ada penjualan yang masuk', fr: 'Aucune vente reçue' },
   'digest.lastShiftClosed': {
     en: 'Last session: {name}, {opened} → {closed}',
     id: 'Shift terakhir: {name}, {opened} → {closed}',
