@@ -10,6 +10,7 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { pricingState } from '../../shared/state/snapshot.ts'
 import { paymentSlips, slipLike } from '../../shared/tickets/same-slip.ts'
 import { linesOf } from '../../shared/tickets/table-work.ts'
+import { holderIn } from '../../shared/value/about-line.ts'
 import { asOrdered } from '../../shared/value/engagements.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
@@ -77,7 +78,7 @@ function takenWith({ state }: Shop, command: ClientCommand, cash: number | null)
     shiftId: textOf((isPlainObject(data.deposit) ? data.deposit : data).shiftId),
     staffId,
     ticketId,
-    table: tableNamed(state, { ticketId }) ?? slip?.ticketName,
+    table: tableNamed(state, { ticketId }) ?? slip?.ticketName ?? holderIn(state, data) ?? undefined,
     reference: textOf(paymentSlips(command).find(({ reference }) => reference)?.reference),
     like: slipLike(state, command) ?? undefined,
   }

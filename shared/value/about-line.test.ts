@@ -3,6 +3,7 @@ import { accountStatement } from '../accounts/statement.ts'
 import { lineDetail, lineTitle } from '../documents/statement.ts'
 import type { State } from '../state/model.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
+import { holderIn } from './about-line.ts'
 
 const day = (number: number) => ({ at: `2026-03-${String(number).padStart(2, '0')}T04:00:00.000Z` })
 const words = (key: string, params: object = {}) => [key.split('.').at(-1), ...Object.values(params)].join(' ')
@@ -97,4 +98,9 @@ test('an agency reads for each line what it pays, and for which guest', () => {
     ['charge A-1', '0,5× Tea', 10],
     ['carry', 'to Bali Tours · Voucher 118', -10],
   ])
+})
+
+test('money for an order that somebody else had handed over names its customer', () => {
+  const state = shop({ engagements: [{ id: 'o1', customerName: 'Made' }] } as never)
+  expect(holderIn(state, { ticketId: 'o1' })).toBe('Made')
 })

@@ -1,14 +1,16 @@
 import type { LineAbout, ReceivableMove } from '../accounts/rows.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { valueById } from '../core/validate.ts'
+import { type PlainObject, valueById } from '../core/validate.ts'
 import { formatNumber } from '../core/words.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { customerAccountId, findAccount } from './account.ts'
+import { findDeposit } from './deposits.ts'
 import { rowAccount, saleAccountParts } from './ledger.ts'
+import { findEngagement } from './orders.ts'
 import { stayAmongTwins } from './stays.ts'
 
 /**
@@ -27,6 +29,18 @@ export function accountTitle(state: State, id: string | null | undefined): strin
   const guest = [!account.label.includes(holder) && holder, stayAmongTwins(state, account)].filter(Boolean).join(', ')
   return guest ? `${account.label} (${guest})` : account.label
 }
+
+/** The account that a command is about. */
+export const accountIn = (state: State, { accountId, customerId }: PlainObject) =>
+  findAccount(state, accountId ?? (customerId ? customerAccountId(String(customerId)) : null))
+
+/** Whose money a command moves, where it isn't a table's. */
+export const holderIn = (state: State, data: PlainObject): string | null =>
+  accountTitle(state, accountIn(state, data)?.id) ||
+  findDeposit(state, data.depositId)?.customerName ||
+  // Of an order that somebody came for, money is refused like a table's.
+  findEngagement(state, data.engagementId ?? data.ticketId)?.customerName ||
+  null
 
 /**
  * Names the room or company that a payment charges. Whoever bought stands on the receipt already. Each account is read once, for

@@ -50,7 +50,8 @@ test('a till says what is left of a table that it closed, and what it took for n
   state = { ...state, sales: state.sales.map((sale) => (sale.id === 's3' ? { ...sale, sharesBack: 5_000 } : sale)) }
   // A colleague had added a dish.
   state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
-  rejected.push({ command: command('sale.complete', { id: 's2' }) } as unknown as RejectedRow)
+  // The one for #A1-3 was refused at first, and made again.
+  for (const id of ['s2', 's3']) rejected.push({ command: command('sale.complete', { id }) } as unknown as RejectedRow)
   news.check()
   news.check()
   expect(told).toEqual([

@@ -50,6 +50,8 @@ export function createSaleNews(
   }
 
   function refusal({ saleId, name }: Followed): string {
+    // Refused once, it was made again, and counts.
+    if (rowById(client.state.sales, saleId)) return ''
     const row = client.envelope?.rejected?.find(({ command: { data } }) => data.id === saleId)
     return row ? refusedText(row, name) || t('ticketPay.notCounted', { name }) : ''
   }

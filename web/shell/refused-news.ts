@@ -3,6 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
 import { slipLike } from '../../shared/tickets/same-slip.ts'
+import { holderIn } from '../../shared/value/about-line.ts'
 import type { Client, NoticeOptions } from '../client/client.ts'
 import { isDecided, type RejectedRow } from '../device/envelope.ts'
 import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
@@ -12,7 +13,6 @@ import { uiIcon } from '../ui/icons.ts'
 import { methodName } from '../ui/method-name.ts'
 import { methodsOf } from './money-box.ts'
 import { commandLabel } from './refused-row.ts'
-import { holderIn } from './refused-value.ts'
 
 /** Money that the shop refused later: whoever took it may still reach the guest. */
 export function createRefusedNews(

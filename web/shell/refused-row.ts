@@ -5,6 +5,7 @@ import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
 import { changesOf, linesOf } from '../../shared/tickets/table-work.ts'
+import { holderIn } from '../../shared/value/about-line.ts'
 import type { Client } from '../client/client.ts'
 import { refusalError } from '../client/error-text.ts'
 import { drawerOf, isCashier } from '../device/drawers.ts'
@@ -20,7 +21,6 @@ import { staffName } from '../ui/staff-name.ts'
 import { tag } from '../ui/states.ts'
 import { moneyBox } from './money-box.ts'
 import { createAdvice, refundedHere, refusedDishes } from './refused-advice.ts'
-import { holderIn } from './refused-value.ts'
 
 /** One thing that the server refused: what it was about, why, and the way on. */
 

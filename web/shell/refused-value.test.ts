@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { RejectedRow } from '../device/envelope.ts'
-import { holderIn, valueAdvice } from './refused-value.ts'
+import { valueAdvice } from './refused-value.ts'
 
 test('a deposit that another till used is not called given back', () => {
   const cash = [{ methodId: 'cash', amount: 25_000 }]
@@ -27,9 +27,4 @@ test('a room that has checked out is named with its guest: another one sleeps th
   const sale = command('sale.complete', { payments: [{ methodId: 'room', amount: 25_000, accountId: 'anna' }] })
   const row = { code: 'ACCOUNT_CLOSED', command: sale } as unknown as RejectedRow
   expect(valueAdvice(state, row, String)).toContain('Villa 1 (Anna)')
-})
-
-test('money for an order that somebody else had handed over names its customer', () => {
-  const state = shop({ engagements: [{ id: 'o1', customerName: 'Made' }] } as never)
-  expect(holderIn(state, { ticketId: 'o1' })).toBe('Made')
 })

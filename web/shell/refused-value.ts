@@ -1,27 +1,13 @@
 import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { accountTitle } from '../../shared/value/about-line.ts'
-import { customerAccountId, findAccount } from '../../shared/value/account.ts'
-import { findDeposit, givenBackSince } from '../../shared/value/deposits.ts'
+import { accountIn, accountTitle } from '../../shared/value/about-line.ts'
+import { findAccount } from '../../shared/value/account.ts'
+import { givenBackSince } from '../../shared/value/deposits.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
-import { findEngagement } from '../../shared/value/orders.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 
 /** What somebody can do about a refusal where another till had been at the same account, deposit or card. */
-
-type Data = RejectedRow['command']['data']
-
-const accountIn = (state: State, { accountId, customerId }: Data) =>
-  findAccount(state, accountId ?? (customerId ? customerAccountId(String(customerId)) : null))
-
-/** Whose money it was, where it isn't a table's. */
-export const holderIn = (state: State, data: Data): string | null =>
-  accountTitle(state, accountIn(state, data)?.id) ||
-  findDeposit(state, data.depositId)?.customerName ||
-  // Of an order that somebody came for, money is refused like a table's.
-  findEngagement(state, data.engagementId ?? data.ticketId)?.customerName ||
-  null
 
 export function valueAdvice(
   state: State,
