@@ -62,7 +62,8 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
     await tap(`.method[data-id="${way}"]`)
     const amountOf = () => Number(see(field)?.value)
     if (part < 1) await type(field, Math.round((amountOf() * part) / SECOND) * SECOND)
-    if (way !== 'card' || !see(slip)) return
+    // Where others have paid the bill already, this guest has nothing to pay.
+    if (way !== 'card' || !see(slip) || !amountOf()) return
     guests.pay(table, way, amountOf() + tipAtHand())
     await type(slip, house.nextSlip())
   }
