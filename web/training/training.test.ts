@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
+import { createPageMemory } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createTrainingUI } from './training.ts'
 
@@ -13,7 +14,7 @@ function openTill() {
     get state() {
       return client.envelope.state
     },
-    page: { activeStore: 'main', busy: false },
+    page: { ...createPageMemory(), activeStore: 'main', basket: [{ id: 'l1', itemId: 'tea', quantity: 1 }] },
     t: (key: string) => key,
     async command(type: string) {
       sent.push(type)
@@ -42,7 +43,8 @@ test('whoever presses twice practises once, and is back at the real till at the 
   const { client, real, sent, press } = openTill()
   const pressTwice = (action: string) => Promise.all([press(action), press(action)])
   await pressTwice('start')
-  expect(client.envelope.trainingOf).toBe(real)
+  // With what was rung up a moment before, and isn't stored yet.
+  expect(client.envelope.trainingOf).toMatchObject({ ...real, cart: { basket: client.page.basket } })
   await pressTwice('stop')
   expect(client.envelope.state).toBe(real.state)
   expect(sent).toEqual(['training.start'])
@@ -56,5 +58,5 @@ test('a payment that waits for its answer is stored before practice begins', asy
   expect(client.envelope).toBe(real)
   client.page.busy = false
   await begun
-  expect(client.envelope.trainingOf).toBe(real)
+  expect(client.envelope.trainingOf).toMatchObject({ ...real, cart: { basket: client.page.basket } })
 })

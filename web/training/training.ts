@@ -6,6 +6,7 @@ import {
   trainingSandbox,
 } from '../../shared/training/sandbox.ts'
 import { trainingOptions } from '../../shared/training/sessions.ts'
+import { cartOf } from '../client/basket.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { sheetDone } from '../client/sheet-done.ts'
@@ -119,6 +120,8 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     await client.command('training.start', { id: session.sessionId, storeId })
     await queueSent()
     const { activeStore, currentStaff, currentGrant } = page
+    // The last taps may not be stored yet.
+    const cart = cartOf(page)
     await client.persist((real) => ({
       version: 1,
       state: trainingSandbox(real.state, session),
@@ -127,7 +130,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
       deviceId: real.deviceId,
       currentStaff,
       training: { sessionId: session.sessionId, storeId },
-      trainingOf: real,
+      trainingOf: { ...real, cart },
     }))
     workIn(page, activeStore)
     signInAs(page, currentStaff, currentGrant)
