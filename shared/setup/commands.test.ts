@@ -124,8 +124,8 @@ test('a category stays while a card that is sold, or that a customer has left, p
   )
   const left = (...before: object[]) =>
     refusal(() => ids(run(state, ...before, remove('categories', 'cuts')).categories))
-  expect(left(card('cuts'))).toContain('prepaid value pays')
-  expect(left(card('cuts'), bought, card('hair'))).toContain('prepaid value pays')
+  expect(left(card('cuts'))).toContain('still pays for')
+  expect(left(card('cuts'), bought, card('hair'))).toContain('prepaid value left')
   expect(left(earning(true))).toContain('a commission is paid')
   expect(left(card('cuts'), card('hair'), earning(true), earning(false))).toBe('passed: ["hair"]')
 })

@@ -29,15 +29,18 @@ function customerBlocker(state: State, id: string, at: string): string | null {
   return customerValueBlocker(state, id)
 }
 
-/** What names a category would pay for nothing, and nobody, without it: prepaid value, sold or left, and commissions. */
+/** Without their category, cards that customers have left would pay for nothing, and commissions nobody. */
 function categoryBlocker(state: State, id: string, at: string): string | null {
   const names = (targets?: { categoryIds: readonly string[] }) => targets?.categoryIds.includes(id) ?? false
-  const isPrepaid =
-    state.items.some(({ value }) => names(value?.targets)) ||
-    prepaidLots(state, { at }).some((lot) => names(lot.eligible) && lotLiability(lot) > 0)
-  if (isPrepaid) return 'prepaid value pays for this category'
+  if (prepaidLots(state, { at }).some((lot) => names(lot.eligible) && lotLiability(lot) > 0))
+    return 'customers have prepaid value left for this category'
   const earns = currentRules(state).some((rule) => rule.active && names(rule))
   return earns ? 'a commission is paid for this category' : null
+}
+
+const VALUE_BLOCKERS: Readonly<Record<string, typeof customerBlocker>> = {
+  customers: customerBlocker,
+  categories: categoryBlocker,
 }
 
 /** Looked up at each write: the first write of a seeded collection replaces its list. */
@@ -57,9 +60,7 @@ function forgetMethod({ orderTypes = [] }: State, id: string): void {
 function deleteRow(state: State, collection: string, command: Command): void {
   const id = assertId(allowKeys(command.data, ['id'], 'data').id, 'data.id')
   const reason =
-    deletionBlocker(state, collection, id, command.at) ??
-    (collection === 'customers' ? customerBlocker(state, id, command.at) : null) ??
-    (collection === 'categories' ? categoryBlocker(state, id, command.at) : null)
+    deletionBlocker(state, collection, id, command.at) ?? VALUE_BLOCKERS[collection]?.(state, id, command.at)
   if (reason) fail('DELETE_BLOCKED', reason)
   const rows = rowsIn(state, collection)
   for (let index = rows.length - 1; index >= 0; index--) if (rows[index]?.id === id) rows.splice(index, 1)

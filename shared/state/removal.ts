@@ -59,8 +59,9 @@ const storeRule: RemovalRule = ({ state, id, open }) => {
 
 const categoryRule: RemovalRule = ({ state, id }) => {
   if (state.items.some((item) => item.categoryId === id)) return 'items still belong to this category'
-  const isTarget = promotionsOf(state).some((row) => holdsId(row.categoryIds, id))
-  return isTarget ? 'a promotion still targets this category' : null
+  if (promotionsOf(state).some((row) => holdsId(row.categoryIds, id))) return 'a promotion still targets this category'
+  const isPaid = state.items.some(({ value }) => holdsId(value?.targets?.categoryIds, id))
+  return isPaid ? 'a prepaid card that is sold still pays for this category' : null
 }
 
 function wasIngredient(state: State, id: string): boolean {

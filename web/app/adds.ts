@@ -26,7 +26,7 @@ interface OtherPage {
   /** Somebody goes back from the core's page. */
   cover(): void
   /** Somebody brings something to the core's page, such as a customer to the till. */
-  uncover(): void
+  open?(): void
 }
 
 /** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */

@@ -249,7 +249,7 @@ export function createCore(platform: Platform, late: LateParts) {
     errorText,
     render: () => late.render(),
     navigate(view, tab) {
-      for (const { key, uncover } of adds.to('page')) if (key === view) uncover()
+      for (const { key, open } of adds.to('page')) if (key === view) open?.()
       late.navigate(view, tab)
     },
     showModal,

@@ -90,7 +90,7 @@ export const trade: Subject = {
         key: 'pos',
         covers: () => !selling,
         cover: goHome,
-        uncover() {
+        open() {
           selling = true
         },
         draw: (till) => (selling ? till() : home()),
@@ -103,7 +103,6 @@ export const trade: Subject = {
         key: 'dashboard',
         covers: () => true,
         cover: () => undefined,
-        uncover: () => undefined,
         draw(normal) {
           const { load, now, failed } = office
           const loaded = now()
