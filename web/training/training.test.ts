@@ -5,6 +5,8 @@ import { createPageMemory } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createTrainingUI } from './training.ts'
 
+const tea = { id: 'l1', itemId: 'tea', quantity: 1 }
+
 function openTill() {
   const allowed = command('training.configure', { storeId: 'main', enabled: true })
   const real = { version: 1, state: run(shop(), allowed), outbox: [], deviceId: 'till' } as unknown as Envelope
@@ -14,7 +16,7 @@ function openTill() {
     get state() {
       return client.envelope.state
     },
-    page: { ...createPageMemory(), activeStore: 'main', basket: [{ id: 'l1', itemId: 'tea', quantity: 1 }] },
+    page: { ...createPageMemory(), activeStore: 'main', basket: [tea] },
     t: (key: string) => key,
     async command(type: string) {
       sent.push(type)
@@ -44,7 +46,8 @@ test('whoever presses twice practises once, and is back at the real till at the 
   const pressTwice = (action: string) => Promise.all([press(action), press(action)])
   await pressTwice('start')
   // With what was rung up a moment before, and isn't stored yet.
-  expect(client.envelope.trainingOf).toMatchObject({ ...real, cart: { basket: client.page.basket } })
+  expect(client.envelope.trainingOf).toMatchObject({ ...real, cart: { basket: [tea] } })
+  expect(client.page.basket).toEqual([])
   await pressTwice('stop')
   expect(client.envelope.state).toBe(real.state)
   expect(sent).toEqual(['training.start'])
@@ -58,5 +61,5 @@ test('a payment that waits for its answer is stored before practice begins', asy
   expect(client.envelope).toBe(real)
   client.page.busy = false
   await begun
-  expect(client.envelope.trainingOf).toMatchObject({ ...real, cart: { basket: client.page.basket } })
+  expect(client.envelope.trainingOf).toMatchObject({ ...real, cart: { basket: [tea] } })
 })

@@ -6,7 +6,7 @@ import {
   trainingSandbox,
 } from '../../shared/training/sandbox.ts'
 import { trainingOptions } from '../../shared/training/sessions.ts'
-import { cartOf } from '../client/basket.ts'
+import { cartOf, resetBasket } from '../client/basket.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { sheetDone } from '../client/sheet-done.ts'
@@ -120,9 +120,10 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     await client.command('training.start', { id: session.sessionId, storeId })
     await queueSent()
     const { activeStore, currentStaff, currentGrant } = page
-    // The last taps may not be stored yet.
+    // The basket is laid aside too. Both happen first, since the last taps may be stored only a moment later.
     const cart = cartOf(page)
-    await client.persist((real) => ({
+    resetBasket(page)
+    const begun = client.persist((real) => ({
       version: 1,
       state: trainingSandbox(real.state, session),
       outbox: [],
@@ -132,6 +133,10 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
       training: { sessionId: session.sessionId, storeId },
       trainingOf: { ...real, cart },
     }))
+    await begun.catch((error) => {
+      if (client.envelope) deps.restoreBasket({ ...client.envelope, cart })
+      throw error
+    })
     workIn(page, activeStore)
     signInAs(page, currentStaff, currentGrant)
     sheetDone(client, t('training.started'))
