@@ -73,13 +73,11 @@ export function numberFormat(language: string, currency = ''): Intl.NumberFormat
 /** French groups digits by a thin space, which the screen's typeface hardly shows and text printers don't have. */
 export const readableDigits = (digits: string) => digits.replaceAll('\u202f', '\u00a0')
 
-/** A figure's minus is as wide as its plus. */
-export const MINUS = '−'
-const figure = (format: Intl.NumberFormat, value: Amount) =>
-  readableDigits(format.format(Number(value || 0))).replace('-', MINUS)
-
 export const formatMoney = (value: Amount, currency: string | null | undefined, language: string): string =>
-  figure(numberFormat(language, currency || 'IDR'), value)
+  readableDigits(numberFormat(language, currency || 'IDR').format(Number(value || 0)))
+
+/** As wide as a plus. */
+export const MINUS = '−'
 
 /** An amount that may go either way, always with its sign. */
 export function signedMoney(amount: number, money: (amount: number) => string): string {
@@ -87,7 +85,8 @@ export function signedMoney(amount: number, money: (amount: number) => string): 
   return (amount > 0 ? '+' : MINUS) + money(Math.abs(amount))
 }
 
-export const formatNumber = (value: Amount, language: string): string => figure(numberFormat(language), value)
+export const formatNumber = (value: Amount, language: string): string =>
+  readableDigits(numberFormat(language).format(Number(value || 0)))
 
 export const SHORT_DATE: Intl.DateTimeFormatOptions = {
   day: '2-digit',

@@ -132,7 +132,7 @@ export const lineRows = (line: TextLine, { money, number }: Pick<DocumentFormat,
   !!line.each && `  @ ${money(line.each)}`,
   ...line.options.map((option) => `  + ${option}`),
   line.note && `  ${line.note}`,
-  ...line.promotions.map(({ name, amount }) => `  ${name}: ${money(-amount)}`),
+  ...line.promotions.map(({ name, amount }) => `  ${name}: -${money(amount)}`),
   money(line.amount),
 ]
 

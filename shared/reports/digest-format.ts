@@ -43,7 +43,7 @@ export function digestFormatter(
   })
   const noon = (day: string) => Date.parse(`${day}T12:00:00Z`)
   const money = (value: unknown) => breakable(formatMoney(finiteOr0(value), currency, language))
-  const written = (value: unknown) => numbers.format(finiteOr0(value)).replace('-', MINUS)
+  const written = (value: unknown) => numbers.format(finiteOr0(value))
 
   return {
     tr: (key: DigestKey, params?: Params) => translate(language, key, params),

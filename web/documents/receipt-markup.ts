@@ -75,7 +75,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
       line.variantName,
       ...optionLines(line, money),
       line.note,
-      ...promotionNotes(line, money).map((note) => `${note.name} ${note.label} · ${money(-note.amount)}`),
+      ...promotionNotes(line, money).map((note) => `${note.name} ${note.label} · − ${money(note.amount)}`),
       comp && compText(t('receipt.comp'), comp, t),
     ]
     return row(html`${number(line.quantity)} × ${name}${notes.map(small)}`, money(lineGoods(line)), 'receipt-line')
@@ -90,7 +90,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
     const { t, money } = paper.words
     const { subtotal = 0, discount, total = 0, ticketDiscountDetail: detail } = sale
     return html`${row(t('common.subtotal'), money(subtotal))}${
-      discount ? row(t('receipt.discounts'), money(-discount)) : ''
+      discount ? row(t('receipt.discounts'), `− ${money(discount)}`) : ''
     }${detail?.comp && row(compText(t('receipt.compTicket'), detail, t))}${chargeLines(paper, sale).map((charge) =>
       row(charge.label, money(charge.amount)),
     )}${row(t('receipt.totalCaps'), money(total), 'receipt-total')}`

@@ -16,7 +16,7 @@ function linesBlock({ words: { money, number } }: Paper, sale: ReceiptRecord): s
   const blocks = sale.lines.map((line) => [
     `${number(line.quantity)} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`,
     ...optionLines(line, money).map((option) => `  ${option}`),
-    ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: ${money(-amount)}`),
+    ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: -${money(amount)}`),
     money(lineGoods(line)),
   ])
   return blocks.flat().join('\n')

@@ -29,7 +29,7 @@ const lineText = (line: ReceiptLine, { money, number }: Paper['words']): string 
   [
     `${number(line.quantity)} x ${line.name} ${line.variantName ?? ''}`,
     ...optionLines(line, money).map((option) => `  ${option}`),
-    ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: ${money(-amount)}`),
+    ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: -${money(amount)}`),
     money(lineGoods(line)),
   ].join('\n')
 
@@ -84,7 +84,7 @@ export function shortReceiptText(paper: Paper, sale: ReceiptRecord): string {
     ...reversalLines(paper, sale),
     t('receipt.number', { number: sale.number || sale.id }),
     ...sale.lines.map((line) => `${number(line.quantity)} × ${line.name} : ${money(lineGoods(line))}`),
-    ...(sale.discount ? [`${t('receipt.discounts')} : ${money(-sale.discount)}`] : []),
+    ...(sale.discount ? [`${t('receipt.discounts')} : − ${money(sale.discount)}`] : []),
     ...chargeLines(paper, sale).flatMap(({ label, amount }) => (amount ? `${label} : ${money(amount)}` : [])),
     t('receipt.totalLine', { total: money((sellsValueOnly(sale) ? sale.valueTotal : sale.total) ?? 0) }),
     state.settings.receiptFooter,

@@ -59,7 +59,7 @@ function lineRows({ words: { money, number } }: Paper, line: ReceiptLine): Rows 
     (part) => `    · ${menuPartLabel(part, line)}${part.supplement ? ` (+${money(part.supplement)})` : ''}`,
   )
   const promotions = promotionNotes(line, money).map(
-    ({ name, label, amount }) => `    ${name} ${label}: ${money(-amount)}`,
+    ({ name, label, amount }) => `    ${name} ${label}: − ${money(amount)}`,
   )
   const name = `${number(line.quantity)} × ${line.name ?? line.itemId}${details && ` (${details})`}`
   const each = priceOfOne(line)
@@ -89,7 +89,7 @@ function chargeRows(paper: Paper, sale: ReceiptRecord): Rows {
   const charges = receiptTaxRows(paper.state, sale).filter(({ kind, amount }) => amount && CHARGES.includes(kind))
   return [
     `${t('common.subtotal')}: ${money(subtotal)}`,
-    discount ? `${t('receipt.discounts')}: ${money(-discount)}` : '',
+    discount ? `${t('receipt.discounts')}: − ${money(discount)}` : '',
     ...charges.map((row) => `${taxRowLabel(row, { t, percent: number })}: ${money(row.amount)}`),
     ...taxRows(paper, sale),
   ]

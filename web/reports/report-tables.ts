@@ -14,7 +14,7 @@ import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { WindowTips } from '../../shared/reports/tips.ts'
 import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { ValuedSlot } from '../../shared/stock/valuation.ts'
-import { formatDate, formatMoney, formatNumber, type TextKey, t, tIf } from '../i18n.ts'
+import { formatDate, formatMoney, formatNumber, signedMoney, type TextKey, t, tIf } from '../i18n.ts'
 import type { Column } from '../ui/column-table.ts'
 import { joined } from '../ui/html.ts'
 import { soldName } from '../ui/sold-name.ts'
@@ -115,6 +115,8 @@ const two = (hour: number) => String(hour % 24).padStart(2, '0')
 const storeColumn = <Row extends { storeId: string | null }>({ allStores, store }: Labels): Column<Row>[] =>
   allStores ? [text('reports.col.store', (row) => store(row.storeId))] : []
 const dated = <Row extends { at: string }>(): Column<Row> => text('reports.col.date', (row) => formatDate(row.at))
+/** What is missing has a sign that stays with its sum. */
+const sumText = (amount: number) => (amount < 0 ? signedMoney(amount, formatMoney) : formatMoney(amount))
 const orDash = (words: string) => words || '—'
 const dayName = (day: string) => dayText(day, { year: 'numeric' })
 /** A day, in words on the screen, and as a date that a spreadsheet can sort. */
@@ -381,9 +383,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.requester', (row) => labels.staff(row.requesterId, row.requesterName), named),
       text('reports.col.approver', (row) => labels.staff(row.approverId, row.approverName), named),
       text('reports.col.operation', (row) => operation(row.type)),
-      text('reports.col.action', (row) =>
-        row.actions.map((need) => approvalActionText(t, formatMoney, need)).join(' + '),
-      ),
+      text('reports.col.action', (row) => row.actions.map((need) => approvalActionText(t, sumText, need)).join(' + ')),
       text('reports.col.reason', (row) => labels.reason(row.reasonId, row.reason)),
       text('reports.col.shift', (row) => labels.shift(row.shiftId), named),
       text('reports.col.mode', (row) => t(row.offline ? 'approvals.mode.offline' : 'approvals.mode.online')),

@@ -13,7 +13,7 @@ import type { Conflict, RejectedRow } from '../device/envelope.ts'
 import { restHere, totalOf } from '../device/refused/like-slip.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { createWhyWaits, type Wait } from '../device/why-waits.ts'
-import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
+import { formatDate, formatNumber, signedMoney, t, tIf } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listRow, primary, statusLine } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
@@ -82,7 +82,7 @@ export function createRefusedRow(client: RowClient) {
       number !== undefined && `#${number}`,
       table,
       sale && units !== 0 && t('common.items', { count: formatNumber(units) }),
-      sale && client.money(sale.total),
+      sale && (sale.total < 0 ? signedMoney(sale.total, client.money) : client.money(sale.total)),
     ].filter(Boolean)
     const name = staffName(state, command.actor)
     const trail = [time(command.at ?? at), name, code].filter(Boolean).join(' · ')

@@ -5,7 +5,7 @@ import { formatNumber, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { latestMovements, movementTable } from './movement-table.ts'
 import { seesCosts } from './stock-access.ts'
-import { stockStatusLine } from './stock-words.ts'
+import { quantityText, stockStatusLine } from './stock-words.ts'
 
 /** What the shop at work has of one item, and how it came to be. */
 
@@ -29,7 +29,7 @@ export function createItemPanel(client: PanelClient, { elsewhere }: ItemPanelDep
     if (!item || !first) return
 
     const slot = ({ variantName, quantity, status }: (typeof slots)[number]) =>
-      html`<div class="slot is-${status}"><span class="slot-name">${variantName || item.name}</span><b class="amount" aria-label="${t('inventory.current')}: ${formatNumber(quantity)}">${formatNumber(quantity)}</b>${stockStatusLine(status)}</div>`
+      html`<div class="slot is-${status}"><span class="slot-name">${variantName || item.name}</span><b class="amount" aria-label="${t('inventory.current')}: ${formatNumber(quantity)}">${quantityText(quantity)}</b>${stockStatusLine(status)}</div>`
     const moved = latestMovements(
       state.stockMovements,
       LATEST,

@@ -5,12 +5,12 @@ import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
 import { type NamedMovement, paperNumber } from '../../shared/stock/stock-card.ts'
 import type { Client } from '../client/client.ts'
-import { formatDate, formatNumber, t } from '../i18n.ts'
+import { formatDate, t } from '../i18n.ts'
 import { typeName } from '../staff/type-words.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { staffName } from '../ui/staff-name.ts'
-import { lineName, movementKind } from './stock-words.ts'
+import { lineName, movementKind, quantityText } from './stock-words.ts'
 
 /** How the stock came to be what it is, a line a movement. */
 
@@ -94,7 +94,7 @@ export function movementTable(
       label: t('stockcard.balance'),
       type: 'number',
       value: (row) => row.after,
-      shown: (row) => formatNumber(row.after),
+      shown: (row) => quantityText(row.after),
       main: true,
     },
   ]

@@ -43,7 +43,10 @@ export function readReason(typed: string): { reasonTypes: string; reasonPaper: s
   return { reasonTypes: begun.map(({ id }) => id).join(), reasonPaper: '' }
 }
 
-export const signedQuantity = (quantity: number): string => (quantity > 0 ? '+' : '') + formatNumber(quantity)
+/** A figure's minus is as wide as its plus. */
+export const quantityText = (quantity: number): string => formatNumber(quantity).replace('-', '−')
+
+export const signedQuantity = (quantity: number): string => (quantity > 0 ? '+' : '') + quantityText(quantity)
 
 const ORDER_NUMBER = /^PO-(\d+)$/
 

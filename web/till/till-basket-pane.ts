@@ -70,7 +70,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       ...(priced?.menu?.parts ?? []).map((part) => menuPartLabel(part, line)),
       priced?.negotiated && t('price.nego'),
       quantity,
-      less > 0 && !priced?.redeem && `${t('pos.lineDiscount')} ${money(-less)}`,
+      less > 0 && !priced?.redeem && `${t('pos.lineDiscount')} −\u00a0${money(less)}`,
     ]
     const badge = priced && tiles.lineBadge(priced)
     const note = line.note && html`<span class="line-note">${line.note}</span>`
@@ -188,7 +188,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const charges = basket.chargeList(sale).filter((row) => row.amount !== 0)
     const between = sale.discount !== 0 || charges.length > 0
     const value = !!sale.valueTotal && summaryRow(t('prepaid.basketValue'), money(sale.valueTotal))
-    const lessText = money(-sale.discount)
+    const lessText = `− ${money(sale.discount)}`
     const less = html`<button type="button" class="summary-row" ${dataAttr('ticket-discount')}><span>${t('pos.discount')}</span><span class="amount">${lessText}</span></button>`
     const isTooLarge = sale.error !== undefined && sale.lines.length > 0 && page.basketDiscount !== 0
     const tooLarge =

@@ -75,7 +75,7 @@ export function createDisplayScreens(language: Language, snapshot: Known) {
   function sums(): Content {
     const { subtotal, discount = 0, total, due } = snapshot
     const rows = html`${row(t('common.subtotal'), money(subtotal))}${
-      discount !== 0 && row(t('receipt.discounts'), money(-discount))
+      discount !== 0 && row(t('receipt.discounts'), `− ${money(discount)}`)
     }${charges()}`
     if (due === undefined) return html`${rows}${large(t('common.total'), total)}`
     return html`${rows}${row(t('common.total'), money(total))}${large(t('display.toPay'), due)}`

@@ -189,7 +189,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
         return listRow({
           title: buyerName({ id: customerId, name: findById(state.customers, customerId)?.name || customerName || '' }),
           subtitle: joined([`#${receiptName(state, sale)}`, when, paidHow(sale)]),
-          trailing: money(type === 'REFUND' ? -total : total),
+          trailing: type === 'REFUND' ? `−${money(total)}` : money(total),
           action: 'receipt',
           id,
         })
