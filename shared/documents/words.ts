@@ -46,10 +46,7 @@ export const paperWords = <T extends PaperWords['t']>(language: Language, curren
   number: (value: number) => formatNumber(value, language),
 })
 
-/** Who it was whose name nobody knows: the server by itself, or somebody who isn't in this shop's team any more. */
-export const withoutName = (id: string) => (id.startsWith('server:') ? 'common.byItself' : 'common.otherStaff')
-
-/** Who it was, in words, also with the owner's own key. */
+/** Who it was, in words: also the owner's own key, the server by itself, and whoever isn't in this shop's team any more. */
 export function nameOfMember(
   { staff }: Pick<State, 'staff'>,
   id: string | null | undefined,
@@ -59,7 +56,7 @@ export function nameOfMember(
   const member = findById(staff, id)
   if (member?.name) return member.name
   if (OWNER_KEYS.includes(id)) return t('common.role.owner')
-  return t(withoutName(id))
+  return t(id.startsWith('server:') ? 'common.byItself' : 'common.otherStaff')
 }
 
 /** The language of the receipts; Indonesian where they follow each device. */

@@ -2,15 +2,11 @@ import type { SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
 import { DEFAULT_TIME_ZONE, localDay } from '../core/time.ts'
 import { finiteOr0 } from '../core/validate.ts'
 import { formatMoney, type Language, MINUS, signedMoney } from '../core/words.ts'
-import type { withoutName } from '../documents/words.ts'
 import type { digestTexts } from './digest-texts.ts'
 
 /** How the daily summary writes words, amounts and times: the same in a mail, on screen and in a message. */
 
-type DigestKey =
-  | keyof typeof digestTexts
-  | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS]
-  | ReturnType<typeof withoutName>
+type DigestKey = keyof typeof digestTexts | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS]
 
 type Params = Readonly<Record<string, string | number>>
 export type DigestTranslate = (language: Language, key: DigestKey, params?: Params) => string

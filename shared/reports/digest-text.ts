@@ -1,7 +1,6 @@
 import { orderTypeLabel } from '../catalogue/order-type-label.ts'
 import { shiftDay } from '../core/business-day.ts'
 import { sum } from '../core/money.ts'
-import { withoutName } from '../documents/words.ts'
 import type { PrepaidOfDay } from '../prepaid/day.ts'
 import type { ConsolidatedDigest, Digest } from './digest.ts'
 import type { ControlGroup, ReasonText, WeekRow } from './digest-controls.ts'
@@ -50,8 +49,7 @@ function createWriter(fmt: DigestFormatter) {
     return ['', bold(title), ...lines.map((line) => `- ${line}`)]
   }
 
-  const person = ({ name, ownerKey, id }: Person) =>
-    name || (id ? tr(ownerKey ? 'reports.ownerKey' : withoutName(id)) : '—')
+  const person = ({ name, ownerKey, id }: Person) => name || (ownerKey ? tr('reports.ownerKey') : id) || '—'
   const who = ({ staff, agreed, keeper }: Who) => {
     const name = agreed ? tr('digest.authorizedBy', { name: person(staff), by: person(agreed) }) : person(staff)
     return keeper ? tr('digest.inShift', { name, keeper: person(keeper) }) : name

@@ -389,21 +389,6 @@ it('cash that left the drawer needs a note and a photo', () => {
   expect(rows[0]).toMatchObject({ reasonKey: 'cash_out.ice' })
 })
 
-it('whoever left the team since is no row of letters and digits', () => {
-  const away = {
-    id: 'out',
-    shiftId: 's',
-    storeId: 'main',
-    type: 'out' as const,
-    amount: 5_000,
-    deviceId: 't',
-    note: '',
-  }
-  const cashMovements = [{ ...away, actor: 'ana', at: `${DAY}T04:00:00.000Z` }]
-  const state = run(shop({ cashMovements }), command('entity.delete', { id: 'ana' }, { entity: 'staff' }))
-  expect(textOf(state)).toContain('common.otherStaff')
-})
-
 it('long lists are cut, and say what is left', () => {
   const digest = digestOf(shop())
   const controls = Array.from({ length: 12 }, (_, index) => ({

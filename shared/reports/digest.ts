@@ -87,13 +87,13 @@ function comparisons(state: State, store: Store, calendar: Calendar, day: string
 function zRows(state: State, store: Store, inDay: (at: string | undefined) => boolean) {
   return state.shifts
     .filter((shift) => storeOf(shift) === store.id && shift.status === 'closed' && inDay(shift.closedAt))
-    .map((shift) => ({ shift, closer: closerOf(state, shift) }))
-    .map(({ shift, closer }) => ({
+    .map((shift) => ({ shift, closer: closerOf(state, shift), elsewhere: cashElsewhere(state, shift) }))
+    .map(({ shift, closer, elsewhere }) => ({
       shiftId: shift.id,
       ...inShift(state, shift.staffId, closer, approverOf(state, closer, shift.closedAt ?? '')),
       closedAt: shift.closedAt ?? '',
       difference: shift.difference ?? 0,
-      elsewhere: cashElsewhere(state, shift),
+      ...(elsewhere && { elsewhere }),
       reason: shift.differenceReason ?? '',
       methods: (shift.methodCounts ?? [])
         .filter((row) => row.difference !== 0)
