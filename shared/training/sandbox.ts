@@ -1,14 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
-import { findById, isPlainObject, type PlainObject, valueById } from '../core/validate.ts'
-import { customersOf } from '../customers/sale-customer.ts'
-import { addStats, customerStats } from '../customers/search.ts'
-import { withValueOf } from '../prepaid/window.ts'
-import { signedTotal } from '../receipts/receipt-lists.ts'
+import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { commandIs } from '../state/command-table.ts'
 import { listsWhere } from '../state/lists.ts'
-import type { HistoryWindow, State } from '../state/model.ts'
+import type { State } from '../state/model.ts'
 import type { TrainingCounts, TrainingMarker } from './rows.ts'
 import { trainingOptions } from './sessions.ts'
 
@@ -24,26 +20,10 @@ export const TRAINING_OUTPUTS: readonly string[] = [
 const STARTS_EMPTY = listsWhere('training', 'emptied')
 const LEFT_OUT = ['history', ...listsWhere('training', 'leftOut')]
 
-/** What the receipts that practice begins without tell of customers: whoever has paid a debt would else have a credit. */
-function toldOfReceipts(real: State): HistoryWindow {
-  const receipts = new Set<object>(real.sales)
-  const shops = real.stores.map(({ id }) => id)
-  const { history = {} } = withValueOf(real, shops, (row) => !receipts.has(row))
-  const { accountCarry, valueCarry, carryDues, prepaidCarry, cards } = history
-  const bought = { ...real.history?.bought }
-  for (const [id, stats] of customerStats(real.sales, signedTotal, customersOf(real))) {
-    bought[id] = addStats(valueById(bought, id), stats)
-  }
-  const told = { accountCarry, valueCarry, carryDues, prepaidCarry, cards, bought }
-  return Object.fromEntries(Object.entries(told).filter(([, figures]) => figures && Object.keys(figures).length > 0))
-}
-
 export function trainingSandbox(real: State, session: Omit<TrainingMarker, 'options'>): State {
   const kept = Object.entries(real).filter(([key]) => !LEFT_OUT.includes(key))
   const emptied = kept.map(([key, value]) => [key, STARTS_EMPTY.includes(key) ? [] : value])
-  const history = toldOfReceipts(real)
-  const told = Object.keys(history).length > 0 && { history }
-  const sandbox = clone({ ...Object.fromEntries(emptied), ...told }) as State
+  const sandbox = clone(Object.fromEntries(emptied)) as State
   sandbox.training = { ...session, options: trainingOptions(real, session.storeId) }
   return sandbox
 }

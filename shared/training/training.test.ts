@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest'
-import { accountPockets } from '../accounts/pockets.ts'
-import { withValueOf } from '../prepaid/window.ts'
-import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
-import { byBalance, giveBack, sell, studio } from '../testing/studio.ts'
-import { accountDuesOf } from '../value/dues.ts'
 import { isTrainingState, trainingCounts, trainingGuard, trainingOutputAllowed, trainingSandbox } from './sandbox.ts'
 
 const allow = command('training.configure', { storeId: 'main', enabled: true })
@@ -55,42 +50,6 @@ test('practice starts with an empty till on the real menu, and its counts are it
   )
   expect(trainingCounts(practised)).toEqual({ tickets: 2, sales: 3, refunds: 0, total: 55_000 })
   expect(real.sales).toHaveLength(1)
-})
-
-test('practice knows what customers owe and have with the shop, though it begins without their receipts', () => {
-  const tab = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
-  const cash = (amount: number) => ({ amount, payments: [{ methodId: 'cash', amount }] })
-  const real = run(
-    studio({ paymentMethods: [...shop().paymentMethods, tab] }),
-    command('deposit.take', { id: 'ahead', customerId: 'sari', ...cash(40_000) }),
-    sell(['balance'], 90_000),
-    sell(['tea'], [byBalance(15_000)]),
-    sell(['tea'], [{ methodId: 'value:deposit', amount: 15_000, depositId: 'ahead' }]),
-    sell(['class'], [{ methodId: 'tab', amount: 50_000 }]),
-    command('account.settle', { customerId: 'sari', ...cash(50_000) }),
-    sell(['class'], [{ methodId: 'tab', amount: 50_000 }], { customerId: 'budi', at: '2026-01-01T04:00:00.000Z' }),
-    command('account.settle', { customerId: 'budi', ...cash(20_000) }),
-  )
-  const sandbox = trainingSandbox(real, { sessionId: 't1', storeId: 'main', startedAt: '', startedBy: 'owner' })
-  const read = (state: State) =>
-    ['sari', 'budi'].map((id) => {
-      const { deposit, receivable, stored } = accountPockets(state, `cust:${id}`)
-      const late = accountDuesOf(state, `cust:${id}`, '2026-01-03T04:00:00.000Z').rows.map((row) => row.overdueDays)
-      return { deposit, receivable, stored, late: Math.max(...late) }
-    })
-  expect(read(sandbox)).toEqual([
-    { deposit: 25_000, receivable: 0, stored: 85_000, late: 0 },
-    { deposit: 0, receivable: 30_000, stored: 0, late: 2 },
-  ])
-})
-
-test('a tea that was paid by a balance and taken back counts once, also on a till that holds only its refund', () => {
-  const back = giveBack('tea', [[1, 1]])
-  const whole = run(studio(), sell(['balance'], 90_000), sell(['tea'], [byBalance(15_000)], { id: 'tea' }), back)
-  const till = withValueOf(whole, ['main'], (row) => row !== whole.sales[1])
-  const practice = trainingSandbox(till, { sessionId: 't1', storeId: 'main', startedAt: '', startedBy: 'owner' })
-  const stored = [whole, till, practice].map((state) => accountPockets(state, 'cust:sari').stored)
-  expect(stored).toEqual([100_000, 100_000, 100_000])
 })
 
 test('nothing practised is charged, printed or changes the shop', () => {
