@@ -55,7 +55,7 @@ export function orderedLine(state: State, line: BasketLine, storeId: string): Se
   const item = rowById(state.items, itemId)
   const { factor = 1 } = findById(item?.units, unitId) ?? {}
   // An order has no choices: whoever packs the box reads them in its note.
-  const menu = item && choices ? resolveMenuLine(state, item, line, { path: 'line', quantity, storeId }) : null
+  const menu = item && choices?.length ? resolveMenuLine(state, item, line, { path: 'line', quantity, storeId }) : null
   const inside = menu?.parts.map((part) => menuPartLabel(part, line)) ?? []
   const note = [...inside, line.note].filter(Boolean).join(' · ').slice(0, MAX_NOTE)
   return {
