@@ -653,14 +653,23 @@ describe('a sale', () => {
       return { ...opened, closes, button: () => opened.see('[type="submit"] > span:first-child') }
     }
 
+    const told = 'Table 1 was paid or closed on another till. Take no money for it here.'
+
     test('is taken no more', async () => {
       const { sent, confirm, closes, follow, log, button } = dividedTable()
       closes([{ methodId: 'cash', amount: 75_000 }])
       follow()
-      const told = 'Table 1 was paid or closed on another till. Take no money for it here.'
       expect([log.at(-1), button()]).toEqual([told, 'Close'])
       await confirm()
       expect([log.at(-1), sent]).toEqual(['close', []])
+    })
+
+    test('is refused on the code, too, that a guest is about to scan', async () => {
+      const { tap, closes, follow, log } = dividedTable()
+      await tap('pay-method', { id: 'qris' })
+      closes([{ methodId: 'cash', amount: 75_000 }])
+      follow()
+      expect(log.slice(-3)).toEqual(['qris', told, told])
     })
 
     test('goes back to nobody where that sale has counted it', () => {

@@ -229,6 +229,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (!text && !atWork.has(open) && !view.isAsking()) followShares(open)
     if (!text) return
     view.refuse(text)
+    // The code that a guest is about to scan lies over the sheet.
+    view.refuseQris(text)
     // Another window of this device may have made this sheet's money a share of the closed table.
     const rows = deps.inHand.rowsOf(open)
     const isSame = rows.length === open.rows.length
