@@ -159,6 +159,7 @@ function till(start: State) {
     requireBill: () => false,
     needPrice: () => false,
     needVoidReason: () => false,
+    leavePaid: () => {},
     settleConflict: () => false,
     more: () => '',
     openDrawerFor: async () => ({ skipped: 'none' }),

@@ -178,6 +178,7 @@ function till(
     }),
     needPrice: () => false,
     needVoidReason: () => false,
+    leavePaid: () => {},
     settleConflict: (error) => (error as EngineError).code === 'TICKET_REVISION_CONFLICT' && log.push('conflict') > 0,
     openShift: () => log.push('shift'),
     showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),

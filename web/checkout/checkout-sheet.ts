@@ -38,6 +38,8 @@ export interface CheckoutDeps extends CompletionDeps, InputDeps {
   needVoidReason(then: () => unknown): boolean
   /** Stops the payment where the shop wants the guests to have their bill first; true when it did. */
   requireBill(ticketId: string): boolean
+  /** Leaves in the basket what others haven't charged yet, where they closed its table. */
+  leavePaid(): void
   /** What payments may ask beside their amounts. */
   extras(): readonly PayExtra[]
   /** Gives a share of an open ticket back. */
@@ -145,6 +147,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       return
     }
     if (deps.extras().some((extra) => extra.goesOn?.())) return
+    deps.leavePaid()
     open(openSession(client, priced(), { saleId: client.uid(), pricedAt: basket.pricedAt() }))
     // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
     onceSeen(() => client.sync(false), ON_GLASS)

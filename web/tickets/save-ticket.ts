@@ -156,6 +156,14 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return true
   }
 
+  /** Where others have taken the money for the table at hand, this till asks for what was ordered since, and for no more. */
+  function leavePaid(): void {
+    const { currentTicket, pendingTicketName: name } = page
+    if (!currentTicket || findById(client.state.tickets, currentTicket)) return
+    const gone = goneText(client.state, currentTicket, name)
+    if (leaveClosed(name)) client.toast(`${gone} ${t('ticket.orderedSince')}`)
+  }
+
   /** Says that somebody else closed the table, before anything is asked about it. */
   function closedElsewhere(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
@@ -248,5 +256,14 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     'ticket-conflict-keep': () => refused && keepAsNewTicket(refused),
   }
 
-  return { saveTicket, sendTicket, ticketConflict, settleConflict, keepAsNewTicket, loadedRevision, actions }
+  return {
+    saveTicket,
+    sendTicket,
+    ticketConflict,
+    settleConflict,
+    leavePaid,
+    keepAsNewTicket,
+    loadedRevision,
+    actions,
+  }
 }

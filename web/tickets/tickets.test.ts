@@ -239,6 +239,21 @@ test.each([
   ])
 })
 
+test('guests who paid elsewhere are charged for what they ordered since', () => {
+  const { ui, tap, page, elsewhere } = till()
+  ui.loadTicket('t4')
+  tap('tea')
+  ui.leavePaid()
+  expect(page.currentTicket).toBe('t4')
+  elsewhere('sale.complete', {
+    ticketId: 't4',
+    lines: table.lines,
+    payments: [{ methodId: 'cash', amount: 1_000_000 }],
+  })
+  ui.leavePaid()
+  expect([page.currentTicket, page.basket]).toMatchObject([null, [{ itemId: 'tea', quantity: 1 }]])
+})
+
 test('a table that was paid elsewhere says so before anything else', () => {
   const { ui, page, elsewhere } = till()
   elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
