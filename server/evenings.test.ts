@@ -48,10 +48,9 @@ async function evening(seed: number) {
   }
   const startTill = () => {
     const store = createAttemptStore(storage)
-    return {
-      store,
-      status: createPaymentStatus({ request, store, auth: () => ({}), onChange() {}, onNews() {}, onRefusals() {} }),
-    }
+    const unheard = { onChange() {}, onNews() {}, onRefusals() {} }
+    const leftPath = () => '/api/payments/exceptions'
+    return { store, status: createPaymentStatus({ request, store, leftPath, auth: () => ({}), ...unheard }) }
   }
   let till = startTill()
 

@@ -198,6 +198,9 @@ test('money that one till was refused goes back once, at whichever till its gues
   expect(await read()).toMatchObject({ exceptions: [entry] })
   expect(await read(till)).toEqual({ exceptions: [] })
 
+  // Also where the owner's key opened it, which names no till.
+  expect((await owner('GET /api/payments/exceptions?deviceId=till-1'))[1]).toEqual({ exceptions: [] })
+
   const back = { shiftId: 'day', type: 'out', amount: 25_000, moneyId: share.id, came, cameIn: 'morning' }
   const payOut = async () => (await owner('POST /api/commands', { commands: [command('cash.move', back)] }))[1].code
   expect([await payOut(), await payOut()]).toEqual([undefined, 'PAYMENT_ALREADY_REFUNDED'])

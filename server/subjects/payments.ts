@@ -61,7 +61,7 @@ export function paymentRoutes(shop: Shop): Routes {
 
   /** An account settles what concerns the shops whose books it reads. */
   function exceptions(call: Call) {
-    const { deviceId } = call.principal
+    const deviceId = call.principal.deviceId ?? call.query.get('deviceId') ?? undefined
     const settled = refused.settledFor(deviceId)
     return {
       exceptions: [...reconciling.waiting(), ...refused.waiting(deviceId)].filter(ownShops(call)),

@@ -10,6 +10,8 @@ import { t } from '../i18n.ts'
 /** The payments that this till asked a provider for, and money that waits for somebody to say where it belongs. */
 
 interface PaymentStatusDeps extends RequestDeps {
+  /** Where the shop tells this till of money without a sale. */
+  leftPath(): string
   /** Somebody may have to look at a payment, or no longer. */
   onChange(): void
   /** Money was left while this till was at work. */
@@ -34,7 +36,7 @@ const PATH = '/api/payments/attempts'
 const ENDED: readonly string[] = ['failed', 'cancelled', 'expired']
 
 export function createPaymentStatus(deps: PaymentStatusDeps) {
-  const { request, store, auth, onChange, onNews, onRefusals } = deps
+  const { request, leftPath, store, auth, onChange, onNews, onRefusals } = deps
   const requests = createAttemptRequests(deps, { path: PATH, cancelBy: 'POST' })
   let told: readonly PaymentException[] = []
   let exceptions: readonly PaymentException[] = []
@@ -47,7 +49,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   async function refreshExceptions(): Promise<readonly PaymentException[]> {
     const before = attentionCount()
     try {
-      const answer = await request('GET', '/api/payments/exceptions')
+      const answer = await request('GET', leftPath())
       const { exceptions: rows = [], ...news } = answer as { exceptions?: PaymentException[] } & RefusalNews
       told = rows
       exceptions = told.filter((row) => !isOfItsTill(row))

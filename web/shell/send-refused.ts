@@ -12,6 +12,7 @@ import { hearOthers } from '../client/hear-others.ts'
 import type { PayingOut } from '../client/paying-out.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
 import { isDecided, type MoneyResolution, type RejectedRow } from '../device/envelope.ts'
+import { leftMoneyPath } from '../device/refused/left-money.ts'
 import { restHere, totalOf } from '../device/refused/like-slip.ts'
 import { cameHere, moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
 import { withSlips } from '../device/refused/refused-tables.ts'
@@ -198,7 +199,7 @@ export function createRefusedSender(
   /** Whether somebody at another till has said what became of it: where no shift was open, no drawer tells of that. */
   async function isSettledElsewhere(id: string): Promise<boolean> {
     if (client.networkDown()) return false
-    const news = await client.request('GET', '/api/payments/exceptions')
+    const news = await client.request('GET', leftMoneyPath(client.envelope))
     const { settled = [] } = news as { settled?: ReadonlyArray<{ id: string }> }
     return settled.some((row) => row.id === id)
   }

@@ -3,6 +3,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { nameOfStore } from '../../../shared/state/store-name.ts'
 import { openPayment } from '../../checkout/open-payment.ts'
 import { whenOpened } from '../../client/screen.ts'
+import { leftMoneyPath } from '../../device/refused/left-money.ts'
 import { resolveMoney } from '../../device/refused/refused-money.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createPaymentStatus } from '../../payments/attempt-service.ts'
@@ -43,6 +44,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     request,
     store,
     auth,
+    leftPath: () => leftMoneyPath(client.envelope),
     onChange: () => client.render(),
     onNews: (rows) => left.tellNew(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
     onRefusals({ settled = [] }) {
