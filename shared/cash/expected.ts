@@ -87,12 +87,16 @@ export function shiftExpected(state: State, shift: Shift): number {
   return runHooks('shift.expected', state, expected, { storeId: shift.storeId, shift })
 }
 
-/** The till whose drawer a shift counts. Whoever opens one for a colleague may do so on a phone: that one has it where they sell. */
+/**
+ * The till whose drawer a shift counts. Whoever opens one for a colleague may do so on a phone: that one has it where they sell,
+ * unless somebody had sold where it was opened.
+ */
 export function drawerTill(state: State, shift: Shift): string {
   const { id, actor, deviceId } = shift
   const own = keeper(shift)
   if (actor === own) return deviceId
-  return rowsWith(state.sales, 'shiftId', id).find((sale) => sale.actor === own)?.deviceId ?? deviceId
+  const first = rowsWith(state.sales, 'shiftId', id).find((sale) => sale.actor === own || sale.deviceId === deviceId)
+  return first?.deviceId ?? deviceId
 }
 
 const MOVED = ['sales', 'ticketPayments', 'cashMovements', 'valueReceipts', 'accountPayments', 'tips'] as const

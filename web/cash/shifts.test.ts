@@ -171,6 +171,15 @@ test('a shift that the owner opened on a phone for a colleague has its drawer wh
   expect(shiftReport(sold, 's-budi').elsewhere).toBeUndefined()
 })
 
+test('a drawer stays where the owner opened it and sold, though its keeper then sells at another till', () => {
+  const sold = (actor: string, deviceId: string, quantity: number) => {
+    const payments = [{ methodId: 'cash', amount: 25_000 * quantity }]
+    return command('sale.complete', { lines: [{ itemId: 'coffee', quantity }], payments }, { actor, deviceId })
+  }
+  const state = run(base(), openFor('budi', 'till-1'), sold('owner', 'till-1', 2), sold('budi', 'till-2', 1))
+  expect(shiftReport(state, 's-budi').elsewhere).toBe(25_000)
+})
+
 test('a blind close never tells what the drawer should hold, until it is closed', () => {
   const cash = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
   const sold = run(base(), openFor('ana'), command('sale.complete', { ...cash, shiftId: 's-ana' }, { actor: 'ana' }))
