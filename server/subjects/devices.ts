@@ -47,7 +47,7 @@ export function revokeTill(shop: Shop, name: string): Device {
     const rows = (named.length ? named : tills).map((till) => tillLine(shop, till))
     const problem = named.length
       ? `Several tills are called “${name}”. Name the one that is gone by what stands in its brackets.`
-      : `No till is called “${name}”.`
+      : `No till is called “${name}”. One that the owner’s key opened is shut out by a new key: npm start -- --new-key`
     throw new OwnerError([problem, ...rows].join('\n'))
   }
   shop.keep({ kind: 'device', device: { ...found, active: false, endedAt: new Date(shop.now()).toISOString() } })
