@@ -150,6 +150,14 @@ describe('completing a sale', () => {
     expect(payments.flatMap((row) => row.ticketPaymentId ?? [])).toEqual(ids)
   })
 
+  it('gives back the share that brought the staff no tip', () => {
+    const tipStaff = [{ staffId: 'ana', amount: 5_000 }]
+    const ticketPayments = [part('p1', 25_000, { deviceId: 'till-1', tip: 5_000, tipStaff }), part('p2', 25_000)]
+    const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments })
+    const data = { ticketId: 't1', payments: [], givesBack: 'Sent back', expectedPaid: 50_000 }
+    expect(lastSale(run(start, sell(data)))).toMatchObject({ sharesBack: 25_000, tip: 5_000, tipStaff })
+  })
+
   it('needs no payment when nothing is due', () => {
     const state = shop({ items: [item('coffee', 0)] })
     expect(lastSale(run(state, sell({})))).toMatchObject({ total: 0, paid: 0, payments: [] })

@@ -74,7 +74,11 @@ export function sharesBack(
   const said = cash ? over(Math.min(held, expectedPaid)) : 0
   // A till hands out what it took itself, and then what others had taken first: of these it had heard.
   const isOwn = ({ deviceId }: TicketPart) => deviceId === trail.deviceId
-  const inTurn = parts.toSorted((one, other) => Number(isOwn(other)) - Number(isOwn(one)))
+  // With a share, the staff lose its tip: where the till had heard of all, those go back last.
+  const isLast = ({ tip }: TicketPart) => held === expectedPaid && Boolean(tip)
+  const inTurn = parts.toSorted(
+    (one, other) => Number(isLast(one)) - Number(isLast(other)) || Number(isOwn(other)) - Number(isOwn(one)),
+  )
   const left = new Map(parts.map((part) => [part, part.amount]))
 
   /** Takes so much off the shares, part by part. */
