@@ -75,6 +75,23 @@ test('a tip says to whom it goes as long as nobody was chosen', () => {
   expect(drawn()).not.toContain(`${t('tip.staff')} · `)
 })
 
+test('each guest’s tip goes to whom they chose, or to who served them', () => {
+  const { session, tip, giveTo, sold } = sheet()
+  const [first] = session.rows
+  const second = addRow(session, 'cash', 20_000)
+  Object.assign(first as object, { amount: 20_000, share: 20_000 })
+  second.share = 20_000
+  session.activeId = first?.id ?? 0
+  tip(10_000)
+  session.activeId = second.id
+  tip(2_000)
+  giveTo('owner')
+  expect(sold().tipStaff).toEqual([
+    { staffId: 'owner', amount: 2_000 },
+    { staffId: 'ana', amount: 10_000 },
+  ])
+})
+
 test('the guest with the large note gets the change and gives the tip, whoever pays after them', () => {
   const { session, tip, drawn, sold } = sheet()
   Object.assign(session.rows[0] as object, { share: 20_000, amount: 30_000 })

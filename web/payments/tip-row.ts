@@ -1,9 +1,10 @@
-import { sum } from '../../shared/core/money.ts'
+import { allocate, sum, sumsBy } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
 import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
 import { defaultTipStaff, TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
-import { isTaken, ownChange, payDue, rowDue } from '../checkout/pay-amounts.ts'
+import { isTaken, ownChange, payDue, rowDue, settlingRows } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   extraNote,
@@ -101,9 +102,30 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   }
 
   /** Who gets a tip as long as nobody was chosen. */
-  function usual(): string {
+  function usual(): string | null {
     const staffId = client.currentShift()?.staffId ?? client.actor()
-    return staffName(client.state, defaultTipStaff(client.state, { ticketId: page.currentTicket }, { staffId }))
+    return defaultTipStaff(client.state, { ticketId: page.currentTicket }, { staffId })
+  }
+
+  /** Whom guests chose for their tips. Where several give one, each goes to their own. */
+  function recipients(session: PaySession): NonNullable<SalePayload['tipStaff']> {
+    const tipped = settlingRows(session)
+      .flatMap((row) => [row, ...(row.more ?? [])])
+      .filter((row) => given(session, row) > 0)
+    const chosen = [...new Set(tipped.flatMap((row) => tipOf(row).staff))]
+    if (!chosen.length || tipped.length === 1) return chosen.map((staffId) => ({ staffId }))
+    // Whoever left the team can't be named.
+    const others = client.state.staff.filter(({ id, active }) => id === usual() && active !== false).map(({ id }) => id)
+    const shares = tipped.flatMap((row) => {
+      const { staff } = tipOf(row)
+      const to = [staff, others, chosen].find((ids) => ids.length) ?? []
+      const parts = allocate(
+        given(session, row),
+        to.map(() => 1),
+      )
+      return to.map((id, at) => [id, parts[at] ?? 0] as const)
+    })
+    return [...sumsBy(shares, (share) => share)].map(([staffId, amount]) => ({ staffId, amount }))
   }
 
   function members({ staff }: ReturnType<typeof tipOf>): Markup | false {
@@ -111,7 +133,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     return (
       team.length > 1 &&
       !poolsTips(client.state, page.activeStore) &&
-      html`<span class="muted">${t('tip.staff')}${!staff.length && ` · ${usual()}`}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
+      html`<span class="muted">${t('tip.staff')}${!staff.length && ` · ${staffName(client.state, usual())}`}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
     )
   }
 
@@ -166,9 +188,8 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
       return tip > 0 ? { tip } : {}
     },
     sale(session) {
-      const tipped = session.rows.filter((row) => given(session, row) > 0)
-      const staff = [...new Set(tipped.flatMap((row) => tipOf(row).staff))]
-      return staff.length ? { tipStaff: staff.map((staffId) => ({ staffId })) } : {}
+      const tipStaff = recipients(session)
+      return tipStaff.length ? { tipStaff } : {}
     },
     actions: {
       'pay-tip': ({ dataset }) => setTip({ amount: Number(dataset.id), typed: false, kept: false }),
