@@ -41,6 +41,11 @@ test('guests pay what their bill says for half an hour, though the happy hour ha
   expect(since(saved(beers(3)))).toEqual([135_000])
 })
 
+test('a copy that guests asked for after the happy hour holds too, until nobody could have paid so little', () => {
+  const copied = run(billed, command('ticket.bill', { ticketId: 't1', revision: 1, total: 60_000 }, at('20:15')))
+  expect([totals(copied, '20:24'), totals(copied, '20:25')]).toEqual([[60_000], [90_000]])
+})
+
 test('friends who pay one after another pay alike, though the happy hour ends between them, until they order more', () => {
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 30_000 }, at('19:50'))
   const shared = run(bar, command('ticket.save', beers(2), at('18:30')), share)

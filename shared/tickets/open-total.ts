@@ -1,5 +1,4 @@
 import { sum } from '../core/money.ts'
-import type { BillRow } from '../documents/rows.ts'
 import { ticketParts } from '../receipts/held-parts.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { PricedBasket } from '../sale/rows.ts'
@@ -12,8 +11,10 @@ import { ancestors, pricedTicket, ticketKeys } from './ticket-record.ts'
 /** A sale is taken with prices of the last half hour, and guests need some minutes to pay. */
 const TIME_TO_PAY = 5 * 60_000
 
+const oldestAt = (now: string) => new Date(Date.parse(now) - PRICED_WINDOW + TIME_TO_PAY).toISOString()
+
 const holdsAt = (now: string) => {
-  const oldest = Date.parse(now) - PRICED_WINDOW + TIME_TO_PAY
+  const oldest = Date.parse(oldestAt(now))
   return ({ at }: { at: string }) => Date.parse(at) > oldest
 }
 
@@ -24,11 +25,13 @@ function billedAt(state: State, ticket: Ticket): string[] {
   return isSplitOff ? ancestors([ticket]) : [id, ...joined]
 }
 
-/** What guests read on paper lately. Of a bill and its copies, the first. */
-const billsInHand = (state: State, ticket: Ticket, at: string): BillRow[] =>
+/** What guests read on paper lately, and when it was so much. A copy says what the first one did, which may be too old for a sale. */
+const billsInHand = (state: State, ticket: Ticket, now: string) =>
   billedAt(state, ticket).flatMap((id) => {
-    const bills = ticketBills(state, id).filter(holdsAt(at))
-    return bills.find(({ total }) => total === bills.at(-1)?.total) ?? []
+    const last = latestBill(state, id)
+    if (!last || !holdsAt(now)(last)) return []
+    const same = ticketBills(state, id).filter(({ total }) => total === last.total)
+    return { total: last.total, times: same.map((bill) => (holdsAt(now)(bill) ? bill.at : oldestAt(now))) }
   })
 
 /** The first share that was paid since an order last changed. */
@@ -43,12 +46,12 @@ const firstShare = (state: State, { id, updatedAt = '' }: Ticket, at: string): T
 export function pricedSince(state: State, ticket: Ticket, at: string, totalAt: (at: string) => number): string {
   const bills = billsInHand(state, ticket, at)
   const said = sum(bills, ({ total }) => total)
-  const bill = bills.find((one) => totalAt(one.at) <= said)
-  if (!bill) return firstShare(state, ticket, at)?.at ?? at
-  const billed = totalAt(bill.at)
+  const billedTime = bills.flatMap(({ times }) => times).find((time) => totalAt(time) <= said)
+  if (!billedTime) return firstShare(state, ticket, at)?.at ?? at
+  const billed = totalAt(billedTime)
   // Whoever gave their bill back, or has fewer dishes by now, also gets what is cheaper since.
   const isTrue = billed === said && billHeld(state, ticket.id)
-  return isTrue || billed < totalAt(at) ? bill.at : at
+  return isTrue || billed < totalAt(at) ? billedTime : at
 }
 
 /** An open ticket priced by its own terms, and never by those of a basket on screen. */
