@@ -177,7 +177,9 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
       if (!draft.name && !draft.key) throw new FieldRefused('name', t('orderTypes.nameRequired'))
       const { storeIds: _stores, color: _color, key, ...said } = draft
       const row = { ...said, name: ownName(draft), ...(key && { key }) }
-      await saveEntity(client, 'orderTypes', fresh ? undefined : type, row)
+      // A shop stores none of the types that it begins with until it saves one of them, changed or not.
+      const stored = findById(client.state.orderTypes, type.id) && type
+      await saveEntity(client, 'orderTypes', stored, row)
       sheetDone(client, t('settings.applied'))
     }
     const title = fresh ? t('orderTypes.new') : orderTypeLabel(type, t, t('orderTypes.unnamed'))
