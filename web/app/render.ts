@@ -1,5 +1,4 @@
 import { findById } from '../../shared/core/validate.ts'
-import { runsShop } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
 import { drawnInHurry, openMenu, openOperatorMenu, openPage } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
@@ -120,7 +119,6 @@ export function createRender(core: Core, parts: RenderParts) {
     if (!beyond.length) return false
     if (bridge.native()) return dashboardLink()
     if (host === 'console') {
-      if (!runsShop(identity.role())) return false
       return html`<a class="nav-button" data-caisse-open href="/">${uiIcon('store')}<span>${t('surface.tillNav')}${AWAY}</span></a>`
     }
     return html`<a class="nav-button" data-console-open href="${CONSOLE}">${uiIcon('globe')}<span>${t('surface.nav')}${AWAY}</span></a>`
