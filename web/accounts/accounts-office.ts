@@ -169,14 +169,17 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const row = (icon: IconName, title: string, action: string, subtitle?: string, danger?: boolean) =>
       listRow({ title, subtitle, leading: uiIcon(icon), action, id, className: danger ? 'danger' : '' })
     const correct = unsettleRow(client, id)
+    const settles = client.can('account.settle')
     if (account.status === 'closed') {
       return listGroup([row('sync', t('accounts.reopen'), 'folio-reopen'), ...(correct ? [correct] : [])])
     }
     const rows = [
       correct,
       row('transfer', t('accounts.transfer'), 'folio-transfer', t('accounts.transferHelp')),
-      row('sync', t('accounts.carry'), 'folio-carry', t('accounts.carryHelp')),
-      account.kind !== 'customer' && row('lock', t('accounts.close'), 'folio-close', t('accounts.closeHelp')),
+      settles && row('sync', t('accounts.carry'), 'folio-carry', t('accounts.carryHelp')),
+      settles &&
+        account.kind !== 'customer' &&
+        row('lock', t('accounts.close'), 'folio-close', t('accounts.closeHelp')),
       client.role() === 'owner' &&
         closing > 0 &&
         row('alert', t('accounts.writeoff'), 'folio-writeoff', t('accounts.writeoffHelp'), true),
@@ -194,7 +197,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const notes = [open ? kindName(account.kind) : `${kindName(account.kind)} · ${t('accounts.status.closed')}`]
     const figure = balanceFigure(money, { label: t('accounts.balance'), amount: closing, late, notes })
     const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${open && tile('edit', t('accounts.edit'), 'folio-edit', id)}${stayTile(client, account)}${tile('download', t('accounts.csv'), 'folio-csv', id)}</div>`
-    const settle = open && closing > 0 && ghost(t('folios.settle'), 'tf-settle', { id })
+    const settle = open && closing > 0 && client.can('account.settle') && ghost(t('folios.settle'), 'tf-settle', { id })
     const remind = open && late > 0 && primary(t('folios.remind'), 'tf-remind', id, { icon: 'whatsapp' })
     const latest = lines.slice(-MAX_LINES).reverse()
     showDeal(client, accountTitle(client.state, id) || id, {
