@@ -2,15 +2,16 @@ import { holdsShift, shiftExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
+import { closesShift } from '../client/money-shift.ts'
 import { t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
-import { listGroup, listRow } from '../ui/kit.ts'
+import { listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { isShiftClosed, shiftSales } from './shift-facts.ts'
 
 /** One shift: what it took so far or, once it is closed, its report. */
 
-export type ShiftDetailClient = Pick<Client, 'state' | 'showModal' | 'money'>
+export type ShiftDetailClient = Pick<Client, 'state' | 'showModal' | 'money' | 'can' | 'actor' | 'role'>
 
 export interface ShiftDetailDeps {
   /** The paper of a closed shift. */
@@ -39,10 +40,13 @@ export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDe
     return facts
   }
 
+  /** Whoever went home without counting their drawer may have a shift that the page of no other member shows. */
   function openDetail(shift: Shift): Markup {
     const hidden = client.state.settings.showExpectedAtClose !== true
+    const closes = closesShift(client, shift) && client.can('shift.manage')
     return html`${listGroup([shiftFacts(shift), remark(t('common.note'), shift.note)])}
-      ${hidden && notice(t('shift.hiddenDuring'))}`
+      ${hidden && notice(t('shift.hiddenDuring'))}
+      ${closes && primary(t('shifts.close'), 'close-shift', shift.id)}`
   }
 
   function shiftDetail(shiftId: string): unknown {

@@ -305,6 +305,17 @@ test('on a slow network the count opens at once, so that none comes late over on
   expect(sheets).toHaveLength(1)
 })
 
+test('a manager finds the close of a shift whose keeper went home, also where each has a drawer of their own', async () => {
+  const state = run(base({ personalShifts: true }), openFor('ana'))
+  const detailFor = async (actor: string) => {
+    const { shifts, sheets } = clientOf(state, actor)
+    await shifts.shiftDetail('s-ana')
+    return sheets[0]?.body
+  }
+  expect(await detailFor('owner')).toContain('data-action="close-shift" data-id="s-ana"')
+  expect(await detailFor('budi')).not.toContain('close-shift')
+})
+
 test('a count that was left while its old sales were read closes no shift', async () => {
   const { shifts, sheets, sent } = clientOf(run(base(), openFor('ana')), 'ana')
   shifts.closeShift('s-ana')
