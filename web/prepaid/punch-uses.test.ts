@@ -14,13 +14,17 @@ const line = (id: string, itemId = 'class', more: Partial<BasketLine> = {}): Bas
   ...more,
 })
 
-/** Which lines a card pays, by their place. */
-function paid(basket: BasketLine[], { auto = true, customerId = 'sari' } = {}): number[] {
+function usesIn(shop: State, basket: BasketLine[], { auto = true, customerId = 'sari' } = {}) {
   const prepaid = { enabled: true, autoRedeem: auto }
-  const state = { ...nine, settings: { ...nine.settings, prepaid } } as State
+  const state = { ...shop, settings: { ...shop.settings, prepaid } } as State
   const page = { basket, customerId } as unknown as Client['page']
-  const uses = createPunchUses({ state, page, now: () => NOON, render() {} }, { open() {} })
-  const sold = uses.lines(basket)
+  return { state, customerId, ...createPunchUses({ state, page, now: () => NOON, render() {} }, { open() {} }) }
+}
+
+/** Which lines a card pays, by their place. */
+function paid(basket: BasketLine[], options = {}): number[] {
+  const { state, customerId, lines } = usesIn(nine, basket, options)
+  const sold = lines(basket)
   expect(() => run(state, sell(sold, [{ methodId: 'cash', amount: 1_000_000 }], { customerId }))).not.toThrow()
   return sold.flatMap(({ redeem }, index) => (redeem ? index : []))
 }
@@ -40,4 +44,12 @@ test.each<[string, BasketLine[], object, number[]]>([
   ['by hand only', [line('a')], { auto: false }, []],
 ])('a pass with one use left: %s', (_, basket, options, places) => {
   expect(paid(basket, options)).toEqual(places)
+})
+
+test('each line of two tells what both leave on the card, as their receipt does', () => {
+  const { linePill } = usesIn(run(studio(), sell(['pass'], 95_000)), [line('a'), line('b')])
+  expect([0, 1].map((index) => /\d+ left after/.exec(String(linePill(index)))?.[0])).toEqual([
+    '8 left after',
+    '8 left after',
+  ])
 })

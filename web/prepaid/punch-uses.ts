@@ -75,13 +75,16 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
       vouchers: serviceVouchers(),
     }))
 
-  /** The lines as they are sold. Naming the card lets a sale pass whose last use another till was quicker to take. */
-  function lines(given: readonly BasketLine[]): BasketLine[] {
+  /**
+   * The lines as they are sold, and what they leave on a card. Naming the card lets a sale pass whose last use another till was
+   * quicker to take.
+   */
+  function redeemAll(given: readonly BasketLine[]) {
     const { cards: lots } = offers()
-    if (!lots.length && !given.some(codeOf)) return given.map(withoutCard)
-    const isAutomatic = client.state.settings.prepaid?.autoRedeem === true
     const taken = new Map<string, number>()
     const free = ({ lotId, remainingUnits = 0 }: PrepaidLot) => remainingUnits - (taken.get(lotId) ?? 0)
+    if (!lots.length && !given.some(codeOf)) return { sold: given.map(withoutCard), free }
+    const isAutomatic = client.state.settings.prepaid?.autoRedeem === true
 
     function redeemed(line: BasketLine): BasketLine {
       const { redeem } = line
@@ -103,8 +106,10 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
 
     // What somebody chose comes before what happens by itself.
     const chosen = given.map((line) => (line.redeem === undefined ? null : redeemed(line)))
-    return given.map((line, index) => chosen[index] ?? redeemed(line))
+    return { sold: given.map((line, index) => chosen[index] ?? redeemed(line)), free }
   }
+
+  const lines = (given: readonly BasketLine[]): BasketLine[] => redeemAll(given).sold
 
   const pill = (text: string, action: string, index: number, on = false): Markup =>
     html`<button type="button" class="chip line-pill${on && ' active'}" ${attributes({ 'data-action': action, 'data-id': index, 'aria-pressed': String(on) })}>${text}</button>`
@@ -116,10 +121,12 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     const code = codeOf(line)
     if (code) return pill(t('prepaid.voucher.using', { last4: cardTail(code) }), 'punch-off', index, true)
     const { cards: own, vouchers } = offers()
-    const left = sum(cardsFor(line, own), ({ remainingUnits }) => remainingUnits)
-    if (own.length && lines(page.basket)[index]?.redeem) {
-      return pill(t('prepaid.pill.using', { count: Math.max(0, left - line.quantity) }), 'punch-off', index, true)
+    const payers = cardsFor(line, own)
+    const asSold = payers.length ? redeemAll(page.basket) : null
+    if (asSold?.sold[index]?.redeem) {
+      return pill(t('prepaid.pill.using', { count: sum(payers, asSold.free) }), 'punch-off', index, true)
     }
+    const left = sum(payers, ({ remainingUnits }) => remainingUnits)
     if (left >= line.quantity) return pill(t('prepaid.pill.use', { count: left }), 'punch-use', index)
     const isCovered = vouchers.some((targets) => lineEligible(client.state, targets, line))
     return line.quantity === 1 && isCovered && pill(t('prepaid.voucher.use'), 'voucher-use', index)
