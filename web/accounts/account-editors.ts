@@ -6,8 +6,8 @@ import { findById } from '../../shared/core/validate.ts'
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
 import { LIMIT_POLICIES } from '../../shared/schemas/stores.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
-import { findAccount } from '../../shared/value/account.ts'
-import { receivableBalances } from '../../shared/value/ledger.ts'
+import { customerAccountId, findAccount } from '../../shared/value/account.ts'
+import { chargedReceipts, receivableBalances } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client, OpensSheets, SheetOptions } from '../client/client.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -113,10 +113,15 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
 
   // ---------- what it owes ----------
 
-  /** Who else may owe it. */
+  /** Who else may owe it: also whoever took the goods home, where their insurer doesn't pay. */
   function targetField(id: string): Markup {
     const { state } = client
-    const ids = [...(state.accounts ?? []).map((row) => row.id), ...receivableBalances(state).keys()]
+    const buyers = [...chargedReceipts(state, id)].flatMap(({ customerId }) => customerId ?? [])
+    const ids = [
+      ...(state.accounts ?? []).map((row) => row.id),
+      ...receivableBalances(state).keys(),
+      ...buyers.map(customerAccountId),
+    ]
     const options = otherAccounts(state, id, ids)
     const needed = { required: true, full: true, options }
     return field('toAccountId', t('accounts.transferTo'), options[0]?.id, 'select', needed)

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import { accountBalance } from '../../shared/value/ledger.ts'
+import type { Client } from '../client/client.ts'
+import { type Content, html } from '../ui/html.ts'
+import { createAccountEditors } from './account-editors.ts'
+
+test('what an insurer refuses to pay moves to the customer who has the goods', () => {
+  const start = shop({ customers: ['sari', 'budi'].map((id) => ({ id, name: id })) })
+  const account = { id: 'account', name: 'Account', type: 'account', active: true } as const
+  const state = run(
+    { ...start, paymentMethods: [...start.paymentMethods, account] },
+    command('account.open', { id: 'insurer', kind: 'company', label: 'Insurer' }),
+    command('sale.complete', {
+      customerId: 'sari',
+      lines: [{ itemId: 'coffee', quantity: 1 }],
+      payments: [{ methodId: 'account', amount: 25_000, accountId: 'insurer' }],
+    }),
+  )
+  const shown: string[] = []
+  const client = {
+    state,
+    page: { activeStore: 'main' },
+    role: () => 'owner',
+    showModal: (_title: string, body: Content) => void shown.push(html`${body}`.text),
+  } as unknown as Client
+  const { actions } = createAccountEditors(client, { openSheet() {}, wrote() {} })
+  actions['folio-transfer']?.({ dataset: { id: 'insurer' } } as unknown as HTMLElement)
+  const offered = [...(shown[0] ?? '').matchAll(/<option value="([^"]*)"/g)].map(([, id]) => id)
+  expect(offered).toHaveLength(1)
+  const refused = { fromAccountId: 'insurer', toAccountId: offered[0], reason: 'Not insured' }
+  expect(accountBalance(run(state, command('account.transfer', refused)), 'sari')).toBe(25_000)
+})
