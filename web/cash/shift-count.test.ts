@@ -32,6 +32,13 @@ test('card terminals are always counted, other methods once they took money, cas
   expect(sheet.slips.map(({ id }) => id)).toEqual(['qris', 'edc-bca', 'edc-bri', 'edc-mandiri'])
 })
 
+test('a terminal that only gave money back is not counted: its slip is below zero', () => {
+  const [sale] = opened.sales
+  const back = { lines: [{ lineId: 1, quantity: 1 }], payments: [{ methodId: 'edc-bca', amount: 25_000 }] }
+  const later = run(opened, command('sale.refund', { saleId: sale?.id, ...back, reason: 'Cold', shiftId: 's1' }))
+  expect(slipMethods(later, shift).map(({ id }) => id)).toEqual(['qris', 'edc-bri', 'edc-mandiri'])
+})
+
 test('what was not counted is not sent, and a counted 0 is', () => {
   const plain = { id: 's1', actualCash: 90_000, note: '' }
   expect(read({ actualCash: '90000', 'denomination-50000': '', 'slip-qris': '' })).toEqual(plain)

@@ -31,11 +31,15 @@ export function gridValues(state: State): readonly number[] {
   return cashDenominations?.length ? cashDenominations : DEFAULT_DENOMINATIONS
 }
 
-/** Card terminals print a slip every day; any other method is counted once it took money. */
+/**
+ * Card terminals print a slip every day; any other method is counted once it took money. Where more went back than came, no
+ * count is asked for: nobody can type one below zero, and 0 would accuse whoever gave the money back.
+ */
 export function slipMethods(state: State, shift: Shift): PaymentMethod[] {
   return state.paymentMethods.filter(({ id, type, active }) => {
     if (type === 'cash' || type === 'account') return false
-    return (type === 'card' && active !== false) || shiftMethodExpected(state, shift, id) !== 0
+    const expected = shiftMethodExpected(state, shift, id)
+    return expected > 0 || (expected === 0 && type === 'card' && active !== false)
   })
 }
 
