@@ -1,6 +1,7 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { fail } from '../core/errors.ts'
 import { editRow } from '../core/row-index.ts'
-import { sha256 } from '../core/sha256.ts'
 import {
   allowKeys,
   assertArray,
@@ -50,7 +51,8 @@ const MAX_SCOPE = 1000
 const MAX_AREA = 120
 
 /** Tells a member apart without naming them. */
-export const staffExclusionHash = (sessionId: string, staffId: string): string => sha256(`${sessionId}:${staffId}`)
+export const staffExclusionHash = (sessionId: string, staffId: string): string =>
+  bytesToHex(sha256(utf8ToBytes(`${sessionId}:${staffId}`)))
 
 /** Whether somebody counted first, and must not count again. */
 export function isCountExcluded(session: Pick<CountSession, 'id' | 'excludeProfileHash'>, staffId: string): boolean {

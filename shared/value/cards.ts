@@ -1,6 +1,7 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js'
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
-import { sha256Bytes } from '../core/sha256.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
@@ -49,16 +50,16 @@ export function newCardCode(bytes: unknown): string {
 const known = new Map<string, string>()
 const MAX_KNOWN = 500
 
-/** The fingerprint that stands for a code. */
+/** The fingerprint that stands for a code. The engine answers at once, and a browser's own SHA-256 would have it wait. */
 export function cardRef(code: unknown): string {
   if (typeof code !== 'string' || !CODE_PATTERN.test(code)) {
     return fail('INVALID_CODE', 'a card code is 6-16 capital letters or digits')
   }
   const before = known.get(code)
   if (before) return before
-  const input = Array.from(CARD_HASH_PREFIX + code, (character) => character.charCodeAt(0))
-  let digest = sha256Bytes(input)
-  for (let round = 1; round < CARD_HASH_ROUNDS; round++) digest = sha256Bytes([...digest, ...input])
+  const input = utf8ToBytes(CARD_HASH_PREFIX + code)
+  let digest = sha256(input)
+  for (let round = 1; round < CARD_HASH_ROUNDS; round++) digest = sha256(concatBytes(digest, input))
   const ref = `h${spell(digest.subarray(0, 8), REF_ALPHABET, 6n, REF_LENGTH)}.${code.slice(-TAIL)}`
   if (known.size > MAX_KNOWN) known.clear()
   known.set(code, ref)
