@@ -10,7 +10,8 @@ import { uiIcon } from '../ui/icons.ts'
 import { chips, listGroup, listRow, statusLine, textButton } from '../ui/kit.ts'
 import { createAccountCalls } from './account-calls.ts'
 import { currentPasswordField } from './password-fields.ts'
-import { codeField, codeSheet, readCode, setupBody, showRecoveryCodes } from './two-factor.ts'
+import { codeField, codeSheet, readCode, showRecoveryCodes } from './two-factor.ts'
+import { setupBody } from './two-factor-setup.ts'
 
 /** Where an owner or a manager looks after their account, and the owner after everybody's. */
 

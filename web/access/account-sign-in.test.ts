@@ -4,7 +4,7 @@ import { storeAllowed } from '../client/account-session.ts'
 import type { Client } from '../client/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createConsoleLogin } from './account-sign-in.ts'
-import { groupKey } from './two-factor.ts'
+import { groupKey } from './two-factor-setup.ts'
 
 const principal = { kind: 'staff', staffId: 'ana', deviceId: 'web-1' } as const
 const unauthorised = (code: string) => Object.assign(new Error('401'), { status: 401, code })
@@ -17,6 +17,7 @@ function office(more: Partial<Envelope> = {}) {
     connect: async () => {},
     home: '',
     forgotPage: '/console/forgot',
+    bringSetup: () => import('./two-factor-setup.ts'),
   })
   return { client, account }
 }

@@ -21,7 +21,8 @@ import {
 } from './password-fields.ts'
 import { hostedServer, PORTAL_URL, signupUrl } from './portal.ts'
 import type { Session } from './session.ts'
-import { codeField, codeSheet, readCode, setupBody, showRecoveryCodes } from './two-factor.ts'
+import { codeField, codeSheet, readCode, showRecoveryCodes } from './two-factor.ts'
+import type { setupBody } from './two-factor-setup.ts'
 
 /** An owner or a manager opens the office in a browser with an account of their own, until the server ends it. */
 
@@ -35,6 +36,7 @@ interface AccountDeps {
   home: string
   /** The page that an account's forgotten password leads to. */
   forgotPage: string
+  bringSetup(): Promise<{ setupBody: typeof setupBody }>
 }
 
 interface Challenge {
@@ -124,6 +126,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     if (twoFactor === 'enroll') {
       const setup = await client.request('POST', '/api/session/account/2fa/setup', { challenge })
       const { secret, uri } = setup as { secret: string; uri: string }
+      const { setupBody } = await deps.bringSetup()
       body = html`<p>${t('twoFactor.enrollIntro')}</p>${setupBody(secret, uri)}`
     }
     const options = { ...codeSheet('two-factor-step'), kind: 'sheet' } as const

@@ -5,25 +5,16 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
-import { qrSvg } from '../ui/qr.ts'
 
-/** The second step of an account's sign-in, and what its first setup shows. None of it is ever stored. */
+/** The second step of an account's sign-in. None of it is ever stored. */
 
 /** Six digits, or a recovery code in two groups of five. */
 const LONGEST_CODE = 11
-const KEY_GROUP = /.{1,4}/g
 
 export function codeField(help: string = t('twoFactor.codeHelp')): Markup {
   const attrs = html`maxlength="${LONGEST_CODE}" autocapitalize="characters" spellcheck="false"`
   const options = { required: true, full: true, autocomplete: 'one-time-code', help, attrs }
   return field('twoFactorCode', t('twoFactor.code'), '', 'text', options)
-}
-
-export const groupKey = (secret: string): string => (secret.match(KEY_GROUP) ?? []).join(' ')
-
-export function setupBody(secret: string, uri: string): Markup {
-  const drawing = qrSvg(uri, { label: t('twoFactor.qrLabel'), className: 'enroll-qr-image' })
-  return html`<p>${t('twoFactor.scan')}</p>${drawing}<p>${t('twoFactor.key')} · ${t('twoFactor.keyHelp')}</p><p><b data-setup-key>${groupKey(secret)}</b></p>${codeField(t('twoFactor.confirmHelp'))}`
 }
 
 export function recoveryBody(codes: readonly string[]): Markup {

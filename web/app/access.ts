@@ -12,6 +12,7 @@ import type { Screen } from '../client/screen.ts'
 import { addressBanner } from '../device/address-banner.ts'
 import { clockBanner } from '../device/clock.ts'
 import type { Core } from './core.ts'
+import { latePart } from './late-part.ts'
 
 /** How a device and its people get in, put together. */
 export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
@@ -24,6 +25,7 @@ export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
     connect,
     home: globalThis.location?.origin ?? '',
     forgotPage: `${platform.apiUrl()}/console/forgot`,
+    bringSetup: () => latePart(import('../access/two-factor-setup.ts')),
   })
   const session = createSession(client, { watchers, access, identity, resetBasket, account, bringShop })
 
