@@ -1,15 +1,24 @@
+import { correction, generate, mode } from 'lean-qr'
 import { attributes, html, type Markup } from './html.ts'
-import { qrMatrix } from './qr-code.ts'
+
+/** A card that is creased or dirty is still read with a seventh of its code gone. */
+const LEVEL = { minCorrectionLevel: correction.M, maxCorrectionLevel: correction.M }
+const MOST_BYTES = 2_331
 
 /** Light modules around the symbol: without them no camera finds it. */
 const QUIET = 4
 
 /** A text as a QR code that stays sharp at any size and needs no network. */
 export function qrSvg(text: string, { label = '', className = 'qr' } = {}): Markup {
-  const matrix = qrMatrix(text)
-  const side = matrix.length + 2 * QUIET
-  const runs = matrix.flatMap((row, y) =>
-    [...row.map(Number).join('').matchAll(/1+/g)].map(
+  const bytes = new TextEncoder().encode(text)
+  if (bytes.length > MOST_BYTES) throw new Error('QR_TOO_LONG')
+  // As plain bytes: not every reader knows the mark for UTF-8 that a text would get.
+  const code = generate(mode.bytes(bytes), LEVEL)
+  const places = [...Array(code.size).keys()]
+  const side = code.size + 2 * QUIET
+  const rowAt = (y: number) => places.map((x) => Number(code.get(x, y))).join('')
+  const runs = places.flatMap((y) =>
+    [...rowAt(y).matchAll(/1+/g)].map(
       ({ index, 0: run }) => `M${index + QUIET} ${y + QUIET}h${run.length}v1h-${run.length}z`,
     ),
   )
