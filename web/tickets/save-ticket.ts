@@ -210,7 +210,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     if (deps.needVoidReason(() => saveTicket(then))) return
     const guest = findById(client.state.customers, page.customerId)?.name.slice(0, MAX_NAME) ?? ''
     const named = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName || guest
-    const body = html`${closed}${places()}${field('name', t('ticket.name'), named, 'text', {
+    const tables = places()
+    const body = html`${closed}${tables}${field('name', t('ticket.name'), named, 'text', {
       full: true,
       required: true,
       placeholder: t('ticket.namePlaceholder'),
@@ -238,6 +239,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       cta: true,
       beside,
       name: 'ticket-save',
+      // Nothing else is asked, so a phone brings its keys at once.
+      ...(!tables && !named && { autofocus: true }),
       input: [offer.input],
     })
     // What others did to the table arrives while somebody looks at its name.
