@@ -206,6 +206,11 @@ function till(
       const field = { value, validity: { badInput: false }, closest: () => ({ dataset: { row: String(row) } }) }
       typed.find(({ on }) => on.includes(into))?.run(field as unknown as HTMLInputElement, {} as Event)
     },
+    /** Leaves the field, as a tap anywhere else does. */
+    leave(row: number, value: string) {
+      const field = { value, closest: () => ({ dataset: { row: String(row) } }) }
+      shownSheet.change?.[0]?.run(field as unknown as HTMLInputElement, {} as Event)
+    },
     confirm: async () => submit({} as HTMLFormElement),
     follow: () => shownSheet.follow?.(),
     /** The till asks once the sheet is seen. */
@@ -323,6 +328,20 @@ describe('a sale', () => {
       expect.arrayContaining(paid),
     )
     expect(sale().change).toBe(change)
+  })
+
+  test('takes of a card what cash leaves, whichever of them was chosen first', async () => {
+    const { tap, type, leave, confirm, sale } = till(state)
+    tap('checkout')
+    tap('add-payment')
+    tap('pay-method', { id: 'edc' })
+    type(1, '50000')
+    leave(1, '50000')
+    await confirm()
+    expect(sale().payments.map(({ methodId, amount }) => [methodId, amount])).toEqual([
+      ['cash', 50_000],
+      ['edc', 25_000],
+    ])
   })
 
   test('takes of a gift card what it holds, however much is typed, and asks for the rest', () => {

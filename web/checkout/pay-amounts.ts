@@ -180,6 +180,12 @@ export function sayAmount(session: PaySession, row: PayRow, amount: number, coun
   for (const other of uncounted) other.amount = rowDue(session, other)
 }
 
+/** A way to pay of which nobody has said how much takes what the others leave. */
+export function takeRest(session: PaySession): void {
+  const [row, more] = session.rows.filter(({ amount, counted, share }) => !amount && !counted && share === null)
+  if (row && !more) row.amount = within(session, row, rowDue(session, row))
+}
+
 /** Cash that pays a ticket off together: all but the last payment are cut to whole coins, and the last one takes the rest. */
 export function roundShares(session: PaySession): void {
   const last = session.rows.findLast((row) => row.amount > 0 && isCash(session, row))

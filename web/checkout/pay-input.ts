@@ -4,7 +4,7 @@ import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client, SheetListener, SheetListeners } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import type { CompletionDeps } from './complete-sale.ts'
-import { changeMethod, payDue, proposedFor, sayAmount, sharesTooMuch } from './pay-amounts.ts'
+import { changeMethod, payDue, proposedFor, sayAmount, sharesTooMuch, takeRest } from './pay-amounts.ts'
 import type { PayRows } from './pay-rows.ts'
 import {
   activeRow,
@@ -153,8 +153,8 @@ export function createPayInput(
       inRow(AMOUNT, (row, { value }, open) => {
         // What was typed above what is left is asked of nobody.
         if (row.amount < Number(value)) view.writeAmount(row.id, row.amount)
-        if (!row.edcReference || isThere(row)) return
-        readSlip(row, open)
+        sheet.writingAmounts(open, () => takeRest(open))
+        if (row.edcReference && !isThere(row)) readSlip(row, open)
         sheet.paint()
       }),
     ],
