@@ -84,7 +84,7 @@ export function createRowProof(
       // A slip and a code have a number of their own.
       const hasNumber = ['card', 'qris'].includes(rowMethod(session, row)?.type ?? '')
       const words =
-        (photos.length > 0 || isNeeded || !hasNumber) &&
+        (photos.length > 0 || !hasNumber) &&
         html`${proofTagChips(storeProofTags(client.state, page.activeStore), tags, 'pay-proof-tag', { 'data-id': id })}${field(
           `proofLabel${id}`,
           t('proof.label'),
