@@ -15,7 +15,7 @@ import { receivableBalance } from '../../shared/value/ledger.ts'
 import { payersText } from '../accounts/account-words.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, dotted, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { remembered } from '../ui/remembered.ts'
@@ -78,7 +78,7 @@ export function createCustomersPage(
       const { count, total } = statsOf(id)
       const balance = receivableBalance(state, customerAccountId(id))
       const payers = payersText(client, id)
-      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}${payers && html`<small class="payers">${payers}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
+      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}${payers && html`<small class="payers">${dotted(payers)}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
     }
 
     const found = findCustomers(state.customers, page.search)

@@ -63,7 +63,7 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
     name: 'pickup',
     methods(payload) {
       const amount = total(payload)
-      const name = `${t('value.deposit')} · ${client.money(amount)}`
+      const name = `${t('value.deposit')}\u00a0· ${client.money(amount)}`
       return amount > 0 ? [{ id: DEPOSIT_METHOD_ID, name, type: 'deposit' }] : []
     },
     ahead(payload, due) {

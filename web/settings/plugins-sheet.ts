@@ -136,7 +136,7 @@ export function createPluginsUI(client: PluginsClient) {
       t(`plugin.${id}.name` as TextKey),
       [switches, html`<div class="field-group-body plugin-settings">${settingsPart(plugin, stores)}</div>`],
       {
-        help: about.join(' · '),
+        help: about.join('\u00a0· '),
         attrs: { 'data-plugin': id },
       },
     )

@@ -1,5 +1,5 @@
 import type { NoticeOptions } from '../client/client.ts'
-import { classes, fill, html } from '../ui/html.ts'
+import { classes, dotted, fill, html } from '../ui/html.ts'
 import type { Motion } from './motion.ts'
 
 /** Short notices where the title stands: three at most, each for as long as it takes to read it. */
@@ -119,7 +119,7 @@ export function createNotices(
     notice.setAttribute('role', options.error ? 'alert' : 'status')
     fill(
       notice,
-      html`<span class="toast-text">${message}</span>${action && html`<button type="button" class="toast-action">${action.label}</button>`}`,
+      html`<span class="toast-text">${dotted(message)}</span>${action && html`<button type="button" class="toast-action">${action.label}</button>`}`,
     )
     notice.querySelector('.toast-action')?.addEventListener('click', () => {
       notice.remove()
