@@ -344,6 +344,14 @@ describe('a sale', () => {
     ])
   })
 
+  test('calls nothing paid while no gift card was read', () => {
+    const methods = () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }]
+    const { tap, see } = till(state, { asks: { name: 'gift', methods } })
+    tap('checkout')
+    tap('pay-method', { id: 'gift' })
+    expect(['#pay-due', '.submit-amount'].map(see)).toEqual(['Left to pay75000', '75000'])
+  })
+
   test('takes of a gift card what it holds, however much is typed, and asks for the rest', () => {
     const giftCard: PayExtra = {
       name: 'gift',

@@ -114,7 +114,8 @@ function shareTaken(session: PaySession): number {
 /** What the submit button does, and for how much: nobody is asked for money that is there, or that others have paid. */
 function submitText(session: PaySession, figures: PayFigures, money: Money): [does: string, amount: string | false] {
   if (session.isOver) return [t(session.rows.some(isThere) ? 'checkout.backFirst' : 'common.close'), false]
-  const asked = (figures.collect ?? figures.bill) - paidAhead(session, figures)
+  // A gift card that nobody has read pays nothing yet.
+  const asked = Math.max(figures.remaining, (figures.collect ?? figures.bill) - paidAhead(session, figures))
   if (asked > 0) return [t('checkout.submit'), money(asked)]
   if (figures.over > 0 || sharesTooMuch(session) > 0) return [t('checkout.backFirst'), false]
   const back = givenBack(session)
