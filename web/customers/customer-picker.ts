@@ -70,7 +70,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const walkIn = row({ id: '', name: t('common.walkIn') })
     const own = { class: 'customer-list stack tight', role: 'radiogroup', 'aria-label': t('customer.chooseTitle') }
     const draw = (one: Markup | Customer) => (one instanceof Markup ? one : row(one, !asked && recent.includes(one.id)))
-    const list = longList('div', own, [walkIn, ...kept, ...rows], draw, ROW)
+    // What waits for a customer can't go on with none.
+    const list = longList('div', own, [...(goOn ? [] : [walkIn]), ...kept, ...rows], draw, ROW)
 
     // While the shop still looks for somebody, nobody enters them a second time.
     if (seeking) return { list, foot: html`` }
@@ -128,6 +129,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const attach = (form: HTMLFormElement) => {
       const before = page.basket.length > 0 && deps.total()
       const customerId = formText(form, 'customerId')
+      if (then && !customerId) throw new Error(t('customer.chooseTitle'))
       deps.sellTo(customerId)
       client.closeModal()
       client.render()
@@ -135,7 +137,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       if (before !== false && before !== after) {
         client.toast(t('priceList.repriced', { before: client.money(before), after: client.money(after) }))
       }
-      if (customerId) goOn?.()
+      goOn?.()
     }
     client.showModal(t('customer.chooseTitle'), body, attach, {
       kind: 'sheet',
