@@ -21,21 +21,29 @@ interface OrderPaperDeps extends OrderPapers {
 
 const variantOf = ({ dataset }: HTMLElement): OrderVariant => (dataset.variant === 'deposit' ? 'deposit' : 'voucher')
 
-export function createOrderPaper(client: Pick<Client, 'state' | 'showModal'>, deps: OrderPaperDeps) {
-  function showPaper(order: Engagement, variant: OrderVariant): void {
-    const { html: paper } = deps.orderPaper(order, variant)
+export function createOrderPaper(client: Pick<Client, 'state' | 'page' | 'showModal'>, deps: OrderPaperDeps) {
+  /** `done` once the order was taken at the till, where the next customer waits. */
+  function showPaper(order: Engagement, variant: OrderVariant, done = false): void {
+    const paper = html`<div class="receipt-paper" data-order-document="${variant}">${deps.orderPaper(order, variant).html}</div>`
     const own = { id: order.id, attrs: { 'data-variant': variant } }
-    const print = primary(html`${payIcon('print')}<span>${t('common.print')}</span>`, 'order-print', order.id, own)
+    const face = html`${payIcon('print')}<span>${t('common.print')}</span>`
+    const print = done ? ghost(face, 'order-print', own) : primary(face, 'order-print', order.id, own)
     const send = ghost(html`${payIcon('whatsapp')}<span>${t('whatsapp.button')}</span>`, 'order-share', own)
     const ways = html`<div class="action-tiles">${print}${send}</div>`
     const title = t(variant === 'deposit' ? 'orders.depositReceipt' : 'orders.voucher')
-    const body = html`<div class="receipt-paper" data-order-document="${variant}">${paper}</div>${ways}`
-    client.showModal(title, body, null, { footer: false, name: 'order-document' })
+    const body = done
+      ? html`<div class="receipt-sheet">${paper}<div class="receipt-side"><div class="receipt-actions">${ways}${primary(t('receipt.newSale'), 'new-sale')}</div></div></div>`
+      : html`${paper}${ways}`
+    client.showModal(title, body, null, {
+      footer: false,
+      name: 'order-document',
+      ...(done && { autofocus: '[data-action="new-sale"]', aside: true }),
+    })
   }
 
   /** The paper that the customer takes home, printed by itself where receipts are. */
   async function givePaper(order: Engagement, variant: OrderVariant): Promise<void> {
-    showPaper(order, variant)
+    showPaper(order, variant, client.page.view === 'pos')
     if (client.state.settings.autoPrint) await deps.printOrder(order, variant)
   }
 
