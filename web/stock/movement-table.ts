@@ -26,6 +26,8 @@ function takenFor({ staffDocuments }: State, { type, refId }: StockMovement): st
   return [typeName({ code: opType, label: opLabel }), reason].filter(Boolean).join(' · ')
 }
 
+const onPaper = (state: State, row: NamedMovement): string => `${movementKind(row.type)} ${referenceOf(state, row)}`
+
 /** Why the stock moved. Where nobody gave a reason, the rules wrote codes and ids: people read what happened, on which paper. */
 export function reasonOf(state: State, row: NamedMovement): string {
   const { reason, refId, type } = row
@@ -33,7 +35,7 @@ export function reasonOf(state: State, row: NamedMovement): string {
   if (taken) return taken
   // The paper of a shipment has another id than the transfer that it is a part of.
   const isTransfer = type.startsWith('staff_transfer_')
-  return refId && (isTransfer || reason.includes(refId)) ? `${movementKind(type)} ${referenceOf(state, row)}` : reason
+  return refId && (isTransfer || reason.includes(refId)) ? onPaper(state, row) : reason
 }
 
 /** Who moved the goods. Where staff counted or threw something away, the manager who agreed to it only follows them. */
@@ -108,10 +110,16 @@ export function movementTable(
     },
     { label: t('stockcard.average'), type: 'money', value: (row) => row.costAfter, shown: average },
   ]
-  const why = (row: NamedMovement) => reasonOf(state, row)
+  const reason: Column<NamedMovement> = {
+    label: t('inventory.reasonCol'),
+    type: 'text',
+    value: (row) => reasonOf(state, row),
+    // Its kind and its paper stand in the same line.
+    shown: (row) => reasonOf(state, row) !== onPaper(state, row) && reasonOf(state, row),
+  }
   return columnTable({
     caption: t('stockcard.movements'),
-    columns: [...columns, ...(costs ? valued : []), { label: t('inventory.reasonCol'), type: 'text', value: why }],
+    columns: [...columns, ...(costs ? valued : []), reason],
     rows,
     money,
     id: (row) => row.id,
