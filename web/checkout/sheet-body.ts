@@ -1,3 +1,5 @@
+import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
+import { offeredOrderTypes } from '../../shared/catalogue/order-types.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { isOnWord } from '../../shared/payments/came.ts'
@@ -10,7 +12,7 @@ import { givesBack } from '../client/gives-back.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
-import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, dotted, html, joined, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
@@ -100,14 +102,17 @@ export function checkoutBody(
   { fastPay, more }: { fastPay: boolean; more: Content },
 ): Markup {
   const { state, page, money } = client
-  const { extras, methods } = session
+  const { extras, methods, orderType } = session
+  const types = offeredOrderTypes(state.orderTypes, page.activeStore)
+  // A phone has folded the basket away, and service is due where guests sit down.
+  const served = types.length > 1 && orderTypeLabel(orderType, t)
   const count = formatNumber(roundQuantity(sum(page.basket, ({ quantity }) => quantity)))
   const customer = findById(state.customers, page.customerId)?.name ?? t('common.walkIn')
   const due = payDue(session)
   const paid = ticketPaidLine({ paid: session.total - due, due }, client)
   const share = page.currentTicket && html`${t('ticketPay.payPart')} <span id="pay-share" class="amount"></span>`
   return html`<div class="pay">
-    <div class="pay-headline"><small>${t('common.items', { count })} · ${customer}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPoints(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div>${extras.map(({ name, isFirst }) => isFirst && html`<div class="pay-first" id="pay-${name}"></div>`)}<div id="pay-refusal" class="pay-news" role="status"></div></div>
+    <div class="pay-headline"><small>${dotted(joined([t('common.items', { count }), customer, served]))}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPoints(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div>${extras.map(({ name, isFirst }) => isFirst && html`<div class="pay-first" id="pay-${name}"></div>`)}<div id="pay-refusal" class="pay-news" role="status"></div></div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>
