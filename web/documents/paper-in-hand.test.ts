@@ -12,18 +12,16 @@ const saved = command('ticket.save', {
 })
 const billed = command('ticket.bill', { ticketId: 't1', revision: 1, total: 50_000 })
 
-function payment(total: number, commands = [saved, billed], rungUp = {}) {
+function payment(total: number, commands = [saved, billed]) {
   const state = run(shop(), ...commands)
   const page = createPageMemory()
   for (const ticket of state.tickets) openTicket(page, ticket)
-  Object.assign(page, rungUp)
   const log: string[] = []
   const session = { priced: { sale: { total } } } as PaySession
   const client = { state, page, money: String, showError: (error: unknown) => log.push(String(error)) }
   const paper = createPaperInHand(client, {
     sheet: { session: () => session, redraw: () => log.push('drawn') },
     ticketTotal: () => 50_000,
-    safeSale: () => ({ total: 40_000 }) as never,
     printBill: async (id) => log.push(`printed ${id}`) as never,
     saveTicket(then) {
       log.push('saved')
@@ -40,10 +38,7 @@ function payment(total: number, commands = [saved, billed], rungUp = {}) {
 test('a cashier reads what the guests were told, where another sum is asked for by now', () => {
   expect(payment(50_000).line).toBe('')
   expect(payment(60_000).line).toMatch(/^On the guests’ bill: 50000\s+Print a new one$/)
-  expect(payment(50_000, [saved]).line).toBe('At the earlier prices: 40000')
-  // Of three coffees, one was ordered later: 40,000 is no sum that anybody was told.
-  const more = payment(50_000, [saved], { basket: [{ itemId: 'coffee', quantity: 3 }] })
-  expect(more.line).toBe('Prices were lower when this order began')
+  expect(payment(60_000, [saved]).line).toBe('')
 })
 
 test('a new bill says what is asked for: what was only changed at this till is saved before', async () => {

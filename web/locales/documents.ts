@@ -213,16 +213,6 @@ export const documents = {
     fr: 'Sur l’addition : {amount}',
   },
   'documents.billAnew': { en: 'Print a new one', id: 'Cetak baru', fr: 'Réimprimer' },
-  'documents.earlierPrices': {
-    en: 'At the earlier prices: {amount}',
-    id: 'Dengan harga sebelumnya: {amount}',
-    fr: 'Aux prix précédents : {amount}',
-  },
-  'documents.beganCheaper': {
-    en: 'Prices were lower when this order began',
-    id: 'Harga lebih murah saat pesanan dimulai',
-    fr: 'Les prix étaient plus bas au début de la commande',
-  },
   'documents.billRequiredTitle': {
     en: 'Print the bill first',
     id: 'Cetak tagihan dulu',
