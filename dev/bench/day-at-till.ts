@@ -130,5 +130,5 @@ export async function openDay(browser: Browser, shop: ServedShop) {
       return { key, news: bytes / 1_000 }
     },
   }
-  return { steps, session, close: () => context.close() }
+  return { steps, close: () => context.close() }
 }

@@ -1,30 +1,8 @@
 export type Figures = Record<string, number>
 
-let recorded: Figures | null = null
-
 /** A figure beside what is promised. */
-export function figure(name: string, value: string, limit: string): void {
-  if (!recorded) {
-    console.log(`${name.padEnd(58)} ${value.padStart(10)}   ${limit}`)
-    return
-  }
-  const numbers = value.match(/[\d.]+/g) ?? []
-  for (const [at, number] of numbers.entries()) {
-    recorded[numbers.length > 1 ? `${name} (${at + 1})` : name] = Number(number)
-  }
-}
-
-/** What would be printed, as numbers. */
-export async function figuresOf(bench: () => unknown): Promise<Figures> {
-  const found: Figures = {}
-  recorded = found
-  try {
-    await bench()
-  } finally {
-    recorded = null
-  }
-  return found
-}
+export const figure = (name: string, value: string, limit: string): void =>
+  console.log(`${name.padEnd(58)} ${value.padStart(10)}   ${limit}`)
 
 export const median = (values: readonly number[]): number =>
   values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? Number.NaN

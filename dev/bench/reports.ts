@@ -70,7 +70,9 @@ const PROCESSES = 5
 
 export function benchReports(): void {
   const runs = Array.from({ length: PROCESSES }, (): number[] =>
-    JSON.parse(execFileSync(process.execPath, ['--expose-gc', 'scripts/bench.mjs', 'reports'], { encoding: 'utf8' })),
+    JSON.parse(
+      execFileSync(process.execPath, ['--expose-gc', 'scripts/bench.mjs', 'report-times'], { encoding: 'utf8' }),
+    ),
   )
   for (const [at, [name, limit]] of LIMITS.entries()) {
     figure(name, `${median(runs.map((times) => times[at] ?? Number.NaN)).toFixed(0)} ms`, limit)

@@ -14,8 +14,8 @@ import { SLOWER } from './tablet.ts'
 
 /** How long the cashier waits on a slow tablet, in a shop that sold 200 receipts a day for a week, and for a year. */
 
-export const DAYS_A_WEEK = 7
-export const DAYS_A_YEAR = 365
+const DAYS_A_WEEK = 7
+const DAYS_A_YEAR = 365
 const TURNS = 7
 
 async function several(step: () => Promise<Figures>, turns = TURNS): Promise<Figures> {
@@ -25,7 +25,7 @@ async function several(step: () => Promise<Figures>, turns = TURNS): Promise<Fig
 }
 
 /** In a process of its own: what was measured before leaves another's memory to clear. */
-export function startTime(days: number): number {
+function startTime(days: number): number {
   const folder = mkdtempSync(join(tmpdir(), 'start-'))
   const path = pastShop(days, folder)
   const time = execFileSync(process.execPath, ['scripts/bench.mjs', 'start', path], { encoding: 'utf8' })
@@ -60,7 +60,7 @@ async function measured(browser: Browser, client: string, days: number): Promise
   return { start, ...day, ...lock }
 }
 
-export const LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, limit: number]> = [
+const LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, limit: number]> = [
   ['key', 'a key waits while another till’s sales arrive', 'ms', 100],
   ['news', 'what the till downloads for them, zipped', 'kB', 500],
   ['start', 'the shop server starts and takes a sale', 'ms', 3_000],
