@@ -8,7 +8,7 @@ import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import { DICTIONARIES } from '../locales/dictionaries.ts'
 import { createOnboarding, type FirstRunDeps } from '../setup/first-run.ts'
 import { type Host, navigationKeys } from '../shell/pages.ts'
-import { FakeElement } from '../ui/fake-page.ts'
+import { openPage, pageWith } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
 import type { Platform } from './core.ts'
 import { buttonNames } from './test-button-names.ts'
@@ -16,9 +16,8 @@ import { createApp } from './wiring.ts'
 
 /** The whole client on the demo shop, with the code of every screen and every plugin on. */
 async function openDemo(host: Host = 'app') {
-  const page = new FakeElement('body', html`<div id="app"></div>`)
-  Object.assign(page, { documentElement: new FakeElement('html') })
-  vi.stubGlobal('document', page)
+  const page = pageWith(html`<div id="app"></div>`)
+  openPage(page)
   // They outlive the test: a page still draws a report that comes after it.
   Object.assign(globalThis, { requestAnimationFrame: () => 0, cancelAnimationFrame: () => undefined })
   const platform = {
@@ -47,11 +46,12 @@ async function openDemo(host: Host = 'app') {
 test('every button of every page does something', async () => {
   const { page, client, screens, press } = await openDemo()
   await press('add-item', { id: 'water' })
+  const buttonsIn = (shown: Document) =>
+    [...shown.querySelectorAll<HTMLElement>('[data-action]')].map(({ dataset }) => dataset)
   const buttonsOf = (view: string, tab = '') => {
     Object.assign(client.page, { view, tab })
-    return new FakeElement('body', screens.draw(view)).querySelectorAll('[data-action]').map(({ dataset }) => dataset)
+    return buttonsIn(pageWith(screens.draw(view)))
   }
-  const around = page.querySelectorAll('[data-action]').map(({ dataset }) => dataset)
   const onPages = navigationKeys().flatMap((view) => {
     const buttons = buttonsOf(view)
     const tabs = buttons.filter(({ action }) => action === 'tab')
@@ -59,10 +59,10 @@ test('every button of every page does something', async () => {
   })
   const forms = navigationKeys().flatMap((view) => {
     Object.assign(client.page, { view, tab: '' })
-    return new FakeElement('body', screens.draw(view)).querySelectorAll('form[id]').map(({ id }) => id)
+    return [...pageWith(screens.draw(view)).querySelectorAll('form[id]')].map(({ id }) => id)
   })
   expect(forms.filter((id) => !screens.form(id))).toEqual([])
-  const names = new Set([...around, ...onPages].map(({ action = '' }) => action))
+  const names = new Set([...buttonsIn(page), ...onPages].map(({ action = '' }) => action))
   expect([...names].filter((name) => !screens.answers(name))).toEqual([])
 })
 

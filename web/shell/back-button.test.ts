@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { FakeElement } from '../ui/fake-page.ts'
+import { pageWith } from '../ui/fake-page.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { type BackDeps, createBackButton } from './back-button.ts'
 
 function press(sheet: Markup | null, now: Partial<BackDeps['memory']> & { closed?: boolean } = {}) {
-  const page = new FakeElement('body', html`<div id="modal-root">${sheet}</div>`)
+  const page = pageWith(html`<div id="modal-root">${sheet}</div>`)
   const acts: string[] = []
   const back = createBackButton({
     page,

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
-import { FakeElement } from '../ui/fake-page.ts'
+import { fire, pageWith } from '../ui/fake-page.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { createActionRegistry } from './actions.ts'
 import { type EventDeps, installEvents } from './events.ts'
 
 function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofSheet = {}) {
-  const page = new FakeElement('body', markup)
+  const page = pageWith(markup)
   const did: string[] = []
   const note = (name: string) => () => void did.push(name)
   const registry = createActionRegistry()
@@ -40,12 +40,13 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofShe
     showError: note('error'),
     changed: note('changed'),
   } as unknown as EventDeps)
-  const tap = (selector: string) => page.querySelector(selector)?.click()
+  const tap = (selector: string) => page.querySelector<HTMLElement>(selector)?.click()
   return { page, did, memory, submit, tap }
 }
 
 const button = (action: string) => html`<button data-action="${action}"></button>`
-const row = (...cells: Markup[]) => html`<tbody><tr><td class="name"><a></a><i></i></td>${cells}</tr></tbody>`
+const row = (...cells: Markup[]) =>
+  html`<table><tbody><tr><td class="name"><a></a><i></i></td>${cells}</tr></tbody></table>`
 const work = (...actions: string[]) => html`<td data-cell="action">${actions.map(button)}</td>`
 
 test.each([
@@ -97,12 +98,12 @@ test('a sheet that is refused says why, stays, and can be sent again', async () 
   const { page, did, submit } = pageOf(
     html`<form id="modal-form"><p class="modal-error"></p><button type="submit"></button></form>`,
   )
-  const [form, error, send] = ['form', 'p', 'button'].map((tag) => page.querySelector(tag) as FakeElement)
+  const [error, send] = [page.querySelector('p'), page.querySelector('button')]
   submit.mockImplementation(() => {
     expect(send?.disabled).toBe(true)
     throw new Error('Not enough stock')
   })
-  expect(form?.fire('submit').defaultPrevented).toBe(true)
+  expect(fire(page.forms[0] as Element, 'submit')).toBe(true)
   await vi.waitFor(() => expect(send?.disabled).toBe(false))
   expect(error).toMatchObject({ hidden: false, textContent: 'Not enough stock' })
   expect(did).toEqual(['changed'])
@@ -111,10 +112,10 @@ test('a sheet that is refused says why, stays, and can be sent again', async () 
 test('a refusal that comes after its sheet was closed shows as a notice', async () => {
   const { page, did, submit } = pageOf(html`<form id="modal-form"><p class="modal-error"></p></form>`)
   submit.mockImplementation(() => {
-    Object.assign(page.querySelector('p') as FakeElement, { isConnected: false })
+    page.querySelector('form')?.remove()
     throw new Error('Not enough stock')
   })
-  page.querySelector('form')?.fire('submit')
+  fire(page.forms[0] as Element, 'submit')
   await vi.waitFor(() => expect(did).toEqual(['error', 'changed']))
 })
 
@@ -125,7 +126,7 @@ test('a field wakes the listeners of its own page or sheet alone', async () => {
   const fields = html`<main><input name="amount"></main><div id="modal-root"><input name="amount"></div>`
   const { page } = pageOf(fields, { input: places.map(amount) }, { input: [amount('sheet')] })
   for (const field of page.querySelectorAll('input')) {
-    field.fire('input')
+    fire(field, 'input')
     await Promise.resolve()
   }
   expect(woken).toEqual(['page:sales', 'anywhere', 'anywhere', 'sheet'])

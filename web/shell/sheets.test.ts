@@ -1,21 +1,21 @@
 import { expect, test } from 'vitest'
-import { FakeElement } from '../ui/fake-page.ts'
+import { pageWith } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
 import type { Motion } from './motion.ts'
 import { createSheets } from './sheets.ts'
 
 test('what could be undone on the page can no longer change it under a payment', () => {
   const notices = html`<div id="toasts"><p class="toast has-action">Espresso removed</p><p class="toast">Saved</p></div>`
-  const page = new FakeElement('body', html`<div id="app"></div><div id="modal-root"></div>${notices}`)
+  const page = pageWith(html`<div id="app"></div><div id="modal-root"></div>${notices}`)
   const motion = { dropLeaving() {}, modalIn() {} } as unknown as Motion
-  createSheets(page as unknown as Document, motion).showModal('Charge', '', null)
-  expect(page.getElementById('toasts')?.children.map(({ text }) => text)).toEqual(['Saved'])
+  createSheets(page, motion).showModal('Charge', '', null)
+  expect(page.getElementById('toasts')?.textContent).toBe('Saved')
 })
 
 test('a sheet says that it is gone, also where another took its place, and not while it is drawn anew', () => {
-  const page = new FakeElement('body', html`<div id="app"></div><div id="modal-root"></div>`)
+  const page = pageWith(html`<div id="app"></div><div id="modal-root"></div>`)
   const motion = { dropLeaving() {}, modalIn() {}, modalOut() {} } as unknown as Motion
-  const sheets = createSheets(page as unknown as Document, motion)
+  const sheets = createSheets(page, motion)
   const gone: string[] = []
   const show = (title: string, kind?: 'dialog') =>
     sheets.showModal(title, '', null, { ...(kind && { kind }), closed: () => gone.push(title) })

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { FakeElement } from './fake-page.ts'
+import { openPage, pageWith } from './fake-page.ts'
 import { html, type Markup } from './html.ts'
 import { live, longList } from './live.ts'
 import { createPageDrawer, update } from './page-drawer.ts'
 
-const drawn = (markup: Markup) => new FakeElement('body', markup)
+const drawn = (markup?: Markup) => pageWith(markup).body
 
 const line = (name: string, count: number) => live('li', { class: name }, html`<b>${name}</b>`, html`<i>${count}</i>`)
 const ticket = (lines: Record<string, number>, note?: string) =>
@@ -34,18 +34,18 @@ test('a page brought up to date reads like one drawn anew', () => {
   ]
   const page = drawn(steps[0] as Markup)
   for (const [at, next] of steps.entries()) {
-    if (at) update(page.children[0] as never, steps[at - 1] as Markup, next)
-    expect(String(page)).toBe(String(drawn(next)))
+    if (at) update(page.children[0] as Element, steps[at - 1] as Markup, next)
+    expect(page.innerHTML).toBe(drawn(next).innerHTML)
   }
 })
 
 test('what did not change stays the very element', () => {
   const [before, after] = [ticket({ tea: 1, cake: 1 }), ticket({ tea: 1, cake: 2 })]
   const page = drawn(before)
-  const linesOf = () => page.children[0]?.children[0]?.children ?? []
+  const linesOf = () => [...(page.children[0]?.children[0]?.children ?? [])]
   const [tea, cake] = linesOf()
   const name = cake?.children[0]
-  update(page.children[0] as never, before, after)
+  update(page.children[0] as Element, before, after)
   expect(linesOf()).toEqual([tea, cake])
   expect(linesOf()[0]).toBe(tea)
   expect(linesOf()[1]?.children[0]).toBe(name)
@@ -57,23 +57,23 @@ test('a long page opens with what is in sight; its other rows follow, and are dr
   vi.stubGlobal('requestIdleCallback', (work: () => void) => work())
   const rows = Array.from({ length: 50 }, (_, at) => at)
   const draw = vi.fn((row: number) => html`<li>${row}</li>`)
-  const page = new FakeElement('body')
-  const drawPage = createPageDrawer(() => page as never)
+  const page = drawn()
+  const drawPage = createPageDrawer(() => page)
   const days = longList('main', {}, [rows, rows], (day) => longList('ul', {}, day, draw))
   drawPage('sales', days)
   expect(page.querySelectorAll('li').length).toBeLessThan(40)
   for (const frame of waiting) frame()
-  expect(String(page)).toBe(String(drawn(days)))
+  expect(page.innerHTML).toBe(drawn(days).innerHTML)
   expect(draw).toHaveBeenCalledTimes(100)
   vi.unstubAllGlobals()
 })
 
 test('of columns beside each other, each opens as far down as one sees', () => {
   vi.stubGlobal('requestAnimationFrame', () => 0)
-  const page = new FakeElement('body')
+  const page = drawn()
   const slips = Array.from({ length: 90 }, (_, at) => at)
   const column = () => longList('ol', {}, slips, (slip) => html`<li>${slip}</li>`, { height: 200, beside: true })
-  createPageDrawer(() => page as never)('kitchen', live('main', {}, column(), column()))
+  createPageDrawer(() => page)('kitchen', live('main', {}, column(), column()))
   const [first, second] = page.children[0]?.children ?? []
   expect(first?.childElementCount).toBeLessThan(slips.length)
   expect(second?.childElementCount).toBe(first?.childElementCount)
@@ -82,45 +82,48 @@ test('of columns beside each other, each opens as far down as one sees', () => {
 
 test('a window lower than what stands over a list still shows some of it', () => {
   vi.stubGlobal('requestAnimationFrame', () => 0)
-  const page = new FakeElement('body')
+  const page = drawn()
   const list = longList('ol', {}, [1, 2], (row) => html`<li>${row}</li>`, { height: 44, above: 5_000 })
-  createPageDrawer(() => page as never)('pos', live('main', {}, list))
+  createPageDrawer(() => page)('pos', live('main', {}, list))
   expect(page.querySelectorAll('li').length).toBeGreaterThan(0)
   vi.unstubAllGlobals()
 })
 
 test('a field that reports what was typed as it leaves the page has the page drawn once more, not in between', () => {
-  const page = new FakeElement('body')
-  const drawPage = createPageDrawer(() => page as never)
-  const filtered = (words: string) => live('main', {}, html`<p>${words}</p>`)
+  const page = drawn()
+  const drawPage = createPageDrawer(() => page)
+  const filtered = (words: string) => live('main', {}, html`<input title="${words}">`)
   drawPage('stock', filtered('all'))
-  const leaving = page.querySelector('p') as FakeElement
+  const leaving = page.querySelector('input') as Element
+  const { replaceWith } = leaving
   leaving.replaceWith = (next) => {
-    leaving.replaceWith = FakeElement.prototype.replaceWith
+    leaving.replaceWith = replaceWith
     drawPage('stock', filtered('tea, sold'))
     leaving.replaceWith(next)
   }
   drawPage('stock', filtered('tea'))
-  expect(String(page)).toBe(String(drawn(filtered('tea, sold'))))
+  expect(page.innerHTML).toBe(drawn(filtered('tea, sold')).innerHTML)
 })
 
 test('what somebody typed stays when its piece is drawn anew, also in another place', () => {
-  const page = new FakeElement('body')
-  const drawPage = createPageDrawer(() => page as never)
+  const page = drawn()
+  const drawPage = createPageDrawer(() => page)
+  const note = () => page.querySelector('#note')
+  openPage(page.ownerDocument)
   const field = (count: number) => html`<label>${count}<input id="note"></label>`
   drawPage('stock', live('main', {}, field(1), html`<p>1</p>`, html`<p>2</p>`))
-  Object.assign(page.getElementById('note') as FakeElement, { value: 'two boxes', defaultValue: '' })
+  Object.assign(note() as Element, { value: 'two boxes', defaultValue: '' })
   drawPage('stock', live('main', {}, field(2), html`<p>1</p>`, html`<p>2</p>`))
-  expect(page.getElementById('note')).toHaveProperty('value', 'two boxes')
+  expect(note()).toHaveProperty('value', 'two boxes')
   drawPage('stock', live('main', {}, html`<p>1</p>`, field(3)))
-  expect(page.getElementById('note')).toHaveProperty('value', 'two boxes')
+  expect(note()).toHaveProperty('value', 'two boxes')
   drawPage('count', live('main', {}, html`<p>1</p>`, field(4)))
-  expect(page.getElementById('note')).not.toHaveProperty('value', 'two boxes')
+  expect(note()).not.toHaveProperty('value', 'two boxes')
 })
 
 test('a page that opens begins at its top, and one that is drawn again stays where it was scrolled to', () => {
-  const body = new FakeElement('body')
-  const draw = createPageDrawer(() => body as never)
+  const body = drawn()
+  const draw = createPageDrawer(() => body)
   const page = (words: string) => live('div', {}, live('main', {}, html`<p>${words}</p>`))
   const main = () => body.querySelector('main')
   draw('dashboard/', page('Today'))
@@ -132,8 +135,8 @@ test('a page that opens begins at its top, and one that is drawn again stays whe
 })
 
 test('a page made of two elements is an error that names it', () => {
-  const body = new FakeElement('body')
-  const draw = createPageDrawer(() => body as never)
+  const body = drawn()
+  const draw = createPageDrawer(() => body)
   draw('pos/', live('div', {}, html`<main>Till</main>`))
   expect(() => draw('suppliers/', live('div', {}, html`<h2>Suppliers</h2><p>None yet</p>`))).toThrow('suppliers')
 })
