@@ -147,12 +147,12 @@ test.each([
   expect(page.includes('data-action="open-shift"')).toBe(mayOpen)
 })
 
-const YESTERDAY = '2026-03-01T12:00:00.000Z'
+const LAST_NIGHT = '2026-03-01T14:00:00.000Z'
 test.each<[what: string, who: string, till: string, at: string, told: RegExp]>([
   ['of a colleague at another till', 'budi', 'till-2', NOON, /counted there.*data-action="open-shift"/],
   ['of their own at another till', 'owner', 'till-2', NOON, /counted there(?!.*data-action)/],
   ['of a colleague who works here today', 'budi', 'till-1', NOON, /^$/],
-  ['of a colleague since yesterday', 'budi', 'till-1', YESTERDAY, /still open.*data-action="close-shift"/],
+  ['of a colleague since last night', 'budi', 'till-1', LAST_NIGHT, /still open.*data-action="close-shift"/],
 ])('a manager reads before their first sale that it counts in a shift %s', (_what, who, till, at, told) => {
   const state = run(base(), openFor(who, till, at))
   const { client } = clientOf(state, 'owner')
@@ -160,6 +160,16 @@ test.each<[what: string, who: string, till: string, at: string, told: RegExp]>([
   expect(banner(state)).toMatch(told)
   const coffee = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
   expect(banner(run(state, command('sale.complete', coffee)))).toBe('')
+})
+
+test('a manager who had sold into it last night reads the same in the morning', () => {
+  const coffee = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
+  const helped = run(
+    base(),
+    openFor('budi', 'till-1', LAST_NIGHT),
+    command('sale.complete', coffee, { at: LAST_NIGHT }),
+  )
+  expect(html`${drawerBanner(clientOf(helped, 'owner').client)}`.text).toContain('still open')
 })
 
 test('a shift that the owner opened on a phone for a colleague has its drawer where that one sells', () => {

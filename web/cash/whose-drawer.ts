@@ -1,6 +1,8 @@
 import { keeper } from '../../shared/access/predicates.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
+import { endOfBusinessDay } from '../../shared/catalogue/business-clock.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
 import { closesShift } from '../client/money-shift.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -27,8 +29,15 @@ export function whoseDrawer(client: DrawerClient, shift: Shift): Markup | false 
   return keeper(shift) !== client.actor() && notice(t('shift.drawerOf', { name }))
 }
 
-/** No shift of one day is that long: its keeper went home without counting the drawer. */
-const FORGOTTEN_MS = 16 * 3_600_000
+/** Somebody may still work at night. */
+const NIGHT_MS = 8 * 3_600_000
+
+/** When a shift's day was over: whoever still finds it open reads that its keeper went home without counting the drawer. */
+function forgottenAt(state: State, shift: Shift): number {
+  const opened = openingOf(shift) ?? ''
+  const dayEnds = endOfBusinessDay(state, shift.storeId, opened) ?? ''
+  return Math.max(Date.parse(dayEnds), Date.parse(opened) + NIGHT_MS)
+}
 
 /** Over the till, until whoever works there has sold something into that shift. */
 export function drawerBanner(
@@ -40,10 +49,11 @@ export function drawerBanner(
   const isOwn = keeper(shift) === actor()
   // Who finds a shift opened for them has its drawer here.
   const elsewhere = isElsewhere(client, shift) && !(isOwn && shift.actor !== actor())
-  const isForgotten = !isOwn && Date.parse(client.now()) - Date.parse(openingOf(shift) ?? '') > FORGOTTEN_MS
-  if (!elsewhere && !isForgotten) return false
+  if (!elsewhere && isOwn) return false
+  const since = elsewhere ? 0 : forgottenAt(state, shift)
+  if (!(Date.parse(client.now()) > since)) return false
   const soldHere = rowsWith(state.sales, 'shiftId', shift.id).some(
-    (sale) => sale.deviceId === envelope?.deviceId && sale.actor === actor(),
+    (sale) => sale.deviceId === envelope?.deviceId && sale.actor === actor() && Date.parse(sale.at) > since,
   )
   if (soldHere) return false
   const about = { name: staffName(state, keeper(shift)), time: formatDate(openingOf(shift)) }
