@@ -90,7 +90,7 @@ test('the secret in a mail’s link is stored nowhere', async () => {
   expect(await ask('/console/reset?t=secret', 'navigate')).toBeUndefined()
 })
 
-test('a window opens the pages of its own release until it leaves, whatever came since', async () => {
+test('a window opens the pages of its own release until it leaves, and one that still loads those of the last', async () => {
   const running = [{ name: `${ROOT}assets/one.js` }, { name: 'another lock' }]
   const { caches } = await worker('one')
   await caches.open(MEDIA_CACHE)
@@ -103,12 +103,13 @@ test('a window opens the pages of its own release until it leaves, whatever came
 
   offline()
   await ask('/', 'navigate')
-  expect(await kept()).toEqual(['shell-one', 'media', 'shell-three'])
+  expect(await kept()).toEqual(['shell-one', 'media', 'shell-two', 'shell-three'])
   expect(await ask('/assets/one.js')).toBe(`stored ${ROOT}assets/one.js`)
 
   running.shift()
   await ask('/', 'navigate')
-  expect(await kept()).toEqual(['media', 'shell-three'])
+  expect(await kept()).toEqual(['media', 'shell-two', 'shell-three'])
+  expect(await ask('/assets/two.js')).toBe(`stored ${ROOT}assets/two.js`)
 })
 
 test('a photo stays visible offline until the server or a sign-out takes it away', async () => {

@@ -66,13 +66,16 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     )
   }
 
-  /** A till that stays open opens pages of its own release, however many came since: that one is kept until it leaves. */
+  /**
+   * A till that stays open opens pages of its own release, however many came since: that one is kept until it leaves. The release
+   * before this one always stays, since a page that is still loading holds no lock yet.
+   */
   async function dropOldReleases(): Promise<void> {
     const names = await caches.keys()
     // In the order they came: behind this one may stand a release that is just being installed.
-    const old = names.slice(0, names.indexOf(shellCache)).filter((name) => name.startsWith(SHELL_CACHES))
+    const older = names.slice(0, names.indexOf(shellCache)).filter((name) => name.startsWith(SHELL_CACHES))
     const { held = [] } = await locks.query()
-    for (const name of old) {
+    for (const name of older.slice(0, -1)) {
       const cache = await caches.open(name)
       const running = await Promise.all(held.map((lock) => cache.match(String(lock.name))))
       if (!running.some(Boolean)) await caches.delete(name)
