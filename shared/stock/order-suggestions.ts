@@ -19,7 +19,6 @@ import {
   storeSlots,
   wholeDays,
 } from './replenish.ts'
-import { alerting, isKeptIn, lowStockThreshold, statusOf } from './thresholds.ts'
 
 /** What to order from each supplier, so that a store lasts until the delivery after this one. */
 
@@ -159,17 +158,3 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
 }
 
 export type OrderSuggestions = ReturnType<typeof orderSuggestions>
-
-const slotOf = ({ itemId, variantId }: SlotName) => JSON.stringify([itemId, variantId])
-
-/** What runs low of a store, and isn't coming, though its sales ask for no order: nobody may read that all is there. */
-export function lowBeside(state: State, { storeId, suppliers, insufficient }: OrderSuggestions) {
-  const named = new Set([...suppliers.flatMap(({ lines }) => lines), ...insufficient].map(slotOf))
-  const incomingOf = incomingAt(state, storeId)
-  return storeSlots(state, storeId).flatMap(({ item, variantId, stock, names }) => {
-    const threshold = lowStockThreshold(state, item)
-    const isLow = alerting(statusOf(stock + incomingOf(item.id, variantId), threshold))
-    const isMissed = isLow && !named.has(slotOf(names)) && isKeptIn(state, item, storeId)
-    return isMissed ? [{ ...names, stock, threshold }] : []
-  })
-}

@@ -7,7 +7,7 @@ import { demandOf, demandReport } from './demand.ts'
 import type { StockDocument } from './document-rows.ts'
 import { dormant } from './dormant.ts'
 import { incomingOf, type Transfer } from './incoming.ts'
-import { lowBeside, orderSuggestions } from './order-suggestions.ts'
+import { orderSuggestions } from './order-suggestions.ts'
 import { withMovement } from './past-stock.ts'
 import { replenishProposal } from './refill.ts'
 import { latePurchases, replenishActive, replenishDigest } from './replenish-digest.ts'
@@ -235,16 +235,6 @@ test('suggests whole packs for the lead time and the days after it, at what they
   ])
   expect(suggest({ reorder: { main: { min: 15, max: 30 } } }).suppliers).toEqual([])
   expect(suggest({ createdAt: ago(3) }).insufficient).toMatchObject([{ itemId: 'tea', sold: 84, usableDays: 3 }])
-})
-
-test('what runs low stands beside the suggestions while nothing proposes it, and none is coming', () => {
-  const low = (quantity: number, documents: StockDocument[] = []) => {
-    const state = stocked(moved([1, quantity]), { documents })
-    return lowBeside(state, orderSuggestions(state, { storeId: 'main', at: AT }))
-  }
-  expect(low(3)).toMatchObject([{ itemId: 'tea', stock: 3, threshold: 5 }])
-  // Out of stock, it stands among what sells too little.
-  expect([low(50), low(0), low(3, [order({})])]).toEqual([[], [], []])
 })
 
 test('an order is proposed at the price of the supplier, freight left out, from the shops whose prices one may see', () => {

@@ -380,16 +380,6 @@ export const stock = {
     id: 'Di toko {stock} · akan datang {incoming} · target {target} · {cost} per satuan · isi {pack}',
     fr: 'En boutique {stock} · en route {incoming} · cible {target} · {cost} pièce · lot de {pack}',
   },
-  'rp.lowHelp': {
-    en: 'What is sold of these asks for no order yet. Order them yourself if you need them.',
-    id: 'Menurut penjualannya belum perlu dipesan. Pesan sendiri kalau perlu.',
-    fr: 'Leurs ventes ne demandent pas encore de commande. Commandez-les vous-même au besoin.',
-  },
-  'rp.lowRow': {
-    en: 'In store {stock} · alert at {threshold}',
-    id: 'Di toko {stock} · batas peringatan {threshold}',
-    fr: 'En boutique {stock} · alerte à {threshold}',
-  },
   'rp.insufficient': { en: 'Not enough history', id: 'Riwayat belum cukup', fr: 'Historique insuffisant' },
   'rp.insufficientHelp': {
     en: 'These items sold too little to be ordered automatically.',

@@ -1,12 +1,9 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { State } from '../../shared/state/model.ts'
-import { lowBeside, type OrderSuggestions } from '../../shared/stock/order-suggestions.ts'
 import type { SlotName } from '../../shared/stock/replenish.ts'
 import type { Client } from '../client/client.ts'
-import { formatNumber, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
 import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
-import { listRow } from '../ui/kit.ts'
 import { live, type Piece } from '../ui/live.ts'
 import { countStep, isFraction } from '../ui/number-field.ts'
 import { notice, skeleton } from '../ui/states.ts'
@@ -111,15 +108,6 @@ export const linesCard = ({ title, help, lines, foot }: LinesCard): Markup =>
     live('div', { class: 'list-group' }, lines),
     foot,
   )
-
-/** What runs low though nothing proposes it; nothing where all is there. */
-export function lowCard(state: State, suggestions: OrderSuggestions): Markup | false {
-  const lines = lowBeside(state, suggestions).map((row) => {
-    const [stock, threshold] = [formatNumber(row.stock), formatNumber(row.threshold)]
-    return listRow({ title: slotLabel(row), subtitle: t('rp.lowRow', { stock, threshold }) })
-  })
-  return lines.length > 0 && linesCard({ title: t('stockcard.filter.low'), help: t('rp.lowHelp'), lines })
-}
 
 /** What a report says, once it is there. */
 export function whenMade<Report>({ value, error }: Made<Report>, draw: (report: Report) => Piece): Piece {

@@ -12,7 +12,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { type Buttons, listRow, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { createProposedLines, linesCard, lowCard, slotKey, slotLabel, whenMade } from './replenish-lines.ts'
+import { createProposedLines, linesCard, slotKey, slotLabel, whenMade } from './replenish-lines.ts'
 import type { Made, ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
@@ -74,12 +74,10 @@ export function createRefillTab(
     return proposedLines.line(row, t('rp.lineHelp', { stock, incoming, source, need }), row.sourceStock)
   }
 
-  const suggestions = () => reports.report('to-order', { storeId: view.storeId }).value
-
   /** What the source lacks, as far as the next tab names it: of the rest, the shop has enough. */
   function countMissing({ toOrder }: RefillProposal): number {
     if (!toOrder.length) return 0
-    const { suppliers = [], insufficient = [] } = suggestions() ?? {}
+    const { suppliers = [], insufficient = [] } = reports.report('to-order', { storeId: view.storeId }).value ?? {}
     const named = new Set([...suppliers.flatMap(({ lines }) => lines), ...insufficient].map(slotKey))
     return toOrder.filter((row) => named.has(slotKey(row))).length
   }
@@ -94,11 +92,6 @@ export function createRefillTab(
     })}</div>`
   }
 
-  function nothing(): Piece {
-    const toOrder = suggestions()
-    return (toOrder && lowCard(client.state, toOrder)) || empty(t('rp.nothing'), '', { icon: 'check' })
-  }
-
   function proposed(value: RefillProposal): Piece {
     const lines = linesOf(value)
     const skipped = value.lines.length - lines.length
@@ -111,7 +104,7 @@ export function createRefillTab(
             help: t(basis, { since: formatDate(value.since, { dateStyle: 'medium' }) }),
             lines: lines.map(line),
           })
-        : !missing && nothing(),
+        : !missing && empty(t('rp.nothing'), '', { icon: 'check' }),
       skipped > 0 && notice(t('rp.skipped', { count: skipped })),
       missing > 0 && leftToOrder(missing),
     ]

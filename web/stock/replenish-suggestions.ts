@@ -14,7 +14,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { type Buttons, chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { createProposedLines, linesCard, lowCard, slotLabel, whenMade } from './replenish-lines.ts'
+import { createProposedLines, linesCard, slotLabel, whenMade } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 import { nextOrderNumber } from './stock-words.ts'
@@ -83,8 +83,7 @@ export function createSuggestionsTab(
 
   function proposed(value: OrderSuggestions): Piece {
     const suggestion = shown()
-    const others = [lowCard(client.state, value), tooNew(value.insufficient)].filter(Boolean)
-    if (!suggestion) return others.length ? others : empty(t('rp.nothingToOrder'), '', { icon: 'check' })
+    if (!suggestion) return [empty(t('rp.nothingToOrder'), '', { icon: 'check' }), tooNew(value.insufficient)]
     const suppliers = chips({
       label: t('rp.suppliers'),
       action: 'rp-supplier',
@@ -94,19 +93,12 @@ export function createSuggestionsTab(
         label: `${supplierLabel(one)} · ${one.lines.length}`,
       })),
     })
-    return [suppliers, group(suggestion), ...others]
+    return [suppliers, group(suggestion), tooNew(value.insufficient)]
   }
 
   const content = (): Piece => whenMade(made(), proposed)
 
-  /** What no suggestion orders, somebody orders by hand. */
-  function heading(): Buttons {
-    if (shown()?.supplierId) return primary(t('rp.makePo'), 'rp-make-po')
-    const { value } = made()
-    return (
-      !!value && !!lowCard(client.state, value) && primary(t('rp.newPo'), 'new-purchase-order', '', { icon: 'plus' })
-    )
-  }
+  const heading = (): Buttons => shown()?.supplierId && primary(t('rp.makePo'), 'rp-make-po')
 
   function makePo(): void {
     const suggestion = shown()
