@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest'
-import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { costOf } from '../stock/average-cost.ts'
 import type { PurchaseOrder, PurchaseReceipt } from '../stock/document-rows.ts'
 import { refusal, run } from '../testing/shop.ts'
 import { approves, does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
-import { ordersOfSameGoods, type Reception } from './order-receipt.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
 const order = (more: object = {}) =>
@@ -73,20 +71,6 @@ test('goods without a size are received for an order that left it open', () => {
   const open = order({ lines: [{ itemId: 'shirt', quantity: 6, cost: 40_000 }] })
   const state = run(stockRoom({ items }), open, announces(), receives(lines), approves('in', 9))
   expect([stockIn(state, 'shirt'), orderOf(state).status]).toEqual([6, 'received'])
-})
-
-test('who reviews goods that came unannounced hears of the order that they may belong to', () => {
-  const van = { id: 'rc', type: 'purchase_receipt', status: 'received', purchaseId: 'po', storeId: 'main' }
-  const whole = does('owner', 'document.save', { ...van, lines: [{ itemId: 'beer', quantity: 2 }] }, 1)
-  const heard = (...commands: Command[]) => {
-    const state = run(stockRoom(), ...commands)
-    return ordersOfSameGoods(state, state.staffDocuments[0] as Reception).map(({ id }) => id)
-  }
-  const unannounced = { expectedId: null }
-  expect(heard(order(), free(beer(24), unannounced))).toEqual(['po'])
-  expect(heard(order(), whole, free(beer(24), unannounced))).toEqual(['po'])
-  expect(heard(order(), free([{ itemId: 'rice', quantity: 1 }], unannounced))).toEqual([])
-  expect(heard(order(), announces(), receives(beer(24)))).toEqual([])
 })
 
 test('a rejected delivery is expected again, with its task', () => {

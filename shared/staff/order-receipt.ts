@@ -1,6 +1,5 @@
 import { fail } from '../core/errors.ts'
 import { editRow, rowById } from '../core/row-index.ts'
-import { addDays } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
@@ -8,7 +7,6 @@ import type { State } from '../state/model.ts'
 import type { OrderLine, PurchaseOrder, StockDocument } from '../stock/document-rows.ts'
 import { documentCommand } from '../stock/documents.ts'
 import { pooledAt } from '../stock/ledger.ts'
-import { awaitsGoods } from '../stock/purchase-orders.ts'
 import { baseQuantity } from '../stock/units.ts'
 import { expectRest } from './deliveries.ts'
 import type { DeliveryData, ExpectedDelivery, StaffDocument, StaffLine } from './rows.ts'
@@ -24,20 +22,6 @@ export function orderedDelivery(state: State, { data }: Reception) {
   const delivery = findById(state.staffExpectedDeliveries, expectedId)
   const order = delivery?.purchaseId ? rowById(state.documents, delivery.purchaseId) : undefined
   return delivery && order ? { delivery, order } : null
-}
-
-/** Orders that wait for goods which came unannounced, or that had them the day before at most: it may be the same van. */
-export function ordersOfSameGoods(state: State, { storeId, submittedAt, lines, data }: Reception): PurchaseOrder[] {
-  if (data.source !== 'free') return []
-  const came = lines.map(({ itemId }) => itemId)
-  const lately = addDays(submittedAt, -1)
-  return state.documents.filter(
-    (row): row is PurchaseOrder =>
-      row.type === 'purchase_order' &&
-      row.storeId === storeId &&
-      (awaitsGoods(row) || (row.receivedAt ?? '') > lately) &&
-      row.lines.some(({ itemId }) => came.includes(itemId)),
-  )
 }
 
 /** An order may leave the sizes open, as long as they share their stock. */

@@ -619,11 +619,6 @@ export const staff = {
     id: 'PO ini sudah ada penerimaannya: {papers}. Setujui hanya kalau ini kiriman lain.',
     fr: 'Déjà réceptionné pour cette commande : {papers}. N’approuvez que s’il s’agit d’une autre livraison.',
   },
-  'staff.review.onOrder': {
-    en: 'These goods are on order: {orders}. If they came from it, receive them there and reject this report, or they count twice.',
-    id: 'Barang ini ada di {orders}. Kalau ini kiriman PO itu, terima lewat PO dan tolak laporan ini, agar stok tidak masuk dua kali.',
-    fr: 'Ces articles sont en commande : {orders}. S’ils en viennent, réceptionnez-les là et refusez ce rapport, sinon ils comptent deux fois.',
-  },
   'staff.reviewApplyTitle': {
     en: 'Approve this report?',
     id: 'Setujui laporan ini?',

@@ -1,6 +1,6 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { type CountDocument, countComparison, countsOf, countUncounted } from '../../shared/staff/count-review.ts'
-import { orderedDelivery, ordersOfSameGoods } from '../../shared/staff/order-receipt.ts'
+import { orderedDelivery } from '../../shared/staff/order-receipt.ts'
 import type { DeliveryProblem, StaffDocument, StaffTransfer, TransferVariance } from '../../shared/staff/rows.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
@@ -147,12 +147,9 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
 
   function warnings(document: StaffDocument): Content {
     const papers = receivedSince(document)
-    const isNew = document.type === 'reception' && document.status === 'submitted'
-    const orders = isNew ? ordersOfSameGoods(client.state, document).map(paperName).join(', ') : ''
     return [
       countedSince(document) && notice(t('staff.review.countedSince')),
       papers && notice(t('staff.review.receivedSince', { papers }), 'warn'),
-      orders && notice(t('staff.review.onOrder', { orders }), 'warn'),
     ]
   }
 
