@@ -37,15 +37,3 @@ test('a strip and a box of it are told apart, also where only they are listed', 
   const table = String(movementTable({ state: sold, money: String }, rows as never, { costs: false }))
   expect(table.match(/Pills · \w+/g)).toEqual(['Pills · Strip', 'Pills · Box'])
 })
-
-test('milk that Budi threw away is told of him, and not of the manager who agreed to it', () => {
-  const staff = ['Budi', 'Mia'].map((name) => ({ id: name, name }))
-  const review = { decision: 'apply', note: '', by: 'Mia', at: '' }
-  const reports = [{ id: 'r', type: 'stock_op', actor: 'Budi', review, data: { opType: 'expired', reason: '' } }]
-  const books = { ...state, items: [], staff, staffDocuments: reports } as unknown as State
-  const row = { id: 'm', itemId: 'milk', type: 'staff_stock_op', refId: 'r', refType: 'staff_document', actor: 'Mia' }
-  const table = movementTable({ state: books, money: String }, [{ ...row, reason: '', quantity: -1 }] as never, {
-    costs: false,
-  })
-  expect(String(table)).toContain('Budi (disetujui Mia)')
-})

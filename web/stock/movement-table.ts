@@ -1,4 +1,3 @@
-import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { paperName } from '../../shared/stock/purchase-orders.ts'
@@ -36,14 +35,6 @@ export function reasonOf(state: State, row: NamedMovement): string {
   // The paper of a shipment has another id than the transfer that it is a part of.
   const isTransfer = type.startsWith('staff_transfer_')
   return refId && (isTransfer || reason.includes(refId)) ? onPaper(state, row) : reason
-}
-
-/** Who moved the goods. Where staff counted or threw something away, the manager who agreed to it only follows them. */
-function moverOf(state: State, { actor, refId, refType }: StockMovement): string {
-  const report = refType === 'staff_document' ? rowById(state.staffDocuments, refId) : undefined
-  const by = staffName(state, actor)
-  if (!report?.review || report.actor === actor) return by
-  return t('digest.authorizedBy', { name: staffName(state, report.actor), by })
 }
 
 /** The newest movements that a test keeps, read from the end: a till may hold a hundred thousand of them. */
@@ -89,7 +80,7 @@ export function movementTable(
       // An adjustment is on no paper: its reason says what it was.
       shown: (row) => row.type !== 'adjustment' && html`<span title="${row.refId}">${referenceOf(state, row)}</span>`,
     },
-    { label: t('stockcard.actor'), type: 'text', value: (row) => moverOf(state, row) },
+    { label: t('stockcard.actor'), type: 'text', value: ({ actor }) => staffName(state, actor) },
     { label: t('stockcard.in'), type: 'number', value: (row) => Math.max(0, row.quantity) },
     { label: t('stockcard.out'), type: 'number', value: (row) => Math.max(0, -row.quantity) },
     {
