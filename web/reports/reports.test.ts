@@ -3,7 +3,6 @@ import { sum } from '../../shared/core/money.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
 import { stockReport } from '../../shared/reports/stock-report.ts'
 import { busyMonth } from '../../shared/testing/month.ts'
-import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { hasKey, t } from '../i18n.ts'
@@ -42,10 +41,10 @@ test.each([
   expect(sum([...rows(data)], (row) => Number(column?.value(row)))).toBe(breakdown.totals.net)
 })
 
-function openPage(storeAllowed = (_id: string) => true, books = state) {
+function openPage(storeAllowed = (_id: string) => true) {
   const page = { ...createPageMemory(), view: 'reports' as const, activeStore: 'main' }
   const client = {
-    state: books,
+    state,
     page,
     envelope: { demo: true },
     money: String,
@@ -78,16 +77,6 @@ test('each kind of report has its words, and draws whatever two busy shops did',
     if (id !== 'digest') keys.push(`reports.file.${id}`)
     expect(keys.filter((key) => !hasKey(key))).toEqual([])
   }
-})
-
-test('the hours of a bar begin in the evening, and end with its night', () => {
-  const coffee = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
-  const [evening, night] = ['2026-03-03T12:30:00.000Z', '2026-03-03T17:30:00.000Z']
-  const bar = shop({ stores: [{ id: 'main', name: 'Bar', active: true, dayStartsAt: '04:00' }] })
-  const sales = [evening, night].map((at) => command('sale.complete', coffee, { at }))
-  const { page, draw } = openPage(undefined, run(bar, ...sales))
-  page.tab = 'hours'
-  expect(draw().match(/\d\d(?=:00–)/g)).toEqual(['20', '21', '22', '23', '00', '01'])
 })
 
 test('who runs one of two shops reads its figures, and is offered no other', () => {

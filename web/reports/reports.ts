@@ -1,6 +1,5 @@
 import { OWNER_KEYS } from '../../shared/access/owner-key.ts'
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
-import { clockMinutes } from '../../shared/core/business-day.ts'
 import { toCSV } from '../../shared/core/csv.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { numberOf } from '../../shared/documents/source.ts'
@@ -198,17 +197,9 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   // ---------- a report ----------
 
-  /** The rows of a table, on the screen and in its file alike: a bar's night follows its evening. */
-  function rowsOf(name: string, data: ReportData): readonly object[] {
-    const rows = tableFor(name).rows(data)
-    if (name !== 'hours') return rows
-    const first = Math.floor(clockMinutes(findById(client.state.stores, store)?.dayStartsAt) / 60)
-    return [...rows.slice(first), ...rows.slice(0, first)]
-  }
-
   function tableOf(name: string, data: ReportData, labels: Labels): Markup | '' {
     const table = tableFor(name)
-    const all = rowsOf(name, data)
+    const all = table.rows(data)
     const rows = name === 'hours' ? busyHours(all as readonly HourRow[]) : all
     if (!rows.length) return ''
     const action = name === 'refunds' && {
@@ -302,7 +293,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const name = tab.file ?? tab.tables[0] ?? ''
     const table = tableFor(name)
     const columns = table.columns(labelsOf(value))
-    const rows = rowsOf(name, dataOf(value))
+    const rows = table.rows(dataOf(value))
     const text = toCSV([
       columns.map((column) => column.label),
       ...rows.map((row) => columns.map((column) => column.value(row))),
