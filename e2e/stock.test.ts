@@ -77,7 +77,7 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
   await tap('Purchases & documents')
   await page.getByRole('row', { name: 'Goods receipt' }).first().getByRole('button', { name: 'Open' }).click()
   await page.getByRole('dialog').getByText('Rp 530.000').waitFor()
-  // One of them broke: what lies on the shelf counts at once. A paper that waits says that it does.
+  // One of them broke: what lies on the shelf counts at once.
   const find = async () => {
     await page.getByRole('combobox', { name: 'Scan or search' }).fill('arak')
     await page.getByRole('option', { name: 'Arak Karangasem' }).click()
@@ -100,5 +100,5 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
   await page.getByRole('button', { name: 'Document', exact: true }).click()
   await find()
   await write('5', 'Save document')
-  await page.getByText('Your stock hasn’t changed yet').waitFor()
+  await page.getByText('Document saved.').waitFor()
 })

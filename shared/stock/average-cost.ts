@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { findById, MAX_MONEY, valueById } from '../core/validate.ts'
+import { MAX_MONEY, valueById } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import type { CostSource, MovementValuation, StockMovement } from './rows.ts'
@@ -59,23 +59,6 @@ export function recordCost(
 export function referenceCost(item: Item, variantId: string | null): number {
   const variant = variantId ? item.variants?.find((entry) => entry.id === variantId) : undefined
   return variant?.cost ?? item.cost ?? 0
-}
-
-interface PricedLine {
-  itemId: string
-  variantId?: string | null
-  cost?: number
-  /** With its part of what the way here cost. */
-  unitCost?: number
-}
-
-/** Goods came at another price, and profits go on with the one on the item: whoever typed it would expect otherwise. */
-export function keepsCosts(state: State, lines: readonly PricedLine[]): boolean {
-  const isOther = ({ itemId, variantId = null, cost, unitCost = cost }: PricedLine) => {
-    const item = findById(state.items, itemId)
-    return Boolean(item && unitCost && unitCost !== referenceCost(item, variantId))
-  }
-  return !averageCosting(state) && lines.some(isOther)
 }
 
 /** What one unit of a slot is worth today. */

@@ -3,7 +3,7 @@ import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
-import { assertUnitCost, keepsCosts, recordedCost } from './average-cost.ts'
+import { assertUnitCost, recordedCost } from './average-cost.ts'
 import { costRefundChanges, liveUnitCost, receptionLineCost } from './costing.ts'
 import { allocateLandedCosts } from './landed-costs.ts'
 import { applyStockChanges } from './ledger.ts'
@@ -149,13 +149,4 @@ test('a unit cost has four decimals at most', () => {
   expect(assertUnitCost(12_500.0625, 'c')).toBe(12_500.0625)
   expect(refusal(() => assertUnitCost(0.00001, 'c'))).toBe('INVALID_UNIT_COST: c allows at most 4 decimals')
   expect(refusal(() => assertUnitCost(-1, 'c'))).toContain('c must be a cost between 0 and the maximum amount')
-})
-
-test('profits go on with the cost on the item where goods came at another one, freight included', () => {
-  const [same, freight] = [
-    { itemId: 'A', cost: 700 },
-    { itemId: 'A', cost: 700, unitCost: 712.5 },
-  ]
-  expect([same, freight].map((line) => keepsCosts(stocked({ cost: 700 }), [line]))).toEqual([false, true])
-  expect(keepsCosts(stocked({ cost: 700 }, 'average'), [freight])).toBe(false)
 })

@@ -257,16 +257,6 @@ export const stock = {
   'doc.addProof': { en: 'Add proof', id: 'Tambah bukti', fr: 'Ajouter un justificatif' },
   'doc.saveSubmit': { en: 'Save document', id: 'Simpan dokumen', fr: 'Enregistrer le document' },
   'doc.saved': { en: 'Document saved.', id: 'Dokumen disimpan.', fr: 'Document enregistré.' },
-  'doc.costsKept': {
-    en: 'Document saved. Profits still use the cost on the item: change it there, or choose average cost in Settings › Stock.',
-    id: 'Dokumen disimpan. Laba tetap dihitung dari harga beli di produk: ubah di sana, atau pilih HPP rata-rata di Pengaturan › Stok.',
-    fr: 'Document enregistré. Les marges suivent toujours le coût de l’article : changez-le là, ou choisissez le coût moyen dans Réglages › Stock.',
-  },
-  'doc.draftSaved': {
-    en: 'Saved as a draft. Your stock hasn’t changed yet.',
-    id: 'Disimpan sebagai draf. Stok belum berubah.',
-    fr: 'Enregistré en brouillon. Le stock n’a pas encore changé.',
-  },
   'doc.countOthers': {
     en: 'Saved. Now count the others too: {names}. Until then they share one stock.',
     id: 'Disimpan. Hitung juga yang lain: {names}. Sampai itu selesai, stoknya masih jadi satu.',

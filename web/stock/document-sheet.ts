@@ -1,5 +1,4 @@
 import { findById } from '../../shared/core/validate.ts'
-import { keepsCosts } from '../../shared/stock/average-cost.ts'
 import { sizesToCount } from '../../shared/stock/counts.ts'
 import type { SimpleType, StockDocument } from '../../shared/stock/document-rows.ts'
 import { type DocumentSaving, documentKeys, isFinal } from '../../shared/stock/documents.ts'
@@ -140,10 +139,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       else await client.command('document.save', { ...data, id: client.uid() })
       const counted = type === 'inventory_count' && status === 'applied'
       const missing = counted ? sizesToCount(client.state, { storeId, lines: data.lines }) : []
-      const came = status === 'received' || status === 'applied'
-      const isKept = came && keepsCosts(client.state, data.lines)
-      const saved = isKept ? 'doc.costsKept' : status === 'draft' ? 'doc.draftSaved' : 'doc.saved'
-      sheetDone(client, missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : t(saved))
+      sheetDone(client, missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : t('doc.saved'))
     }
 
     /** Another type asks for other things; what was typed stays. */

@@ -1,6 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { keepsCosts } from '../../shared/stock/average-cost.ts'
-import type { OrderLine, PurchaseOrder, PurchaseReceipt } from '../../shared/stock/document-rows.ts'
+import type { OrderLine, PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { nextDelivery, purchaseRemaining, type RemainingRow } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -74,9 +73,8 @@ export function createPurchaseOrderSheets(
       const note = String(values.note ?? '').trim()
       const { charges, allocation } = readCharges(form)
       const book = async (known: PurchaseOrder) => {
-        const receiptId = client.uid()
         await client.command('document.save', {
-          id: receiptId,
+          id: client.uid(),
           type: 'purchase_receipt',
           status: 'received',
           purchaseId: order.id,
@@ -89,8 +87,7 @@ export function createPurchaseOrderSheets(
         })
         client.closeModal()
         done()
-        const receipt = findById(client.state.documents, receiptId) as PurchaseReceipt
-        client.toast(t(keepsCosts(client.state, receipt.lines) ? 'doc.costsKept' : 'rp.received'))
+        client.toast(t('rp.received'))
       }
       try {
         await book(order)

@@ -2,8 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
-import { costOf, keepsCosts } from '../../shared/stock/average-cost.ts'
-import type { PurchaseReceipt } from '../../shared/stock/document-rows.ts'
+import { costOf } from '../../shared/stock/average-cost.ts'
 import { slotVariant } from '../../shared/stock/ledger.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
@@ -97,8 +96,6 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     client.closeModal()
     client.render()
     showReceipt(data.id)
-    const receipt = findById(client.state.documents, data.id) as PurchaseReceipt
-    if (keepsCosts(client.state, receipt.lines)) client.toast(t('doc.costsKept'))
   }
 
   function details(): Markup {
