@@ -297,9 +297,9 @@ export const orders = {
     fr: 'Réserver le stock des commandes',
   },
   'orders.settings.reserveStockHelp': {
-    en: 'Orders set their goods aside, and the till says so. Those taken before do once you change them.',
-    id: 'Pesanan menyisihkan barangnya, dan kasir diberi tahu. Pesanan yang lebih lama baru ikut setelah diubah.',
-    fr: 'Les commandes réservent leurs articles, et la caisse le dit. Les plus anciennes, dès qu’on les modifie.',
+    en: 'Available stock counts the open orders.',
+    id: 'Stok tersedia memperhitungkan pesanan yang masih terbuka.',
+    fr: 'Le stock disponible tient compte des commandes en cours.',
   },
   'orders.settings.policies': {
     en: 'Cancellation policies',

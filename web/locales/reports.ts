@@ -34,9 +34,9 @@ export const reports = {
   },
   'dashboard.margin': { en: 'Gross margin', id: 'Laba kotor', fr: 'Marge brute' },
   'dashboard.marginFoot': {
-    en: 'Sales excl. tax and service − item cost',
-    id: 'Penjualan sebelum pajak dan layanan − HPP',
-    fr: 'Ventes HT hors service − coût des articles',
+    en: 'Sales excl. tax − item cost',
+    id: 'Penjualan sebelum pajak − HPP',
+    fr: 'Ventes HT − coût des articles',
   },
   'dashboard.marginNoCost': {
     en: 'No purchase price was entered',

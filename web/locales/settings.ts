@@ -829,9 +829,9 @@ export const settings = {
     fr: 'Frais de restaurant en Indonésie',
   },
   'charges.presetHelp': {
-    en: 'Café: service charge on the discounted subtotal, then PB1 10% on subtotal + service, each rounded once per receipt. PB1 is added to every item outside “no service charge” categories. Cash totals can be rounded in Settings › Stores.',
-    id: 'Kafe: biaya layanan atas subtotal setelah diskon, lalu PB1 10% atas subtotal + layanan, masing-masing dibulatkan sekali per struk. PB1 ditambahkan ke setiap produk di luar kategori “tanpa biaya layanan”. Total tunai bisa dibulatkan di Pengaturan › Toko.',
-    fr: 'Café : service sur le sous-total remisé, puis PB1 10 % sur le sous-total + service, chacun arrondi une fois par ticket. La PB1 est ajoutée à tous les articles hors catégories « sans service ». Les totaux en espèces peuvent être arrondis dans Réglages › Boutiques.',
+    en: 'Café: service charge on the discounted subtotal, then PB1 10% on subtotal + service, each rounded once per receipt. PB1 is added to every item outside “no service charge” categories.',
+    id: 'Kafe: biaya layanan atas subtotal setelah diskon, lalu PB1 10% atas subtotal + layanan, masing-masing dibulatkan sekali per struk. PB1 ditambahkan ke setiap produk di luar kategori “tanpa biaya layanan”.',
+    fr: 'Café : service sur le sous-total remisé, puis PB1 10 % sur le sous-total + service, chacun arrondi une fois par ticket. La PB1 est ajoutée à tous les articles hors catégories « sans service ».',
   },
   'charges.cafePreset': {
     en: 'Indonesian café: service {rate}% + PB1 10%',

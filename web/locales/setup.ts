@@ -67,12 +67,12 @@ export const setup = {
     fr: '4 à 8 chiffres. Laisser vide si vous l’avez déjà choisi dans l’application : elle le demande quand vous vous y connectez.',
   },
   'onboarding.ownerSessionNote': {
-    en: 'Saving a PIN here signs this dashboard out once: sign in again with your e-mail and password.',
+    en: 'Saving a PIN here signs this Console out once: sign in again with your e-mail and password.',
     id: 'Menyimpan PIN di sini mengeluarkan Anda dari dashboard sekali: masuk kembali dengan email dan kata sandi Anda.',
     fr: 'Enregistrer un code PIN ici déconnecte ce dashboard une fois : reconnectez-vous avec votre e-mail et votre mot de passe.',
   },
   'onboarding.ownerKeyNote': {
-    en: 'Your access key stays the owner key: this dashboard keeps full rights.',
+    en: 'Your access key stays the owner key: this Console keeps full rights.',
     id: 'Kunci akses Anda tetap berlaku sebagai kunci pemilik, dengan semua izin di dashboard ini.',
     fr: 'Votre clé d’accès reste la clé du propriétaire : ce dashboard garde tous les droits.',
   },

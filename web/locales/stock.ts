@@ -696,7 +696,7 @@ export const stock = {
     fr: '{max} étiquettes au plus par impression.',
   },
   'labels.a4Console': {
-    en: 'The A4 sheet prints from the dashboard in a browser. On the till, choose a thermal format.',
+    en: 'The A4 sheet prints from the Console in a browser. On the till, choose a thermal format.',
     id: 'Lembar A4 dicetak dari dashboard di browser. Di kasir, pilih format termal.',
     fr: 'La feuille A4 s’imprime depuis le dashboard dans un navigateur. En caisse, choisissez un format thermique.',
   },
