@@ -35,11 +35,7 @@ export interface Shift {
   denominations?: DenominationCount[]
   methodCounts?: MethodCount[]
   differenceReason?: string
-  /** Other counts that were too far off, and gave way to this one. */
-  recounts?: number
   closedAt?: string
-  /** Who counted the drawer, where that wasn't its keeper. */
-  closedBy?: string
   closeNote?: string
   approval?: FrozenApproval
 }

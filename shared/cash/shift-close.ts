@@ -5,7 +5,6 @@ import { editRow, rowById } from '../core/row-index.ts'
 import {
   allowKeys,
   assertEach,
-  assertInteger,
   assertMoney,
   assertQuantity,
   assertString,
@@ -95,16 +94,13 @@ export function assertSmallDifferences(
 /** Without its cash, that is what the counted notes and coins make. */
 export interface ShiftClosing
   extends Pick<Shift, 'id'>,
-    Partial<Pick<Shift, 'actualCash' | 'denominations' | 'differenceReason' | 'recounts' | 'note'>> {
+    Partial<Pick<Shift, 'actualCash' | 'denominations' | 'differenceReason' | 'note'>> {
   counts?: Array<Pick<MethodCount, 'methodId' | 'actual'>>
 }
 
 export function closeShift(state: State, command: Command<ShiftClosing>): Shift {
-  const data = allowKeys(
-    command.data,
-    ['id', 'actualCash', 'note', 'denominations', 'counts', 'differenceReason', 'recounts'],
-    'data',
-  )
+  const keys = ['id', 'actualCash', 'note', 'denominations', 'counts', 'differenceReason'] as const
+  const data = allowKeys(command.data, keys, 'data')
   const shift = assertOpenShift(state, data.id, 'data.id')
   const grid = data.denominations == null ? null : closeDenominations(data.denominations)
   const actualCash = actualCashOf(data.actualCash, grid)
@@ -115,7 +111,6 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
     data.differenceReason == null
       ? ''
       : assertString(data.differenceReason, 'data.differenceReason', { max: 300 }).trim()
-  const recounts = data.recounts == null ? 0 : assertInteger(data.recounts, 'data.recounts', { min: 0 })
   if (!reason) assertSmallDifferences(state, shift, difference, slips)
   // A till that lacks its first sales leaves the comparison to the server, whose row comes with the next pull.
   const known = holdsShift(state, shift)
@@ -126,9 +121,7 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
     ...(grid && { denominations: grid }),
     ...(known && slips.length && { methodCounts: slips }),
     ...(reason && { differenceReason: reason }),
-    ...(recounts > 0 && { recounts }),
     closedAt: command.at,
-    ...(command.actor !== shift.staffId && { closedBy: command.actor }),
     status: 'closed' as const,
     closeNote: noteOf(data.note),
   })

@@ -26,7 +26,6 @@ import { controlRows, controlSummary } from './control.ts'
 import type { Selection } from './groups.ts'
 import { addOrderType, type OrderTypeRow, orderTypeRows } from './order-types.ts'
 import { billSummary } from './shift-bills.ts'
-import { byColleagues } from './shift-colleagues.ts'
 import {
   createImputations,
   createShiftMoney,
@@ -36,7 +35,6 @@ import {
   voidMoney,
 } from './shift-money.ts'
 import { addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
-import { closerOf } from './who.ts'
 
 /** Shares paid on tickets; the open ones are held there until somebody collects the rest. */
 const OF_PARTS = ['count', 'amount', 'refundCount', 'refunds', 'openCount', 'open'] as const
@@ -124,7 +122,6 @@ function cashMovementsOf(state: State, shift: Shift) {
       supplierId: row.supplierId ?? null,
       supplierName: row.supplierName ?? '',
       photos: row.photos?.length ?? 0,
-      ...(row.actor && row.actor !== shift.staffId && { actor: row.actor }),
     }))
 }
 
@@ -139,7 +136,7 @@ function correctionsOf(state: State, shift: Shift) {
     }))
   return (state.paymentCorrections ?? [])
     .filter((row) => row.shiftId === shift.id)
-    .map(({ id, saleId, number = null, total, from, to, reason, actor, at }) => ({
+    .map(({ id, saleId, number = null, total, from, to, reason, at }) => ({
       id,
       saleId,
       number,
@@ -147,7 +144,6 @@ function correctionsOf(state: State, shift: Shift) {
       from: methods(from),
       to: methods(to),
       reason: reason ?? '',
-      actor,
       at,
     }))
 }
@@ -192,9 +188,6 @@ export function shiftReport(state: State, shiftId: string) {
   const outside = outsideRevenue(state, shift)
   const engagements = engagementShiftSummary(state, shift)
   const control = controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf)
-  const byOthers = byColleagues(state, shift, control)
-  const openedBy = shift.actor ?? staffId
-  const closedBy = closed ? closerOf(state, shift) : staffId
   const elsewhere = cashElsewhere(state, shift)
   const prepaid = prepaidShiftSummary(state, { id, voided: voidedSales(state) })
 
@@ -228,9 +221,6 @@ export function shiftReport(state: State, shiftId: string) {
     ...read.imputations,
     ...(clockMinutes(dayStartsAt) > 0 && { dayStartsAt, businessDay: dayOf(shift.openedAt) }),
     control,
-    ...(byOthers.length && { byOthers }),
-    ...(openedBy !== staffId && { openedBy }),
-    ...(closedBy !== staffId && { closedBy }),
     ...read.classes,
     ...read.orderTypes,
     denominations: closed
@@ -238,7 +228,6 @@ export function shiftReport(state: State, shiftId: string) {
       : [],
     methodCounts: closed ? (shift.methodCounts ?? []) : [],
     differenceReason: closed ? (shift.differenceReason ?? '') : '',
-    ...(closed && shift.recounts && { recounts: shift.recounts }),
     approvals: approvalSummary(state, selection),
     drawer: drawerSummary(state, id),
     ...(tips && { tips }),

@@ -49,9 +49,9 @@ export const inShift = (state: State, keeper: string, doer: string, approver: st
   ...(approver && { agreed: personOf(state, approver) }),
 })
 
-/** Who counted a drawer. Rows of other servers don't tell, and the audit trail remembers it for some days. */
-export const closerOf = (state: State, { id, staffId, closedBy }: Shift): string =>
-  closedBy ?? rowsWith(state.audit, 'refId', id).find(({ type }) => type === 'shift.close')?.actor ?? staffId
+/** Who counted a drawer, as far as the audit trail remembers it. */
+export const closerOf = (state: State, { id, staffId }: Shift): string =>
+  rowsWith(state.audit, 'refId', id).find(({ type }) => type === 'shift.close')?.actor ?? staffId
 
 /** Who let somebody do something, where that is another person: what a command wrote has its time and its author. */
 export function approverOf(state: State, doer: string, at: string): string | null {

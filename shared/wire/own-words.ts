@@ -34,7 +34,6 @@ export const OWN_MEMBERS = {
   'production.send': ['changedFrom'],
   'sale.complete': [...BUILT_ON, 'expectedPaid', 'givesBack'],
   'sale.refund': ['seen'],
-  'shift.close': ['recounts'],
   'staff.clock.out': ['clockOut', 'reason'],
   'ticket.delete': [...BUILT_ON, 'expectedRevision'],
   'ticket.pay': ['clears', 'asSeen', 'heldTip', 'tipStaff', 'proof'],

@@ -5,8 +5,6 @@ import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { notesOf } from '../device/notes.ts'
-import { preferences } from '../device/preferences.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
@@ -46,8 +44,6 @@ export interface ShiftCloseDeps {
 
 const NEXT = { enterkeyhint: 'next' }
 const NO_FIGURE = '—'
-/** Where a device keeps the counts of its shift that were refused. */
-const TOO_FAR_OFF = 'tobrena-refused-counts'
 
 const part = (form: ParentNode, name: string) => form.querySelector<HTMLElement>(`[data-close="${name}"]`)
 const actualCash = (form: ParentNode) => form.querySelector<HTMLInputElement>('[name="actualCash"]')
@@ -169,27 +165,14 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     review.focus()
   }
 
-  const notes = notesOf(preferences())
-  const keepCounts = (id: string, counts: string[]) => notes.write(TOO_FAR_OFF, JSON.stringify({ [id]: counts }))
-
-  /**
-   * Closes the shift; where a reason is missing, its field comes back instead. Whoever tries one count after the other until
-   * the drawer agrees leaves that in the Z report, also after a reload.
-   */
+  /** Closes the shift; where a reason is missing, its field comes back instead. */
   async function sendCount(form: HTMLFormElement, data: ShiftClose, shift: Shift): Promise<void> {
     const known = isKnown(shift)
-    const counted = JSON.stringify([data.actualCash, data.counts])
-    const before = notes.record<string[]>(TOO_FAR_OFF)[data.id] ?? []
-    const others = before.filter((count) => count !== counted)
-    keepCounts(data.id, [...others, counted])
     try {
       askReasonFirst(data)
-      await client.command('shift.close', { ...data, ...(others.length && { recounts: others.length }) })
-      notes.write(TOO_FAR_OFF, null)
+      await client.command('shift.close', data)
     } catch (error) {
-      const { code = '' } = error as { code?: string }
-      if (!['DIFFERENCE_REASON_REQUIRED', 'APPROVAL_CANCELLED'].includes(code)) keepCounts(data.id, before)
-      if (code === 'DIFFERENCE_REASON_REQUIRED') {
+      if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {
         closeEdit(form)
         form.querySelector<HTMLElement>('[name="differenceReason"]')?.focus()
         if (!known) throw new FieldRefused('differenceReason', t('shift.partialReason'))

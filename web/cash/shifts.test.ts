@@ -232,12 +232,6 @@ test('the reason for a difference is asked before a manager is called to approve
   expect(sent).toEqual([])
   await confirm({ actualCash: '89999', differenceReason: 'Robbed' })
   expect(sent).toHaveLength(1)
-  expect(JSON.stringify(sent)).not.toContain('recounts')
-
-  // Whoever tries until the drawer agrees is told of in the Z report.
-  await expect(confirm({ actualCash: '70000' })).rejects.toMatchObject({ code: 'DIFFERENCE_REASON_REQUIRED' })
-  await confirm({ actualCash: '95000' })
-  expect(JSON.stringify(sent.at(-1))).toContain('"recounts":1')
 })
 
 test('the count is judged by what another till just gave back out of this drawer', async () => {

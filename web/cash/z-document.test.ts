@@ -87,28 +87,6 @@ it('money for cards, and what customers leave with the shop, stands between the 
   expect(lines).toContain('Deposits and balance: +Rp 70.000')
 })
 
-it('names whoever counted the drawer of a colleague, took something off a price or gave money back', () => {
-  const by = { actor: 'owner' }
-  const coffee = { itemId: 'coffee', quantity: 1, discount: { type: 'fixed', value: 5_000, name: 'Friend' } }
-  const back = { reason: 'Cold', payments: [{ methodId: 'cash', amount: 20_000 }] }
-  const state = run(
-    start,
-    command('sale.complete', { id: 'a', lines: [coffee], payments: [{ methodId: 'cash', amount: 20_000 }] }, by),
-    command('sale.refund', { saleId: 'a', lines: [{ lineId: 1, quantity: 1 }], ...back }, by),
-    command('ticket.save', { id: 't', lines: [{ itemId: 'tea', quantity: 1 }] }, by),
-    command('ticket.pay', { id: 'share', ticketId: 't', methodId: 'cash', amount: 5_000 }, by),
-    command('ticket.refundPayment', { paymentId: 'share', reason: 'Pays later' }, by),
-    command('shift.close', { id: 's', actualCash: 100_000 }, by),
-  )
-  const named = documentOf(state).share.replaceAll('\u00a0', ' ').split('\n')
-  expect(named.flatMap((line, at) => (line.includes('owner') ? [named[at - 1], line] : []))).toEqual([
-    ...['Opened: 04:00 WITA', 'Closed: 04:00 WITA · owner'],
-    ...['Refund (1): −Rp 20.000', '· by owner (1): Rp 20.000'],
-    ...['Discounts given: Rp 5.000', '· by owner (1): Rp 5.000'],
-    ...['Shares given back (1): −Rp 5.000', '· by owner (1): Rp 5.000'],
-  ])
-})
-
 it('the movements tell all cash that left the drawer, also what a refused sale had handed out', () => {
   const came = [
     { methodId: 'edc-bca', amount: 45_000 },
@@ -118,7 +96,7 @@ it('the movements tell all cash that left the drawer, also what a refused sale h
   const { share } = documentOf(run(start, command('cash.move', back)))
   const lines = share.replaceAll('\u00a0', ' ')
   expect(lines).toContain('Cash out: −Rp 45.000')
-  expect(lines).toContain('− Refused sale · owner: Rp 30.000\n− Cash of refused sales: Rp 15.000')
+  expect(lines).toContain('− Refused sale: Rp 30.000\n− Cash of refused sales: Rp 15.000')
 })
 
 describe('a closed shift', () => {

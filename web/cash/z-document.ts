@@ -1,7 +1,7 @@
 import { printerText } from '../../shared/documents/paper.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import type { ShiftReport } from '../../shared/reports/shift.ts'
-import { classes, html, joined, type Markup } from '../ui/html.ts'
+import { classes, html, type Markup } from '../ui/html.ts'
 import { type RefusedMoney, type ZRow, type ZSection, type ZWords, zReportSections, zTime } from './z-sections.ts'
 
 /** The report that closes a shift: fixed-width text for a printer, a message, and markup with styles of its own. */
@@ -108,15 +108,14 @@ function asMarkup({ businessName, head, info, sections, note }: Layout, { tr, ..
 
 export function zReportDocument(report: ShiftReport, rejected: RefusedMoney, options: ZOptions) {
   const { tr, staffName, storeName, businessName = DEFAULT_BUSINESS_NAME } = options
-  const { id, storeId, staffId, openedAt, openedBy, closedAt, closedBy, closed, note } = report
-  const timeBy = (at: string | null, by: string | undefined) => joined([zTime(options, at), by && staffName(by)])
+  const { id, storeId, staffId, openedAt, closedAt, closed, note } = report
   const layout: Layout = {
     businessName,
     head: [tr('zreport.title'), storeName(storeId), `${tr('zreport.shift')} #${id.slice(-8)}`],
     info: [
       { label: tr('zreport.operator'), value: staffName(staffId) },
-      { label: tr('zreport.opened'), value: timeBy(openedAt, openedBy) },
-      { label: tr('zreport.closed'), value: closed ? timeBy(closedAt, closedBy) : tr('zreport.stillOpen') },
+      { label: tr('zreport.opened'), value: zTime(options, openedAt) },
+      { label: tr('zreport.closed'), value: closed ? zTime(options, closedAt) : tr('zreport.stillOpen') },
     ],
     sections: zReportSections(report, rejected, options),
     note,

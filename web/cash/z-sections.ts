@@ -3,7 +3,6 @@ import { sum } from '../../shared/core/money.ts'
 import { MINUS } from '../../shared/core/words.ts'
 import { approvalRowText } from '../../shared/reports/approvals.ts'
 import type { ShiftReport } from '../../shared/reports/shift.ts'
-import type { ByColleague } from '../../shared/reports/shift-colleagues.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { pendingRefusals } from '../device/refused/refused-money.ts'
@@ -72,15 +71,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   const { tr, money, number, staffName, methodName, reasonName } = words
   const signed = (amount: number) => signedMoney(amount, money)
   const time = (at: string | null) => zTime(words, at)
-  /** Whoever isn't the keeper of the shift, whom the head of the paper names. */
-  const colleague = (id: string | null | undefined) => (id && id !== report.staffId ? staffName(id) : '')
   const { control, drawer, approvals, ticketParts, tips, bills } = report
-
-  /** What of the line above somebody else did than the keeper. */
-  const colleagues = (done: ByColleague['type'], key: TextKey = 'zreport.by') =>
-    (report.byOthers ?? [])
-      .filter(({ type }) => type === done)
-      .map(({ staffId, count, amount }) => row(`· ${tr(key, { name: staffName(staffId), count })}`, money(amount)))
 
   function taxRows(): ZRow[] {
     const { serviceCharge, pb1, tax } = report
@@ -99,10 +90,8 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       row(tr(report.prepaid?.sold.count ? 'zreport.receiptsAndValue' : 'zreport.receipts'), receipts),
       row(tr('zreport.sales'), money(salesTotal)),
       row(tr('zreport.refunds', { count: refundCount }), signed(-refunds)),
-      ...colleagues('refund'),
       row(tr('zreport.netSales'), money(netSales), strong),
       row(tr('zreport.discounts'), money(discounts)),
-      ...colleagues('discount'),
       ...taxRows(),
       // No part of the sums above: the sales that were voided aren't in them either.
       ...(voidCount ? [row(tr('zreport.voids', { count: voidCount }), money(voids))] : []),
@@ -171,7 +160,6 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     const kept = engagements?.kept
     return [
       ...counts.flatMap(([key, of, sign]) => (of ? [row(tr(key, { count: of.count }), signed(sign * of.amount))] : [])),
-      ...colleagues('depositBack'),
       ...outsideMethods.flatMap((method) => [
         row(`· ${methodName(method)}`, signed(method.amount)),
         ...fee(methodName(method), method.surcharge),
@@ -197,7 +185,6 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       ? [
           row(tr('zreport.settlements', { count: settlementCount }), money(report.settlementsTotal), strong),
           ...(back ? [row(tr('zreport.settlementsBack', back), signed(-back.amount))] : []),
-          ...colleagues('settlementBack'),
           ...report.settlements.flatMap((method) => [
             row(methodName(method), money(method.amount)),
             ...fee(methodName(method), method.surcharge),
@@ -212,14 +199,13 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       row(tr('zreport.ticketParts', { count }), money(amount)),
       ...(openCount ? [row(tr('zreport.ticketPartsOpen', { count: openCount }), money(open), { look: 'z-diff' })] : []),
       ...(refundCount ? [row(tr('zreport.ticketPartRefunds', { count: refundCount }), signed(-refunds))] : []),
-      ...colleagues('shareBack'),
     ]
   }
 
-  const corrections = report.corrections.map(({ number, saleId, from, to, reason, actor, total }) => {
+  const corrections = report.corrections.map(({ number, saleId, from, to, reason, total }) => {
     const methods = (rows: typeof from) => rows.map(methodName).join('+')
     const change = `#${number ?? saleId.slice(-SHORT_ID)} ${methods(from)} → ${methods(to)}`
-    return row([change, reason, colleague(actor)].filter(Boolean).join(DOT), money(total))
+    return row(reason ? change + DOT + reason : change, money(total))
   })
 
   const billRows = bills
@@ -248,15 +234,13 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
         const params = { reason: reasonName(reasonId, reason) || NO_VALUE, count }
         return row(`· ${tr(type === 'comp' ? 'zreport.compReason' : 'zreport.voidReason', params)}`, money(amount))
       }),
-      ...colleagues('void', 'zreport.voidBy'),
-      ...colleagues('comp', 'zreport.compBy'),
     ]
   }
 
   /** From the opening float to what was counted: each line is part of the sum. */
   function cash(): ZRow[] {
     const { startingCash, cashPayments, rounding, cashSettlements, outsideRevenue, cashIn, cashOut } = report
-    const { expectedCash, elsewhere, actualCash, difference, differenceReason, recounts } = report
+    const { expectedCash, elsewhere, actualCash, difference, differenceReason } = report
     const unlessZero = (key: TextKey, amount: number) => (amount ? [row(tr(key), signed(amount))] : [])
     return [
       row(tr('zreport.startingCash'), money(startingCash)),
@@ -276,7 +260,6 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
             row(tr('zreport.difference'), signed(difference ?? 0), evenOrNot(difference ?? 0)),
           ]),
       ...(differenceReason ? [row(tr('zreport.differenceReason'), differenceReason)] : []),
-      ...(recounts ? [row(tr('zreport.recounts'), String(recounts))] : []),
     ]
   }
 
@@ -321,14 +304,11 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   })
 
   const movements = report.cashMovements.map((movement) => {
-    const { type, amount, reasonId, reason, supplierName, note, photos, actor } = movement
+    const { type, amount, reasonId, reason, supplierName, note, photos } = movement
     const about = [reasonName(reasonId, reason), supplierName, note].filter(Boolean).join(DOT)
     const text = about || tr(type === 'in' ? 'zreport.cashIn' : 'zreport.cashOut')
     const photo = photos ? `${DOT}${tr('zreport.withPhoto')}` : ''
-    return row(
-      [`${type === 'in' ? '+' : MINUS} ${text}${photo}`, colleague(actor)].filter(Boolean).join(DOT),
-      money(amount),
-    )
+    return row(`${type === 'in' ? '+' : MINUS} ${text}${photo}`, money(amount))
   })
 
   // What refused sales had put into the drawer, or handed out, before their guests got it back: it stands in the sums above.

@@ -851,17 +851,6 @@ export const reports = {
     id: 'Komplimen · {reason} ({count})',
     fr: 'Offert · {reason} ({count})',
   },
-  'zreport.by': { en: 'by {name} ({count})', id: 'oleh {name} ({count})', fr: 'par {name} ({count})' },
-  'zreport.voidBy': {
-    en: 'Voids by {name} ({count})',
-    id: 'Pembatalan oleh {name} ({count})',
-    fr: 'Annulations par {name} ({count})',
-  },
-  'zreport.compBy': {
-    en: 'Comps by {name} ({count})',
-    id: 'Komplimen oleh {name} ({count})',
-    fr: 'Offerts par {name} ({count})',
-  },
   'zreport.approvalsSection': { en: 'PIN approvals', id: 'Persetujuan', fr: 'Approbations' },
   'zreport.approvalsCount': { en: 'Approvals', id: 'Persetujuan', fr: 'Approbations' },
   'zreport.approvalsOffline': { en: 'Approved offline', id: 'Disetujui offline', fr: 'Approuvées hors ligne' },
@@ -888,11 +877,6 @@ export const reports = {
   'zreport.counted': { en: 'Counted cash', id: 'Tunai dihitung', fr: 'Espèces comptées' },
   'zreport.difference': { en: 'Difference', id: 'Selisih', fr: 'Écart' },
   'zreport.differenceReason': { en: 'Reason for the difference', id: 'Alasan selisih', fr: 'Motif de l’écart' },
-  'zreport.recounts': {
-    en: 'Counted again after a large difference',
-    id: 'Dihitung ulang karena selisih besar',
-    fr: 'Recompté après un grand écart',
-  },
   'zreport.rejectedSection': {
     en: 'Refused sales pending',
     id: 'Penjualan ditolak belum diurus',
