@@ -23,7 +23,6 @@ import { carriedBy, isCarried } from './relay.ts'
 import { roomFacts } from './room-facts.ts'
 import { taxChain } from './tax/tax-chain.ts'
 import { assertArchiveMonthOpen } from './tax/tax-closings.ts'
-import { noteClock } from './wrong-clocks.ts'
 
 const MOST_COMMANDS = 100
 /** Whoever works without the network has signed in within this time. */
@@ -157,9 +156,6 @@ export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): R
       return refuse(400, 'INVALID_COMMANDS', 'carried must be a list of at most 100 commands')
     }
     assertHasAll(shop, call.body)
-    // Whoever works there now: the first of a long queue may have gone home.
-    const last = commands.at(-1)
-    if (last) noteClock(shop, call, last.actor)
     const accepted: string[] = []
     const rejected: Refusal[] = []
     const team = shop.state.staff

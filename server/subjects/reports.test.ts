@@ -34,11 +34,8 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   await till(`POST /api/rejections/${sold.id}/settled`, { how: 'returned' })
   expect(await told()).toContain(`${refused}uang sudah dikembalikan`)
   expect(await told('03')).not.toContain('ditolak')
-  // By a clock two hours behind, lunch costs what breakfast did.
-  const sentAt = new Date(Date.parse(sold.at) - 2 * 3_600_000).toISOString()
-  await till('POST /api/commands', { commands: [{ ...sold, grant }], sentAt })
+  await push({ ...sold, grant })
   expect(await told()).not.toContain('ditolak')
-  expect(await told()).toMatch(/terlambat 1[12]\d menit · Ana/)
   // Two tills gave back the same coffee: the second one's cash is gone all the same.
   const back = () => ({ saleId: sold.data.id ?? sold.id, lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
   for (const _ of [1, 2]) await owner('POST /api/commands', { commands: [command('sale.refund', back())] })

@@ -21,7 +21,6 @@ import { digestDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
 import { createReconcilingRefusals } from './reconciling-refusals.ts'
 import { closingsIn } from './tax/tax-closings.ts'
-import { wrongClocks } from './wrong-clocks.ts'
 
 /** Reports over the whole history, for those who may read the figures of the shops that they ask for. */
 
@@ -102,8 +101,7 @@ export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: s
     )
   const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
   const { print, payment } = incidents.open(storeId)
-  const clocks = wrongClocks(shop, storeId, day)
-  const told = { rejected, clocks, closedMonths, incidents: { print: print.length, payment: payment.length } }
+  const told = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }
   const made = computeDigest(state, { storeId, day, ...told })
   const language = digestLanguage(state)
   const format = digestFormatter(language, serverText, localeOf(language), made.currency, made.timeZone, shop.now())

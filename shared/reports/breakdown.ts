@@ -20,7 +20,6 @@ import { createLineLists } from './line-lists.ts'
 import { lossSummary } from './losses.ts'
 import { addOrderType, averageOf, labelOrder, type OrderTypeRow, orderTypeRows } from './order-types.ts'
 import { hasServices, serviceRows } from './services.ts'
-import { sharesGivenBack } from './shares-back.ts'
 import { reportHead } from './summary.ts'
 import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
 import { windowTips } from './tips.ts'
@@ -80,7 +79,6 @@ function breakdownOf(state: State, filters: ReportFilters) {
   const classes = new Map<string, TaxClassRow>()
   const types = new Map<string, OrderTypeRow>()
   const discounts = new Map<string, DiscountRow>()
-  const given = new Map<string, DiscountRow>()
   const refunds: RefundReportRow[] = []
   const lines = createLineLists(state)
 
@@ -92,11 +90,9 @@ function breakdownOf(state: State, filters: ReportFilters) {
     }))
   }
 
-  /** What was taken off the price counts for the keeper of the drawer, as the sale does, and is told of whoever gave it. */
   function grant(sale: EffectiveSale, employee: EmployeeRow): void {
-    for (const own of grantsOf(state, sale)) {
-      addGrant(state, discounts, { ...own, staffId: employee.staffId })
-      addGrant(state, given, own)
+    for (const own of grantsOf(sale)) {
+      addGrant(state, discounts, employee.staffId, own)
       if (own.kind === 'comp') totals.comps = plus(totals.comps, own.amount)
       else for (const row of [totals, employee]) row.discounts = plus(row.discounts, own.amount)
     }
@@ -139,8 +135,6 @@ function breakdownOf(state: State, filters: ReportFilters) {
   const { storeId = null, from = null, to = null } = filters
   const labor = laborReport(state, { storeId, from, to, revenue: totals.netSales })
   const staffLabel = ({ staffName, staffId }: DiscountRow) => staffName ?? staffId
-  const largestFirst = (rows: ReadonlyMap<string, DiscountRow>) =>
-    [...rows.values()].sort((one, other) => other.amount - one.amount || labelOrder(staffLabel(one), staffLabel(other)))
   return {
     ...reportHead(state, scope, filters),
     totals,
@@ -153,10 +147,9 @@ function breakdownOf(state: State, filters: ReportFilters) {
     ...(hasServices(state) && { services: serviceRows(state, scope) }),
     categories: lines.categories(),
     refunds: newestFirst(refunds),
-    sharesBack: sharesGivenBack(state, selection),
-    discounts: largestFirst(discounts),
-    /** The same by who gave them. */
-    given: largestFirst(given),
+    discounts: [...discounts.values()].sort(
+      (one, other) => other.amount - one.amount || labelOrder(staffLabel(one), staffLabel(other)),
+    ),
     options: lines.options(),
     voids: controlSummary(state, controlRows(state, selection, scope.voided), scope.dayOf),
     cashOut: cashOutSummary(state, selection),

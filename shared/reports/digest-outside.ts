@@ -38,8 +38,6 @@ export interface ServerFacts {
   incidents?: { print?: unknown; payment?: unknown } | null
   integrations?: Partial<DigestIntegrations> | null
   closedMonths?: readonly string[] | null
-  /** Tills that sent their work by a wrong clock. */
-  clocks?: ReadonlyArray<{ till: string; actor: string; minutes: number }>
 }
 
 /** A table is paid share by share, too. */

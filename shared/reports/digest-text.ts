@@ -6,7 +6,7 @@ import type { ConsolidatedDigest, Digest } from './digest.ts'
 import type { ControlGroup, ReasonText, WeekRow } from './digest-controls.ts'
 import type { DigestFormatter } from './digest-format.ts'
 import type { OrderRow } from './digest-orders.ts'
-import type { InShift, Person, Who } from './who.ts'
+import type { InShift, Person } from './who.ts'
 
 /** The daily summary as one text. Asterisks are how a message shows a title in bold. */
 
@@ -50,15 +50,15 @@ function createWriter(fmt: DigestFormatter) {
   }
 
   const person = ({ name, ownerKey, id }: Person) => name || (ownerKey ? tr('reports.ownerKey') : id) || '—'
-  const who = ({ staff, agreed, keeper }: Who) => {
-    const name = agreed ? tr('digest.authorizedBy', { name: person(staff), by: person(agreed) }) : person(staff)
-    return keeper ? tr('digest.inShift', { name, keeper: person(keeper) }) : name
+  /** Who did it, who let them, and whose shift it was where that is another person. */
+  function who({ staff: keeper, by, agreed }: InShift): string {
+    const doer = person(by ?? keeper)
+    const name = agreed ? tr('digest.authorizedBy', { name: doer, by: person(agreed) }) : doer
+    return by ? tr('digest.inShift', { name, keeper: person(keeper) }) : name
   }
-  const whoInShift = ({ staff, by, ...more }: InShift) =>
-    who(by ? { ...more, staff: by, keeper: staff } : { ...more, staff })
   const reason = ({ reason: text, reasonKey }: ReasonText) =>
     text || (reasonKey && tr(`reasons.seed.${reasonKey}`)) || tr('digest.noReason')
-  return { section, person, who, whoInShift, reason }
+  return { section, person, who, reason }
 }
 
 type Writer = ReturnType<typeof createWriter>
@@ -116,11 +116,7 @@ function emptyDayLines({ lastShift }: Digest, { tr, time }: DigestFormatter, { p
 }
 
 /** Money that needs an answer: voids, comps, wrong counts and cash without a reason. */
-function moneyLines(
-  digest: Digest,
-  fmt: DigestFormatter,
-  { section, person, who, whoInShift, reason }: Writer,
-): string[] {
+function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, who, reason }: Writer): string[] {
   const { tr, money, signed, time } = fmt
 
   const controlRow = (row: ControlGroup) =>
@@ -129,17 +125,13 @@ function moneyLines(
       reason: reason(row),
       count: row.count,
       amount: money(row.amount),
-      name: whoInShift(row),
+      name: who(row),
     })
 
   function zRow(row: Digest['zs'][number]): string {
-    const { staff, by, closedAt, difference, elsewhere, methods, reason: why } = row
-    const closed = { time: time(closedAt), amount: signed(difference) }
+    const { staff, closedAt, difference, elsewhere, methods, reason: why } = row
     return [
-      // What a drawer lacks is no matter of whoever counted it for its keeper.
-      by
-        ? tr('digest.zRowBy', { keeper: person(staff), name: who({ ...row, staff: by }), ...closed })
-        : tr('digest.zRow', { name: who(row), ...closed }),
+      tr('digest.zRow', { name: person(staff), time: time(closedAt), amount: signed(difference) }),
       // What its keeper misses may lie there.
       ...(difference && elsewhere ? [tr('digest.zElsewhere', { amount: signed(elsewhere) })] : []),
       ...methods.map((slip) => tr('digest.zMethod', { method: slip.name, amount: signed(slip.difference) })),
@@ -147,8 +139,6 @@ function moneyLines(
     ].join(' · ')
   }
 
-  const backRow = (row: Who & ReasonText & { amount: number }) =>
-    tr('digest.sharesBackRow', { amount: money(row.amount), name: who(row), reason: reason(row) })
   const cashOuts = digest.cashOuts.toSorted((one, other) => other.amount - one.amount || (one.at < other.at ? -1 : 1))
   return [
     ...section(tr('digest.controls'), digest.controls, controlRow, {
@@ -169,31 +159,23 @@ function moneyLines(
         ]
         return tr('digest.cashOutRow', {
           amount: money(row.amount),
-          name: who(row),
+          name: person(row.staff),
           reason: reason(row),
           missing: missing.join(', '),
         })
       },
       { limit: DIGEST_LIMITS.cashOuts, amount: (row) => row.amount },
     ),
-    ...section(tr('digest.cashBack'), digest.cashBack, backRow, {
-      limit: DIGEST_LIMITS.cashOuts,
-      amount: (row) => row.amount,
-    }),
-    ...section(tr('reports.tab.sharesBack'), digest.sharesBack, backRow, {
-      limit: DIGEST_LIMITS.cashOuts,
-      amount: (row) => row.amount,
-    }),
   ]
 }
 
-/** What the shop owes its customers: goods to hand over, also at another price than promised, and money held for long. */
+/** What the shop owes its customers: goods to hand over, and money held for long. */
 function ordersLines(
   { day, orders }: Digest,
   { tr, money, time, isToday }: DigestFormatter,
-  { section, who }: Writer,
+  { section }: Writer,
 ): string[] {
-  const { tomorrow, overdue, cheaper, heldOver30 } = orders ?? {}
+  const { tomorrow, overdue, heldOver30 } = orders ?? {}
   const row = ({ customerName: name, dueAt, total }: OrderRow) =>
     tr('digest.orderRow', { name, time: time(dueAt), amount: money(total) })
   const options = { limit: DIGEST_LIMITS.openTickets, amount: ({ total }: OrderRow) => total }
@@ -201,13 +183,6 @@ function ordersLines(
     // It is mostly read in the morning after.
     ...section(tr(isToday(shiftDay(day, 1)) ? 'digest.ordersToday' : 'digest.ordersTomorrow'), tomorrow, row, options),
     ...section(tr('digest.ordersOverdue'), overdue, row, options),
-    ...section(
-      tr('digest.ordersCheaper'),
-      cheaper,
-      ({ customerName: customer, before, total: now, ...by }) =>
-        tr('digest.orderCheaperRow', { customer, before: money(before), total: money(now), name: who(by) }),
-      { limit: DIGEST_LIMITS.controls, amount: ({ before, total }) => before - total },
-    ),
     ...section(
       tr('digest.depositsOld'),
       heldOver30,
@@ -239,7 +214,7 @@ function prepaidLines({ prepaid }: Digest, { tr, money, shortDay }: DigestFormat
 function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string[] {
   const { section, person } = writer
   const { tr, money, time, shortDay, monthName } = fmt
-  const { refusedSales, refusedRefunds, clocks, incidents, integrations, fiscal } = digest
+  const { refusedSales, refusedRefunds, incidents, integrations, fiscal } = digest
   const webhooks = (integrations?.webhooksDisabled ?? []).map(({ url }) => tr('digest.webhookDisabledRow', { url }))
   const keys = (integrations?.keysExpired ?? []).map(({ name, expiresAt }) =>
     tr('digest.keyExpiredRow', { name, date: shortDay(expiresAt.slice(0, 10)) }),
@@ -287,10 +262,6 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
     ...section(tr('digest.refusedRefunds'), refusedRefunds ? [refusedRefunds] : [], ({ count, amount, cash }) =>
       tr('digest.refusedRefundsRow', { count, amount: money(-amount), cash: money(-cash) }),
     ),
-    ...section(tr('digest.clocks'), clocks, ({ till, staff, minutes }) => {
-      const params = { till, name: person(staff), time: tr('digest.minutes', { count: Math.abs(minutes) }) }
-      return tr(minutes < 0 ? 'digest.clockBehind' : 'digest.clockAhead', params)
-    }),
     ...section(
       tr('digest.incidents'),
       incidents && (incidents.print || incidents.payment) ? [incidents] : [],
@@ -303,7 +274,7 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
   ]
 }
 
-function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person, who }: Writer): string[] {
+function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person }: Writer): string[] {
   const { tr, money } = fmt
   const { approvals, losses } = digest
   const approved = approvals.count
@@ -323,7 +294,7 @@ function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person, 
           from: row.from.join(' + '),
           to: row.to.join(' + '),
           amount: money(row.total),
-          name: who(row),
+          name: person(row.staff),
           reason: row.reason || tr('digest.noReason'),
         }),
       { limit: DIGEST_LIMITS.controls, amount: (row) => row.total },

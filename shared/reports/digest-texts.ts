@@ -162,11 +162,6 @@ export const digestTexts = {
     id: '{name}, ditutup {time}: selisih {amount}',
     fr: '{name}, clôture {time} : écart {amount}',
   },
-  'digest.zRowBy': {
-    en: '{keeper}’s shift, closed {time} by {name}: difference {amount}',
-    id: 'Shift {keeper}, ditutup {time} oleh {name}: selisih {amount}',
-    fr: 'Session de {keeper}, clôturée {time} par {name} : écart {amount}',
-  },
   'digest.zElsewhere': {
     en: 'at other tills {amount}',
     id: 'di kasir lain {amount}',
@@ -185,17 +180,6 @@ export const digestTexts = {
     id: '{name}, terbuka sejak {time}',
     fr: '{name}, ouverte depuis {time}',
   },
-  'reports.tab.sharesBack': {
-    en: 'Shares given back to guests',
-    id: 'Bagian tamu yang dikembalikan',
-    fr: 'Parts rendues aux clients',
-  },
-  'digest.cashBack': {
-    en: 'Cash given back that no receipt had counted',
-    id: 'Uang tunai dikembalikan yang tidak masuk struk',
-    fr: 'Espèces rendues qu’aucun reçu ne comptait',
-  },
-  'digest.sharesBackRow': alike('{amount} — {name} · {reason}'),
   'digest.cashOuts': {
     en: 'Cash outs to justify',
     id: 'Kas keluar perlu dijelaskan',
@@ -255,12 +239,6 @@ export const digestTexts = {
     fr: 'Commandes en retard non retirées',
   },
   'digest.orderRow': alike('{name} · {time} · {amount}'),
-  'digest.ordersCheaper': {
-    en: 'Orders made cheaper',
-    id: 'Pesanan yang jadi lebih murah',
-    fr: 'Commandes devenues moins chères',
-  },
-  'digest.orderCheaperRow': alike('{customer} · {before} → {total} · {name}'),
   'digest.depositsOld': {
     en: 'Deposits held for more than 30 days',
     id: 'Uang muka disimpan lebih dari 30 hari',
@@ -299,26 +277,6 @@ export const digestTexts = {
   'digest.refused.open': { en: 'not settled yet', id: 'belum diurus', fr: 'pas encore réglée' },
   'digest.refused.returned': { en: 'money given back', id: 'uang sudah dikembalikan', fr: 'argent rendu' },
   'digest.refused.repaid': { en: 'paid again', id: 'sudah dibayar lagi', fr: 'payée à nouveau' },
-  'digest.clocks': {
-    en: 'Tills whose clock differs from the shop’s',
-    id: 'Jam kasir berbeda dari jam toko',
-    fr: 'Caisses dont l’heure diffère de celle de la boutique',
-  },
-  'digest.minutes': {
-    en: { one: '{count} minute', other: '{count} minutes' },
-    id: '{count} menit',
-    fr: { one: '{count} minute', other: '{count} minutes' },
-  },
-  'digest.clockBehind': {
-    en: '{till} · {time} behind · {name}',
-    id: '{till} · terlambat {time} · {name}',
-    fr: '{till} · {time} de retard · {name}',
-  },
-  'digest.clockAhead': {
-    en: '{till} · {time} ahead · {name}',
-    id: '{till} · terlalu cepat {time} · {name}',
-    fr: '{till} · {time} d’avance · {name}',
-  },
   'digest.refusedRefunds': {
     en: 'Refused refunds: this cash is missing in the drawer',
     id: 'Refund ditolak: tunai ini tidak ada lagi di laci',

@@ -86,9 +86,6 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
         order('Rina', agoDays(-1, -3_600_000)),
         order('Later', agoDays(-2)),
         order('Elsewhere', agoDays(-1, -3_600_000), { storeId: 'annex' }),
-        order('Budi', agoDays(-3), {
-          log: [{ status: 'changed', at: agoDays(0, -3_600_000), actor: 'ana', before: 90_000, total: 10_000 }],
-        }),
       ],
     }),
     valueReceipts: [{ ...deposit, payments: [], at: agoDays(31) }],
@@ -99,9 +96,6 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
 *Overdue orders not picked up*
 - Late · 02 Mar, 23.00 · Rp 90.000
 
-*Orders made cheaper*
-- Budi · Rp 90.000 → Rp 10.000 · Ana
-
 *Deposits held for more than 30 days*
 - Budi: Rp 40.000 for 31 days`)
   // Whoever reads it in the morning after is told of that very day.
@@ -109,7 +103,7 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
   expect(digestText(digestOf(state), morning)).toContain('*Orders to pick up today*')
 })
 
-it('names who gave guests back what they had paid too much, and their payments as the receipt has them', () => {
+it('tells payments as the receipt has them, and asks for no note where guests got money back', () => {
   const at = '2026-03-02T04:00:00.000Z'
   const lines = [{ itemId: 'coffee', quantity: 2 }]
   const came = [
@@ -132,9 +126,6 @@ it('names who gave guests back what they had paid too much, and their payments a
   )
   const text = textOf(state).replaceAll('\u00a0', ' ')
   expect(text).toContain('*Payments*\n- QRIS: Rp 25.000\n')
-  expect(text).toContain('*Shares given back to guests*\n- Rp 25.000 — Owner · Waited too long')
-  // With what had gone out beside the refused sale.
-  expect(text).toContain('no receipt had counted*\n- Rp 90.000 — Owner · Refused sale')
   expect(text).not.toContain('to justify')
 })
 
@@ -276,16 +267,9 @@ describe('who did it, who let them, and whose shift it was', () => {
     ['sale.refund', undone, 'budi', 'mia', 'Rp 25.000 — Budi (authorised by Mia) · Ana’s shift'],
     ['sale.complete', { lines: [free], payments: [] }, 'ana', 'mia', 'Rp 25.000 — Ana (authorised by Mia)'],
     ['sale.complete', { lines: [free], payments: [] }, 'owner', 'owner', 'Rp 25.000 — Owner · Ana’s shift'],
-    ['cash.move', out, 'budi', 'mia', 'Rp 9.000 · Budi (authorised by Mia) · Ana’s shift · no reason'],
-    ['ticket.refundPayment', { paymentId: 'share', reason: 'Late' }, 'ana', 'mia', 'Ana (authorised by Mia) · Late'],
-    ['sale.repay', repaid, 'mia', null, '(Rp 25.000) — Mia · Ana’s shift · Typo'],
-    [
-      'shift.close',
-      { id: 's', actualCash: 0 },
-      'mia',
-      'owner',
-      'Ana’s shift, closed 02 Mar, 13.00 by Mia (authorised by Owner):',
-    ],
+    ['cash.move', out, 'budi', 'mia', 'Rp 9.000 · Budi · no reason'],
+    ['sale.repay', repaid, 'mia', null, '(Rp 25.000) — Mia · Typo'],
+    ['shift.close', { id: 's', actualCash: 0 }, 'mia', 'owner', 'Ana, closed 02 Mar, 13.00:'],
   ])('%s %o by %s, whom %s let', (type, data, doer, approver, told) => {
     const approval = approver && { approval: { staffId: approver, actions: ['permission' as const] } }
     const state = run(start, command(type, data, { actor: doer, deviceId: 'phone', at, ...approval }))
@@ -325,7 +309,6 @@ describe('who did it, who let them, and whose shift it was', () => {
     const sale = { customerId: 'sari', engagementId: 'o', lines: fetched ?? [], payments }
     const sold = run(state, command('sale.complete', sale, { actor: 'budi', at }))
     for (const id of told) expect(textOf(sold)).toContain(`— ${by[id]}\n`)
-    expect(salesBreakdown(sold).given.map(({ staffId }) => staffId)).toEqual(told)
   })
 
   it('what a drawer lacks, and a manager took at another till, is told beside it', () => {
@@ -346,24 +329,12 @@ describe('who did it, who let them, and whose shift it was', () => {
     }
     const by = { actor: 'mia', at }
     const state = run(start, command('sale.complete', less, by), command('sale.refund', { ...undone, void: false }, by))
-    const { discounts, given, refunds } = salesBreakdown(state)
-    expect([...discounts, ...given, ...refunds].map((row) => row.staffId)).toEqual(['ana', 'mia', 'mia'])
+    const { discounts, refunds } = salesBreakdown(state)
+    expect([...discounts, ...refunds].map((row) => row.staffId)).toEqual(['ana', 'mia'])
     const { controls, week } = digestOf(run(start, command('sale.refund', undone, by)))
     expect(controls).toMatchObject([{ staff: { id: 'ana' }, by: { id: 'mia' } }])
     expect(week.rows).toMatchObject([{ staff: { id: 'mia' }, voids: 1, voidAmount: 25_000 }])
   })
-})
-
-it('names whoever said that a share of a table never came', () => {
-  const by = { actor: 'ana', at: `${DAY}T04:00:00.000Z` }
-  const share = { id: 'p1', ticketId: 't1', methodId: 'qris', amount: 20_000, verified: true }
-  const state = run(
-    shop(),
-    command('ticket.save', { id: 't1', name: 'Table 1', lines: [{ itemId: 'coffee', quantity: 1 }] }, by),
-    command('ticket.pay', share, by),
-    command('ticket.unseePayment', { paymentId: 'p1', reason: 'It never came' }, by),
-  )
-  expect(textOf(state)).toMatch(/20.000 — Ana · It never came/)
 })
 
 it('cash that left the drawer needs a note and a photo', () => {

@@ -1,5 +1,4 @@
-import { allGivenBack, cashElsewhere } from '../cash/expected.ts'
-import type { CashMovement } from '../cash/rows.ts'
+import { cashElsewhere } from '../cash/expected.ts'
 import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -33,7 +32,7 @@ import {
 } from './digest-outside.ts'
 import { ageingTabs, namedAccounts } from './digest-tabs.ts'
 import { report } from './summary.ts'
-import { approverOf, closerOf, inShift, personOf, whoDid } from './who.ts'
+import { personOf } from './who.ts'
 
 interface DigestOptions extends ServerFacts {
   /** A store, or "all". */
@@ -87,10 +86,10 @@ function comparisons(state: State, store: Store, calendar: Calendar, day: string
 function zRows(state: State, store: Store, inDay: (at: string | undefined) => boolean) {
   return state.shifts
     .filter((shift) => storeOf(shift) === store.id && shift.status === 'closed' && inDay(shift.closedAt))
-    .map((shift) => ({ shift, closer: closerOf(state, shift), elsewhere: cashElsewhere(state, shift) }))
-    .map(({ shift, closer, elsewhere }) => ({
+    .map((shift) => ({ shift, elsewhere: cashElsewhere(state, shift) }))
+    .map(({ shift, elsewhere }) => ({
       shiftId: shift.id,
-      ...inShift(state, shift.staffId, closer, approverOf(state, closer, shift.closedAt ?? '')),
+      staff: personOf(state, shift.staffId),
       closedAt: shift.closedAt ?? '',
       difference: shift.difference ?? 0,
       ...(elsewhere && { elsewhere }),
@@ -106,26 +105,21 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
     .sort((one, other) => byText(one.closedAt, other.closedAt))
 }
 
-/** Cash that left a drawer, apart from what guests got back of money without a receipt: that needs neither a note nor a photo. */
-function cashOut(state: State, store: Store, inDay: (at: string) => boolean) {
-  const rows = state.cashMovements
+/** Cash that left a drawer without a note or a photo. What guests got back of money without a receipt has neither. */
+function unjustified(state: State, store: Store, inDay: (at: string) => boolean) {
+  return state.cashMovements
     .filter((row) => row.type === 'out' && storeOf(row) === store.id && inDay(writtenAt(row)))
-    .sort((one, other) => byText(writtenAt(one), writtenAt(other)))
-  const told = (row: CashMovement) => ({ ...whoDid(state, row), ...reasonText(state, row, 'cash_out') })
-  const cashBack = rows.flatMap((row) =>
-    row.moneyId || row.came ? { ...told(row), amount: allGivenBack(state, row) } : [],
-  )
-  const unjustified = rows
     .filter((row) => !row.moneyId && !row.came && !(row.note?.trim() && row.photos?.length))
     .map((row) => ({
       id: row.id,
       at: writtenAt(row),
-      ...told(row),
+      staff: personOf(state, row.actor),
       amount: row.amount,
+      ...reasonText(state, row, 'cash_out'),
       missingNote: !row.note?.trim(),
       missingPhoto: !row.photos?.length,
     }))
-  return { cashOuts: unjustified, ...(cashBack.length && { cashBack }) }
+    .sort((one, other) => byText(one.at, other.at))
 }
 
 function ticketAmount(state: State, ticket: State['tickets'][number], at: string): number | null {
@@ -220,7 +214,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentsOf(options.incidents)
   const sections = pluginDigestRows(state, store.id, day)
-  const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)), inDay })
+  const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)) })
   const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
 
   return {
@@ -258,13 +252,10 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
       .filter((shift) => shift.status === 'open')
       .map(({ id, staffId, openedAt }) => ({ shiftId: id, staff: personOf(state, staffId), openedAt }))
       .sort((one, other) => byText(one.openedAt, other.openedAt)),
-    ...cashOut(state, store, inDay),
+    cashOuts: unjustified(state, store, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
     ...refusedOfDay(state, options.rejected),
-    ...(options.clocks?.length && {
-      clocks: options.clocks.map(({ till, actor, minutes }) => ({ till, staff: personOf(state, actor), minutes })),
-    }),
     lowStock: lowStock(state, store),
     approvals: {
       ...approvals.totals,
@@ -272,13 +263,6 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
         .filter((row) => row.self > 0)
         .map(({ staffId, self }) => ({ staff: personOf(state, staffId), count: self })),
     },
-    ...(breakdown.sharesBack.length && {
-      sharesBack: breakdown.sharesBack.map((row) => ({
-        ...whoDid(state, { ...row, actor: row.staffId }),
-        ...reasonText(state, row, 'void'),
-        amount: row.amount,
-      })),
-    }),
     ...(unsold.length && { keyItemsUnsold: unsold }),
     ...(!stockouts.empty && { stockouts }),
     ...(corrections.length && {
@@ -289,7 +273,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
         from: methods(row.from),
         to: methods(row.to),
         reason: row.reason ?? '',
-        ...whoDid(state, row),
+        staff: personOf(state, row.actor),
         at: row.at,
       })),
     }),

@@ -3,15 +3,13 @@ import { amountOf, plus, rowOf } from '../receipts/amounts.ts'
 import { ticketComp } from '../receipts/figures.ts'
 import type { EffectiveSale } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { doerOf, promisedBy, staffNameOf } from './who.ts'
+import { staffNameOf } from './who.ts'
 
 /** What a sale took off its prices, and why. A refund grants nothing. */
 
 type GrantKind = 'ticket' | 'points' | 'promotion' | 'line' | 'comp'
 
-export interface Grant {
-  /** Who gave it. */
-  staffId: string
+interface Grant {
   kind: GrantKind
   /** Null for a discount by hand without a name. */
   reason: string | null
@@ -42,28 +40,29 @@ function ticketKind(sale: EffectiveSale): GrantKind {
   return !sale.ticketDiscountDetail?.name && sale.redeemedPoints > 0 ? 'points' : 'ticket'
 }
 
-export function grantsOf(state: State, sale: EffectiveSale): Grant[] {
+export function grantsOf(sale: EffectiveSale): Grant[] {
   const grants: Grant[] = []
-  const add = (kind: GrantKind, detail: Named | null | undefined, amount: number, staffId = doerOf(sale)) => {
-    if (amount) grants.push({ staffId, kind, ...named(detail), amount })
+  const add = (kind: GrantKind, detail: Named | null | undefined, amount: number) => {
+    if (amount) grants.push({ kind, ...named(detail), amount })
   }
   add(ticketKind(sale), sale.ticketDiscountDetail, ticketAmount(sale))
   for (const line of sale.lines) {
     for (const { name, amount } of line.promotions ?? []) add('promotion', { name }, amountOf(amount, 'line.promotion'))
     // What promotions took off is part of the discount of the line.
     const byHand = amountOf(line.discount, 'line.discount') - amountOf(line.promotion, 'line.promotion')
-    add(line.discountDetail?.comp ? 'comp' : 'line', line.discountDetail, byHand, promisedBy(state, sale, line)?.actor)
+    add(line.discountDetail?.comp ? 'comp' : 'line', line.discountDetail, byHand)
   }
   return grants
 }
 
 export interface DiscountRow extends Grant {
+  staffId: string
   staffName: string | null
   count: number
 }
 
-export function addGrant(state: State, rows: Map<string, DiscountRow>, grant: Grant): void {
-  const { staffId, amount, ...why } = grant
+export function addGrant(state: State, rows: Map<string, DiscountRow>, staffId: string, grant: Grant): void {
+  const { amount, ...why } = grant
   const key = [staffId, grant.kind, grant.reasonId ?? grant.reason ?? ''].join('|')
   const staffName = staffNameOf(state, staffId)
   const row = rowOf(rows, key, () => ({ staffId, staffName, ...why, count: 0, amount: 0 }))

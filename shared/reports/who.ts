@@ -1,6 +1,5 @@
 import { OWNER_KEYS } from '../access/owner-key.ts'
-import type { Shift } from '../cash/rows.ts'
-import { newestWith, rowById, rowsWith } from '../core/row-index.ts'
+import { newestWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import { approvalDay, dayWritten } from '../receipts/written.ts'
 import type { Trace } from '../state/command.ts'
@@ -29,14 +28,7 @@ export function personOf(state: State, id: string | null | undefined) {
 
 export type Person = ReturnType<typeof personOf>
 
-/** Who did something; whoever had to agree, and whose shift it was, each only where that is another person. */
-export interface Who {
-  staff: Person
-  agreed?: Person
-  keeper?: Person
-}
-
-/** The same of what is told of a shift: `staff` kept it, and `by` did it where that is another person. */
+/** What happened in a shift: `staff` kept it, `by` did it, and whoever had to agree, the last two where that is another person. */
 export interface InShift {
   staff: Person
   by: Person | null
@@ -49,28 +41,12 @@ export const inShift = (state: State, keeper: string, doer: string, approver: st
   ...(approver && { agreed: personOf(state, approver) }),
 })
 
-/** Who counted a drawer, as far as the audit trail remembers it. */
-export const closerOf = (state: State, { id, staffId }: Shift): string =>
-  rowsWith(state.audit, 'refId', id).find(({ type }) => type === 'shift.close')?.actor ?? staffId
-
 /** Who let somebody do something, where that is another person: what a command wrote has its time and its author. */
 export function approverOf(state: State, doer: string, at: string): string | null {
   for (const { actor, at: time, approval } of newestWith(state.audit ?? [], approvalDay, dayWritten(at))) {
     if (actor === doer && time === at && approval) return approval.staffId === doer ? null : approval.staffId
   }
   return null
-}
-
-export function whoDid(
-  state: State,
-  { actor, at, shiftId }: { actor: string; at: string; shiftId?: string | null },
-): Who {
-  const [agreed, keeper] = [approverOf(state, actor, at), rowById(state.shifts, shiftId)?.staffId]
-  return {
-    staff: personOf(state, actor),
-    ...(agreed && { agreed: personOf(state, agreed) }),
-    ...(keeper && keeper !== actor && { keeper: personOf(state, keeper) }),
-  }
 }
 
 /** Who promised a line of an order at its price: nobody who changes its day or another line, or hands it over, gave it away. */

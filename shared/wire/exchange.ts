@@ -20,8 +20,6 @@ export interface Carried {
 export interface PushRequest {
   commands: ClientCommand[]
   deviceId: string
-  /** By the till's own clock. */
-  sentAt?: string
   carried?: Array<Carried & { after?: string }>
   /** The shop that this belongs to, and the last that its server had. */
   shop?: string

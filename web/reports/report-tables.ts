@@ -9,7 +9,6 @@ import type { LossSummary } from '../../shared/reports/losses.ts'
 import type { MenuLineRow, MenuPartRow, MenuRow } from '../../shared/reports/menu-figures.ts'
 import type { OrderTypeRow } from '../../shared/reports/order-types.ts'
 import type { ServiceRow } from '../../shared/reports/services.ts'
-import type { ShareBackRow } from '../../shared/reports/shares-back.ts'
 import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { WindowTips } from '../../shared/reports/tips.ts'
 import { paperName } from '../../shared/stock/purchase-orders.ts'
@@ -54,7 +53,6 @@ interface Rows {
   menuParts: MenuPartRow
   menuLines: MenuLineRow
   refunds: RefundReportRow
-  sharesBack: ShareBackRow
   discounts: DiscountRow
   options: OptionRow
   cashOutCategories: SalesBreakdown['cashOut']['byCategory'][number]
@@ -244,20 +242,8 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       money('reports.col.amount', (row) => row.total, main),
     ],
   },
-  sharesBack: {
-    rows: ({ breakdown }) => breakdown.sharesBack ?? [],
-    columns: (labels) => [
-      dated(),
-      ...storeColumn<ShareBackRow>(labels),
-      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),
-      text('reports.col.reason', (row) => orDash(labels.reason(row.reasonId, row.reason)), named),
-      text('payment.method', (row) => row.method),
-      money('reports.col.amount', (row) => row.amount, main),
-    ],
-  },
   discounts: {
-    // Another shop's server counts them for the keeper of the drawer alone.
-    rows: ({ breakdown }) => breakdown.given ?? breakdown.discounts,
+    rows: ({ breakdown }) => breakdown.discounts,
     bar: (row) => row.amount,
     columns: ({ staff, reason }) => [
       text('reports.col.employee', (row) => staff(row.staffId, row.staffName)),

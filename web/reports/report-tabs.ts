@@ -67,7 +67,7 @@ const ROWS = [
   { id: 'services', icon: 'categories', tables: ['services'] },
   { id: 'hours', icon: 'hours', tables: ['hours'] },
   { id: 'categories', icon: 'categories', tables: ['categories'] },
-  { id: 'refunds', icon: 'refunds', tables: ['refunds', 'sharesBack'] },
+  { id: 'refunds', icon: 'refunds', tables: ['refunds'] },
   { id: 'discounts', icon: 'discounts', tables: ['discounts'] },
   {
     id: 'voids',

@@ -79,7 +79,7 @@ test('what waits for our own server is told in plain words to another that took 
     '/api/commands': (body) => {
       const { commands, deviceId: _, ...more } = body as { commands: ClientCommand[]; deviceId: string }
       const isPlain = !Object.keys(more).length && !commands.some(({ data }) => 'changedFrom' in data)
-      if (!isPlain) throw Object.assign(new Error('sentAt'), { status: 400, code: 'UNKNOWN_FIELD', body: {} })
+      if (!isPlain) throw Object.assign(new Error('shop'), { status: 400, code: 'UNKNOWN_FIELD', body: {} })
       return { accepted: commands.map(({ id }) => id) }
     },
   })

@@ -189,7 +189,7 @@ export function createSync(deps: SyncDeps) {
       if (body) return readPush(body, commands)
       const { code } = error as ServerError
       // A server that somebody else wrote may stand at this address by now, and refuse our own words: its state tells.
-      if (code === 'SERVER_PUT_BACK' || (code === 'UNKNOWN_FIELD' && more.sentAt)) return null
+      if (code === 'SERVER_PUT_BACK' || (code === 'UNKNOWN_FIELD' && more.shop)) return null
       throw error
     }
   }
@@ -218,7 +218,7 @@ export function createSync(deps: SyncDeps) {
       const after = isFresh ? [] : lastTaken(envelope)
       const { carried } = asked
       const told = isOurs
-        ? { sentAt: now(), ...(envelope.shop && { shop: envelope.shop, after }) }
+        ? envelope.shop && { shop: envelope.shop, after }
         : { commands: batch.map(inPlainWords), ...(carried && { carried: carried.map(({ after: _, ...row }) => row) }) }
       const answer = await send({ ...asked, ...told })
       if (!answer) {
