@@ -1,4 +1,3 @@
-import { keeper } from '../access/predicates.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
@@ -8,7 +7,6 @@ import { effectivePayments } from '../receipts/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { tipCash, tipMethodAmount } from '../sale/tip-movements.ts'
 import { runHooks } from '../schemas/hooks.ts'
-import type { DrawerTrace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPayment } from '../tickets/rows.ts'
 import { pieceCash, pieceMethodAmount } from '../value/pieces.ts'
@@ -85,31 +83,6 @@ export function shiftExpected(state: State, shift: Shift): number {
   const others = cashCameBack(state, shift) + pieceCash(state, shift.id) + tipCash(state, shift.id)
   const expected = shift.startingCash + sales + parts + movements + others
   return runHooks('shift.expected', state, expected, { storeId: shift.storeId, shift })
-}
-
-/**
- * The till whose drawer a shift counts. Whoever opens one for a colleague may do so on a phone: that one has it where they sell,
- * unless somebody had sold where it was opened.
- */
-export function drawerTill(state: State, shift: Shift): string {
-  const { id, actor, deviceId } = shift
-  const own = keeper(shift)
-  if (actor === own) return deviceId
-  const first = rowsWith(state.sales, 'shiftId', id).find((sale) => sale.actor === own || sale.deviceId === deviceId)
-  return first?.deviceId ?? deviceId
-}
-
-const MOVED = ['sales', 'ticketPayments', 'cashMovements', 'valueReceipts', 'accountPayments', 'tips'] as const
-
-/** What of that cash came at other tills, less what went out there: it may not lie in the drawer yet. */
-export function cashElsewhere(state: State, shift: Shift): number {
-  const till = drawerTill(state, shift)
-  if (!till) return 0
-  const there = MOVED.map((name) => {
-    const rows = rowsWith(state[name] as ReadonlyArray<Partial<DrawerTrace>> | undefined, 'shiftId', shift.id)
-    return [name, rows.filter((row) => row.deviceId !== till)]
-  })
-  return shiftExpected({ ...state, ...Object.fromEntries(there) }, { ...shift, startingCash: 0 })
 }
 
 /** What the slip of one payment method should show now, fees included. */

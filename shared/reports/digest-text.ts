@@ -129,11 +129,9 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, who
     })
 
   function zRow(row: Digest['zs'][number]): string {
-    const { staff, closedAt, difference, elsewhere, methods, reason: why } = row
+    const { staff, closedAt, difference, methods, reason: why } = row
     return [
       tr('digest.zRow', { name: person(staff), time: time(closedAt), amount: signed(difference) }),
-      // What its keeper misses may lie there.
-      ...(difference && elsewhere ? [tr('digest.zElsewhere', { amount: signed(elsewhere) })] : []),
       ...methods.map((slip) => tr('digest.zMethod', { method: slip.name, amount: signed(slip.difference) })),
       ...(why ? [tr('digest.zReason', { reason: why })] : difference ? [tr('digest.zNoReason')] : []),
     ].join(' · ')

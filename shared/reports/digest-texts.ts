@@ -162,11 +162,6 @@ export const digestTexts = {
     id: '{name}, ditutup {time}: selisih {amount}',
     fr: '{name}, clôture {time} : écart {amount}',
   },
-  'digest.zElsewhere': {
-    en: 'at other tills {amount}',
-    id: 'di kasir lain {amount}',
-    fr: 'sur d’autres caisses {amount}',
-  },
   'digest.zMethod': {
     en: '{method}: difference {amount}',
     id: '{method}: selisih {amount}',

@@ -311,17 +311,6 @@ describe('who did it, who let them, and whose shift it was', () => {
     for (const id of told) expect(textOf(sold)).toContain(`— ${by[id]}\n`)
   })
 
-  it('what a drawer lacks, and a manager took at another till, is told beside it', () => {
-    const sold = { lines: [coffee], payments: [{ methodId: 'cash', amount: 25_000 }], shiftId: 's' }
-    const state = run(
-      start,
-      command('sale.complete', sold, { actor: 'mia', deviceId: 'till-2', at }),
-      command('cash.move', { ...out, reason: 'Ice' }, { actor: 'mia', deviceId: 'till-2', at }),
-      command('shift.close', { id: 's', actualCash: 130_000 }, { actor: 'ana', at }),
-    )
-    expect(textOf(state).replaceAll('\u00a0', ' ')).toContain('difference −Rp 16.000 · at other tills +Rp 16.000 · no')
-  })
-
   it('the week and the reports tell of them, and not of the keeper of the drawer', () => {
     const less = {
       lines: [{ ...tea, discount: { type: 'fixed', value: 1_000, name: 'Friend' } }],

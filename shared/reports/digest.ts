@@ -1,4 +1,3 @@
-import { cashElsewhere } from '../cash/expected.ts'
 import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -86,13 +85,11 @@ function comparisons(state: State, store: Store, calendar: Calendar, day: string
 function zRows(state: State, store: Store, inDay: (at: string | undefined) => boolean) {
   return state.shifts
     .filter((shift) => storeOf(shift) === store.id && shift.status === 'closed' && inDay(shift.closedAt))
-    .map((shift) => ({ shift, elsewhere: cashElsewhere(state, shift) }))
-    .map(({ shift, elsewhere }) => ({
+    .map((shift) => ({
       shiftId: shift.id,
       staff: personOf(state, shift.staffId),
       closedAt: shift.closedAt ?? '',
       difference: shift.difference ?? 0,
-      ...(elsewhere && { elsewhere }),
       reason: shift.differenceReason ?? '',
       methods: (shift.methodCounts ?? [])
         .filter((row) => row.difference !== 0)

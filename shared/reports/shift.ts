@@ -1,5 +1,5 @@
 import { drawerSummary } from '../cash/drawer.ts'
-import { cashCameBack, cashElsewhere, shiftExpected } from '../cash/expected.ts'
+import { cashCameBack, shiftExpected } from '../cash/expected.ts'
 import type { Shift } from '../cash/rows.ts'
 import { businessDay, clockMinutes } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -188,7 +188,6 @@ export function shiftReport(state: State, shiftId: string) {
   const outside = outsideRevenue(state, shift)
   const engagements = engagementShiftSummary(state, shift)
   const control = controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf)
-  const elsewhere = cashElsewhere(state, shift)
   const prepaid = prepaidShiftSummary(state, { id, voided: voidedSales(state) })
 
   const built = {
@@ -210,7 +209,6 @@ export function shiftReport(state: State, shiftId: string) {
     cashMovements: movements,
     ...(cameBack && { cameBack }),
     expectedCash,
-    ...(elsewhere && { elsewhere }),
     ...countOf(shift, closed, expectedCash),
     ticketParts: parts,
     corrections: correctionsOf(state, shift),

@@ -12,7 +12,6 @@ import type { HearingClient } from '../client/hear-others.ts'
 import { heardShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { countsElsewhere } from '../ui/drawer-elsewhere.ts'
 import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
@@ -209,7 +208,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       <div class="pay-headline"><small>${t('account.balanceDue')} · ${given.who}</small><div class="checkout-total amount" data-settle="due"></div></div>
       <div class="pay-summary" data-settle="sums"></div>
       <div class="pay-main">
-        ${countsElsewhere(client)}${field('settleAmount', t('account.settleAmount'), amount, 'number', { required: true, min: 1, max: due, full: true })}
+        ${field('settleAmount', t('account.settleAmount'), amount, 'number', { required: true, min: 1, max: due, full: true })}
         ${methodChoice('methodId', given.methods)}
         <div class="stack" data-settle="asked">${asked(settling)}</div>
       </div>

@@ -14,13 +14,12 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, textButton } from '../ui/kit.ts'
-import { whoseDrawer } from './whose-drawer.ts'
 
 /** Petty cash: money put into the drawer of the current shift, or taken out of it. */
 
 export type CashMovesClient = Pick<
   Client,
-  'state' | 'command' | 'money' | 'currentShift' | 'networkDown' | 'envelope' | 'sync' | 'actor' | OpensSheets
+  'state' | 'command' | 'money' | 'currentShift' | 'networkDown' | 'envelope' | 'sync' | OpensSheets
 >
 
 type Values = Record<string, string | boolean>
@@ -156,16 +155,11 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       sheetDone(client, t('shift.cashDone'))
       after()
     }
-    client.showModal(
-      reason,
-      html`${shift && whoseDrawer(client, shift)}${amountField}${limit > 0 && photoField(limit)}`,
-      submit,
-      {
-        cta: true,
-        submit: t('shift.cashOut'),
-        name: 'cash-pay-out',
-      },
-    )
+    client.showModal(reason, html`${amountField}${limit > 0 && photoField(limit)}`, submit, {
+      cta: true,
+      submit: t('shift.cashOut'),
+      name: 'cash-pay-out',
+    })
   }
 
   function cashMove(): void {
@@ -176,7 +170,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       { id: 'in', name: t('shift.cashIn') },
       { id: 'out', name: t('shift.cashOut') },
     ]
-    const body = html`${whoseDrawer(client, shift)}${field('type', t('common.type'), 'out', 'select', { options: types })}
+    const body = html`${field('type', t('common.type'), 'out', 'select', { options: types })}
       ${field('amount', t('common.amount'), '', 'number', { min: 1, step: 1, required: true, inputmode: 'numeric' })}
       <div class="form-grid" data-cash-out>
         <div class="cash-category stack tight"><p class="cash-photo-label">${t('shift.cashCategory')}</p>${deps.reasonChoices('cash_out', REASON)}</div>

@@ -27,12 +27,10 @@ import {
 } from './shift-count.ts'
 import { balanceOf } from './shift-facts.ts'
 import { closeReview, type ReviewContext } from './shift-review.ts'
-import { whoseDrawer } from './whose-drawer.ts'
 
 /** The close of a shift: the count, then a review of it, and only then is anything sent. */
 
-export type ShiftCloseClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'money' | 'now' | 'actor' | OpensSheets>
+export type ShiftCloseClient = HearingClient & Pick<Client, 'state' | 'command' | 'money' | 'now' | OpensSheets>
 
 export interface ShiftCloseDeps {
   /** Warns of money that refused sales left in the drawer. */
@@ -310,7 +308,6 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     const expected = expectedNow()
     const opening = partialNotice(shift) || notice(t(expected ? 'shift.closeNoticeShown' : 'shift.closeNotice'))
     const body = html`<div class="stack" data-enter-next>
-        ${whoseDrawer(client, shift)}
         <div data-close-in="count">${opening}</div>
         ${deps.refusedNotice(shift)}
         ${countStep(sheet, expected, threshold)}

@@ -10,7 +10,6 @@ import { staffName } from '../ui/staff-name.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { type ListColumn, table } from '../ui/tables.ts'
 import { isShiftClosed, openingTime } from './shift-facts.ts'
-import { opensHere } from './whose-drawer.ts'
 
 /** The page of the shifts: the one at work, those before it, and the cash that went in and out. */
 
@@ -24,6 +23,10 @@ const ID_TAIL = 8
 type CashRow = CashMovement & { createdAt?: string }
 
 export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shift) => Markup[]) {
+  /** Whoever takes over a till has its cash to answer for, though a colleague's shift is open at another one. */
+  const opensHere = ({ deviceId }: Shift): boolean =>
+    Boolean(deviceId) && deviceId !== client.envelope?.deviceId && client.can('shift.manage')
+
   function current(shift: Shift): Markup {
     const name = staffName(client.state, shift.staffId)
     const date = openingTime(shift)
@@ -36,7 +39,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
       <header class="shift-head"><h2>${t('shifts.openStatus')} · ${name}</h2><span class="muted">${date}</span></header>
       ${listGroup([startingCash, shiftFacts(shift)], 'shift-facts')}
       ${hidden && notice(t('shifts.openNotice', { date, name }))}
-      <div class="shift-actions">${opensHere(client, shift) && ghost(t('shifts.open'), 'open-shift')}${client.can('cash.move') && ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${closesShift(client, shift) && primary(t('shifts.close'), 'close-shift', shift.id)}</div>
+      <div class="shift-actions">${opensHere(shift) && ghost(t('shifts.open'), 'open-shift')}${client.can('cash.move') && ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${closesShift(client, shift) && primary(t('shifts.close'), 'close-shift', shift.id)}</div>
     </section>`
   }
 

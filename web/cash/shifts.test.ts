@@ -1,7 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import { moneyBack } from '../../shared/access/approval-needs.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { shiftReport } from '../../shared/reports/shift.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, deepFreeze, item, NOON, run, shop } from '../../shared/testing/shop.ts'
@@ -13,7 +12,6 @@ import { type Content, html } from '../ui/html.ts'
 import { type CashMovesClient, createCashMoves } from './cash-moves.ts'
 import { closeReview } from './shift-review.ts'
 import { createShiftUI, type ShiftClient } from './shifts.ts'
-import { drawerBanner } from './whose-drawer.ts'
 
 setLanguage('en')
 
@@ -145,49 +143,6 @@ test.each([
 ])('beside a shift of %s, a manager may open one here: %s', (deviceId, mayOpen) => {
   const page = clientOf(run(base(), openFor('budi', deviceId)), 'owner').shifts.pages.shifts().text
   expect(page.includes('data-action="open-shift"')).toBe(mayOpen)
-})
-
-const LAST_NIGHT = '2026-03-01T14:00:00.000Z'
-test.each<[what: string, who: string, till: string, at: string, told: RegExp]>([
-  ['of a colleague at another till', 'budi', 'till-2', NOON, /counted there.*data-action="open-shift"/],
-  ['of their own at another till', 'owner', 'till-2', NOON, /counted there(?!.*data-action)/],
-  ['of a colleague who works here today', 'budi', 'till-1', NOON, /^$/],
-  ['of a colleague since last night', 'budi', 'till-1', LAST_NIGHT, /still open.*data-action="close-shift"/],
-])('a manager reads before their first sale that it counts in a shift %s', (_what, who, till, at, told) => {
-  const state = run(base(), openFor(who, till, at))
-  const { client } = clientOf(state, 'owner')
-  const banner = (now: State) => html`${drawerBanner({ ...client, state: now })}`.text
-  expect(banner(state)).toMatch(told)
-  const coffee = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
-  expect(banner(run(state, command('sale.complete', coffee)))).toBe('')
-})
-
-test('a manager who had sold into it last night reads the same in the morning', () => {
-  const coffee = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
-  const helped = run(
-    base(),
-    openFor('budi', 'till-1', LAST_NIGHT),
-    command('sale.complete', coffee, { at: LAST_NIGHT }),
-  )
-  expect(html`${drawerBanner(clientOf(helped, 'owner').client)}`.text).toContain('still open')
-})
-
-test('a shift that the owner opened on a phone for a colleague has its drawer where that one sells', () => {
-  const opened = run(base(), openFor('budi', 'phone'))
-  const coffee = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
-  const sold = run(opened, command('sale.complete', coffee, { actor: 'budi' }))
-  const told = (state: State, who: string) => html`${drawerBanner(clientOf(state, who).client)}`.text
-  expect([told(opened, 'budi'), told(sold, 'owner')]).toEqual(['', ''])
-  expect(shiftReport(sold, 's-budi').elsewhere).toBeUndefined()
-})
-
-test('a drawer stays where the owner opened it and sold, though its keeper then sells at another till', () => {
-  const sold = (actor: string, deviceId: string, quantity: number) => {
-    const payments = [{ methodId: 'cash', amount: 25_000 * quantity }]
-    return command('sale.complete', { lines: [{ itemId: 'coffee', quantity }], payments }, { actor, deviceId })
-  }
-  const state = run(base(), openFor('budi', 'till-1'), sold('owner', 'till-1', 2), sold('budi', 'till-2', 1))
-  expect(shiftReport(state, 's-budi').elsewhere).toBe(25_000)
 })
 
 test('a blind close never tells what the drawer should hold, until it is closed', () => {

@@ -240,7 +240,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   /** From the opening float to what was counted: each line is part of the sum. */
   function cash(): ZRow[] {
     const { startingCash, cashPayments, rounding, cashSettlements, outsideRevenue, cashIn, cashOut } = report
-    const { expectedCash, elsewhere, actualCash, difference, differenceReason } = report
+    const { expectedCash, actualCash, difference, differenceReason } = report
     const unlessZero = (key: TextKey, amount: number) => (amount ? [row(tr(key), signed(amount))] : [])
     return [
       row(tr('zreport.startingCash'), money(startingCash)),
@@ -252,7 +252,6 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       row(tr('zreport.cashIn'), signed(cashIn)),
       row(tr('zreport.cashOut'), signed(-cashOut)),
       row(tr('zreport.expected'), money(expectedCash), strong),
-      ...(elsewhere ? [row(`· ${tr('zreport.elsewhere')}`, signed(elsewhere))] : []),
       ...(actualCash === null
         ? []
         : [

@@ -37,20 +37,6 @@ test('a manager sells into the drawer at hand, also when another till opened fir
   expect(shifts).toEqual(['at-till-1', 'at-till-2', 'at-till-1'])
 })
 
-test('a manager sells into the drawer at hand, also when its shift was opened on a phone', () => {
-  const open = (id: string, staffId: string, deviceId: string, actor: string) =>
-    command('shift.open', { id, staffId }, { deviceId, actor })
-  const payments = [{ methodId: 'cash', amount: 25_000 }]
-  const sold = { lines: [{ itemId: 'coffee', quantity: 1 }], payments, shiftId: 'of-ana' }
-  const state = run(
-    shop(),
-    open('of-owner', 'owner', 'till-1', 'owner'),
-    open('of-ana', 'ana', 'phone', 'owner'),
-    command('sale.complete', sold, { deviceId: 'till-2', actor: 'ana' }),
-  )
-  expect(identityAt('till-2', state, 'owner').currentShift()?.id).toBe('of-ana')
-})
-
 const inApp = { host: 'app' as const, preferences: undefined, shows: () => true, everywhere: () => false }
 
 test.each([

@@ -1,5 +1,4 @@
 import { isDrawerOf, isOpenShift } from '../../shared/access/predicates.ts'
-import { drawerTill } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { roleBase, staffRole } from '../../shared/schemas/role-rights.ts'
@@ -28,6 +27,5 @@ export function drawerOf(
   const open = state.shifts.filter(
     (shift) => shift.storeId === storeId && isOpenShift(shift) && (!isOwn || isDrawerOf(state, shift, actor, deviceId)),
   )
-  const openedHere = open.find((shift) => shift.deviceId === deviceId)
-  return openedHere ?? open.find((shift) => drawerTill(state, shift) === deviceId) ?? open[0]
+  return open.find((shift) => shift.deviceId === deviceId) ?? open[0]
 }

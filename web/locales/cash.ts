@@ -51,26 +51,6 @@ export const cash = {
     id: '{name} sudah punya shift terbuka di kasir lain ({store}, sejak {time}). Jika ada shift kedua, penjualan salah satunya akan ditolak saat sinkronisasi.',
     fr: '{name} a déjà une session ouverte sur une autre caisse ({store}, depuis {time}). Avec une deuxième session, les ventes de l’une des deux seront refusées à la synchronisation.',
   },
-  'shift.elsewhere': {
-    en: 'The shift of {name} was opened on another till: what is taken here is counted there.',
-    id: 'Uang di sini masuk shift {name} di kasir lain.',
-    fr: 'L’argent encaissé ici compte dans la session de {name}, sur une autre caisse.',
-  },
-  'shift.forgotten': {
-    en: 'The shift of {name} is still open since {time}: what is taken now counts in it, too.',
-    id: 'Shift {name} masih terbuka sejak {time}. Uang yang diterima sekarang masuk ke shift itu.',
-    fr: 'La session de {name} est encore ouverte depuis le {time} : l’argent encaissé maintenant y est compté aussi.',
-  },
-  'shift.drawerOf': {
-    en: 'This is the drawer of {name}.',
-    id: 'Ini laci {name}.',
-    fr: 'C’est le tiroir de {name}.',
-  },
-  'shift.drawerElsewhere': {
-    en: 'This is the drawer of {name}, at another till.',
-    id: 'Ini laci {name} di kasir lain.',
-    fr: 'C’est le tiroir de {name}, sur une autre caisse.',
-  },
   'shift.sinceCount': {
     en: 'Cash since the last count: {cash}. It counts in this shift, so leave it out of the opening cash.',
     id: 'Tunai sejak hitungan terakhir: {cash}. Jumlah ini tercatat di shift ini, jadi jangan masukkan ke kas awal.',

@@ -869,11 +869,6 @@ export const reports = {
   'zreport.cashIn': { en: 'Cash in', id: 'Kas masuk', fr: 'Entrée d’espèces' },
   'zreport.cashOut': { en: 'Cash out', id: 'Kas keluar', fr: 'Sortie d’espèces' },
   'zreport.expected': { en: 'Expected cash', id: 'Tunai seharusnya', fr: 'Espèces attendues' },
-  'zreport.elsewhere': {
-    en: 'of which at other tills',
-    id: 'di antaranya di kasir lain',
-    fr: 'dont sur d’autres caisses',
-  },
   'zreport.counted': { en: 'Counted cash', id: 'Tunai dihitung', fr: 'Espèces comptées' },
   'zreport.difference': { en: 'Difference', id: 'Selisih', fr: 'Écart' },
   'zreport.differenceReason': { en: 'Reason for the difference', id: 'Alasan selisih', fr: 'Motif de l’écart' },

@@ -7,7 +7,6 @@ import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
-import { countsElsewhere } from '../ui/drawer-elsewhere.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -60,17 +59,12 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
     }
 
     const title = t(kind === 'layaway' ? 'orders.instalment' : 'orders.takeDeposit')
-    client.showModal(
-      title,
-      html`${figure}${countsElsewhere(client)}${amount}${methodChoice('methodId', methods)}`,
-      submit,
-      {
-        kind: 'sheet',
-        cta: true,
-        submit: t('value.takeSubmit'),
-        name: 'order-deposit',
-        input: namesTaken(() => methods, client.money).input,
-      },
-    )
+    client.showModal(title, html`${figure}${amount}${methodChoice('methodId', methods)}`, submit, {
+      kind: 'sheet',
+      cta: true,
+      submit: t('value.takeSubmit'),
+      name: 'order-deposit',
+      input: namesTaken(() => methods, client.money).input,
+    })
   }
 }

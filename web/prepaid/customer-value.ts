@@ -21,7 +21,6 @@ import { formatDate, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
-import { countsElsewhere } from '../ui/drawer-elsewhere.ts'
 import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -151,7 +150,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
     const id = client.uid()
     const amount = field('amount', t('value.amount'), '', 'number', { min: 1, required: true, full: true })
     const note = field('note', t('common.note'), '', 'textarea', { full: true })
-    const body = html`<p class="muted">${customer.name}</p>${countsElsewhere(client)}${amount}${methodChoice('methodId', methods)}${taking.more}${note}`
+    const body = html`<p class="muted">${customer.name}</p>${amount}${methodChoice('methodId', methods)}${taking.more}${note}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = wholeAmount(form)
       if (!Number.isInteger(amount) || amount < 1) throw new FieldRefused('amount', t('checkout.positive'))

@@ -3,7 +3,6 @@ import { type CashMovesDeps, createCashMoves } from '../../cash/cash-moves.ts'
 import { createCashOutList } from '../../cash/cash-out-list.ts'
 import { createRefusedNotice } from '../../cash/refused-notice.ts'
 import { createShiftUI, type ShiftDeps } from '../../cash/shifts.ts'
-import { drawerBanner } from '../../cash/whose-drawer.ts'
 import { createZSheet, type ZSheetDeps } from '../../cash/z-sheet.ts'
 import type { Reasons } from '../../till/reasons.ts'
 import type { Core } from '../core.ts'
@@ -27,7 +26,6 @@ export function createCashScreens({ client, adds }: Core, deps: CashDeps) {
     newMember: (saved) => newPerson(client, 'staff', { prefill: {}, saved }),
     refusedNotice: createRefusedNotice(client, openMoney),
   })
-  adds.add('banner', () => drawerBanner(client))
   const cash = createCashMoves(client, { ...deps, openShift: () => shifts.openShift() })
   return { shifts, cash, parts: [shifts, cash, cashOuts, zSheet] }
 }

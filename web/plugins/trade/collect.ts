@@ -18,7 +18,6 @@ import { dayOf } from '../../client/page-memory.ts'
 import type { Screen } from '../../client/screen.ts'
 import { t } from '../../i18n.ts'
 import { dayText } from '../../reports/periods.ts'
-import { countsElsewhere } from '../../ui/drawer-elsewhere.ts'
 import { field } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
 import { attributes, type Content, fill, html, joined, type Markup } from '../../ui/html.ts'
@@ -197,7 +196,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       <p class="collect-due"><span>${t('account.balanceDue')}</span><b class="amount">${money(due)}</b></p>
       ${owed.length > 1 && listGroup(owed.map(({ label, balance }) => listRow({ title: label, trailing: money(balance) })))}
       ${field('amount', t('plugin.trade.amount'), due, 'number', { required: true, min: 1, max: due, step: 1 })}
-      ${countsElsewhere(client)}${methodChoice('methodId', methods)}
+      ${methodChoice('methodId', methods)}
       <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofPart()}</div>
       ${notasPart(accountId, notas)}
       ${field('note', t('plugin.trade.notes'), '', 'text', { autocomplete: 'off', attrs: { maxlength: NOTE_MAX } })}</div>`
