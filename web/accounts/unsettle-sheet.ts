@@ -3,7 +3,6 @@ import { findById } from '../../shared/core/validate.ts'
 import { paysOut } from '../../shared/sale/payment-rules.ts'
 import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { managerAgrees } from '../client/gives-back.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
 import { moneyShift } from '../client/money-shift.ts'
 import { otherShop } from '../client/other-shop.ts'
@@ -24,7 +23,7 @@ import { typeWhole, wholeAmount } from '../ui/whole-amount.ts'
 /** A payment of somebody's debt was typed too high, or put down to the wrong name: all or a part of it is owed again. */
 
 type UnsettleClient = HearingClient &
-  Pick<Client, 'state' | 'page' | 'command' | 'canView' | 'money' | 'role' | 'uid' | 'currentShift' | OpensSheets>
+  Pick<Client, 'state' | 'page' | 'command' | 'canView' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 /** No money is handed out: it had never come. */
 const NEVER_CAME = ''
@@ -113,7 +112,7 @@ export function createUnsettleSheet(
         : html`<div data-unsettle="paid">${paid(first)}</div>`
     const amount = field('amount', t('unsettle.amount'), '', 'number', { min: 1, required: true, full: true })
     const way = field('methodId', t('unsettle.money'), NEVER_CAME, 'select', { full: true, options: ways })
-    const body = html`${managerAgrees(client)}${which}<div data-unsettle="whole">${whole(first)}</div>${amount}${way}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
+    const body = html`${which}<div data-unsettle="whole">${whole(first)}</div>${amount}${way}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
     client.showModal(t('unsettle.title'), body, submit, {
       cta: true,
       danger: true,

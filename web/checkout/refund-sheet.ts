@@ -7,7 +7,6 @@ import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { refundRestockDefault } from '../../shared/tickets/bills.ts'
 import type { Client } from '../client/client.ts'
-import { managerAgrees } from '../client/gives-back.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { dishTitle, lineWords } from '../tickets/ticket-words.ts'
 import type { Reasons } from '../till/reasons.ts'
@@ -25,7 +24,7 @@ const NO_TOTAL = '—'
 
 /** Gives back some goods of a recorded sale, or all that is left of it. */
 export function createRefundSheet(
-  client: Pick<Client, 'state' | 'money' | 'now' | 'role' | 'showModal'>,
+  client: Pick<Client, 'state' | 'money' | 'now' | 'showModal'>,
   { reasonChoices, readReason }: Pick<Reasons, 'reasonChoices' | 'readReason'>,
   { opens, viaField, paymentsOf, recorded, showBack }: GivingBack,
 ) {
@@ -67,7 +66,7 @@ export function createRefundSheet(
     const leftOf = (lineId: SaleLine['id']) => rest.find((entry) => entry.lineId === lineId)?.quantity ?? 0
     const stocked = sale.lines.some((line) => touchesStock(state, line))
     const isOpen = (by: string) => pieces.some((goods) => opens(state, sale, goods)(by))
-    const body = html`${managerAgrees(client)}${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
+    const body = html`${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, leftOf(line.id)))}${(sale.valueLines ?? []).map((line) => valueBlock(line, leftOf(line.id) > 0))}</div>
       ${viaField(sale, refundMethods(state, sale, t, client.now(), isOpen))}

@@ -4,7 +4,7 @@ import { createRefundSheet } from './refund-sheet.ts'
 import { createRepaySheet, type RepayDeps } from './repay-sheet.ts'
 import { createVoidSheet, type VoidDeps } from './void-sheet.ts'
 
-export type RefundClient = GivingClient & Pick<Client, 'role' | 'uid'>
+export type RefundClient = GivingClient & Pick<Client, 'uid'>
 export interface RefundDeps extends GivingDeps, VoidDeps, RepayDeps {}
 
 /** What can still be done about a recorded sale: give goods back, void it whole, or correct how it was paid. */

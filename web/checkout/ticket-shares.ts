@@ -8,7 +8,6 @@ import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import type { Ticket, TicketPart } from '../../shared/tickets/rows.ts'
 import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { managerAgrees } from '../client/gives-back.ts'
 import { moneyShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { isOwnServer } from '../device/envelope.ts'
@@ -123,12 +122,12 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     return taken
   }
 
-  /** Asks why shares go back. A cashier also reads that a manager has to agree. */
+  /** Asks why shares go back. */
   function askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void {
     // At a server that somebody else wrote, no share goes back with a sale: somebody gives it back before.
     if (!isOwnServer(client.envelope)) throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
     const title = t('payBack.cash', { amount: client.money(amount) })
-    const options = { title, notice: managerAgrees(client), submit: title, over: true } as const
+    const options = { title, submit: title, over: true } as const
     askReason('void', options, then)
   }
 

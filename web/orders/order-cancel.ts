@@ -6,7 +6,6 @@ import type { Outcome } from '../../shared/schemas/features.ts'
 import { runsShop } from '../../shared/schemas/role-rights.ts'
 import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { managerAgrees } from '../client/gives-back.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
 import { lacksShift, moneyShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
@@ -65,7 +64,7 @@ export function createCancelSheet(client: CancelClient) {
       refunds(first) &&
       html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}</div>`
     const noDrawer = held > 0 && lacksShift(client) && notice(t('orders.cancelNeedsShift'), 'warn')
-    const body = html`${managerAgrees(client)}${noDrawer}${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reasonField(t('value.reason'))}`
+    const body = html`${noDrawer}${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reasonField(t('value.reason'))}`
 
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const reason = neededText(form, 'reason', 'value.reasonRequired')

@@ -16,7 +16,6 @@ import { sentDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { HearingClient } from '../client/hear-others.ts'
-import { managerWord } from '../client/manager-word.ts'
 import { heardShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
@@ -154,7 +153,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     const why = serves ? 'orders.withService' : 'orders.totalDiffers'
     const differs = total !== atTill && notice(t(why, { amount: money(atTill), total: money(total) }), 'warn')
     const body = html`<div class="pay order-new">
-      <div class="pay-headline"><small>${customer.name}</small><div class="checkout-total amount" data-order-total>${money(total)}</div>${differs}${managerWord(client, 'engagement.save', { storeId, customerId, lines })}</div>
+      <div class="pay-headline"><small>${customer.name}</small><div class="checkout-total amount" data-order-total>${money(total)}</div>${differs}</div>
       <div class="pay-main">${kindChips}${whenFields(client, { pickupBy: { name: '', phone: customer.phone ?? '' } })}${orderedIn}</div>
       <div class="pay-options">${deposit.fields}</div></div>`
     client.showModal(t('orders.create'), body, save, {

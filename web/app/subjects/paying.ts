@@ -7,7 +7,6 @@ import { createRefundUI } from '../../checkout/refunds.ts'
 import { createSaleNews } from '../../checkout/sale-news.ts'
 import { createSplitBill } from '../../checkout/split-bill.ts'
 import { createTicketShares, type SharesDeps } from '../../checkout/ticket-shares.ts'
-import { managerWord } from '../../client/manager-word.ts'
 import { createCustomerPicker } from '../../customers/customer-picker.ts'
 import { tellSettled } from '../../device/refused/tell-settled.ts'
 import { createPaperInHand } from '../../documents/paper-in-hand.ts'
@@ -99,8 +98,6 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
   adds.add('payment', needs)
   const inHand = createPaperInHand(client, { ...papers, ...papers.bills, ...basket, ...tickets, ...checkout })
   adds.add('payment', inHand)
-  const agrees = () => managerWord(client, 'sale.complete', basket.salePayload())
-  adds.add('payment', { name: 'manager', headline: agrees })
   const refunds = createRefundUI(client, {
     document,
     ...deps,
