@@ -19,21 +19,3 @@ test('an error stays in front of what is said after it', () => {
   expect(said()).toEqual(['Give Rp 5.000 back', 'Unknown code', 'Offline'])
   vi.unstubAllGlobals()
 })
-
-test('an error that was read is gone once another sheet opens', async () => {
-  const window = new GlobalWindow()
-  vi.stubGlobal('MutationObserver', window.MutationObserver)
-  vi.useFakeTimers()
-  const page = window.document as unknown as Document
-  page.body.innerHTML = '<div id="toasts"></div><div id="modal-root"></div>'
-  const toast = createNotices(page, { fadeAway: () => undefined }, () => undefined)
-  toast('Tick the products first', { error: true })
-  vi.advanceTimersByTime(3_000)
-  toast('Not printed', { error: true })
-  page.getElementById('modal-root')?.append(page.createElement('div'))
-  vi.useRealTimers()
-  await vi.waitFor(() =>
-    expect([...page.querySelectorAll('.toast')].map(({ textContent }) => textContent)).toEqual(['Not printed']),
-  )
-  vi.unstubAllGlobals()
-})

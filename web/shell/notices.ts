@@ -8,8 +8,6 @@ const MOST = 3
 const ERROR_TIME = 10_000
 const ACTION_TIME = 6_000
 const PLAIN_TIME = 4_200
-/** Whoever opens or leaves a sheet after this time has read what was refused before. */
-const READ_TIME = 2_000
 
 /** Where the title stands, in what lies on top first. */
 const TITLES = [
@@ -86,11 +84,6 @@ export function createNotices(
     host.style.setProperty('--title', JSON.stringify(free?.over ?? ''))
     host.classList.toggle('over-title', saysTitle)
   }
-  /** An error that was read doesn't stand over the next sheet. One that leads somewhere, such as to money, stays. */
-  function forgetRead(): void {
-    for (const error of page.querySelectorAll('#toasts .error-toast[data-read]:not(.has-action)')) error.remove()
-    place()
-  }
   let watched = false
   /** A tap may open or close what the notice stands in, and a tablet is turned. */
   function watch(): void {
@@ -101,7 +94,7 @@ export function createNotices(
     // A sheet may also open without a tap, and so does the till behind a PIN.
     for (const id of ['modal-root', 'app']) {
       const root = page.getElementById(id)
-      if (root) new MutationObserver(forgetRead).observe(root, { childList: true })
+      if (root) new MutationObserver(place).observe(root, { childList: true })
     }
   }
 
@@ -137,7 +130,6 @@ export function createNotices(
     while (host.childElementCount > MOST) [...host.children].find((other) => other !== notice)?.remove()
     place()
     watch()
-    setTimeout(() => notice.toggleAttribute('data-read', true), READ_TIME)
     const time = options.duration ?? (options.error ? ERROR_TIME : action ? ACTION_TIME : PLAIN_TIME)
     setTimeout(() => fadeAway(notice), time)
   }
