@@ -11,16 +11,6 @@ export const tickets = {
     fr: 'Table 4, prénom du client…',
   },
   'ticket.orFreeName': { en: 'Or another name', id: 'Atau nama lain', fr: 'Ou un autre nom' },
-  'ticket.seat': {
-    en: 'The guests sit at this table',
-    id: 'Tamu duduk di meja ini',
-    fr: 'Les clients sont à cette table',
-  },
-  'ticket.seatHelp': {
-    en: 'It is free on the floor plan.',
-    id: 'Meja ini kosong di denah meja.',
-    fr: 'Elle est libre dans la salle.',
-  },
   'ticket.leave': { en: 'Leave {name}', id: 'Lepas {name}', fr: 'Quitter {name}' },
   'ticket.left': {
     en: '{name} stays as it was saved.',

@@ -5,7 +5,6 @@ import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { tableOf } from '../../shared/tickets/seats.ts'
 import { fixedDiscount } from '../../shared/tickets/split.ts'
 import { orderAnew, putLines } from '../client/basket.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
@@ -21,7 +20,6 @@ import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { incrementalTicket, type SavedTicket } from './added-lines.ts'
 import { rungUpSince } from './load-ticket.ts'
-import { createSeatOffer } from './seat-offer.ts'
 
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 
@@ -45,7 +43,6 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   /** An order that is put aside is eaten here, unless somebody chose otherwise. */
   const diningOf = ({ orderTypeId, diningOption }: SalePayload) =>
     page.diningOption || orderTypeId ? diningOption : 'dine_in'
-  const offer = createSeatOffer(client, () => diningOf(deps.salePayload()) === 'dine_in')
 
   /** The revision that the basket was built on, also after a reload. @public */
   const loadedRevision = (id: string): number =>
@@ -53,9 +50,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   async function sendTicket(data: SavedTicket): Promise<void> {
     const stored = findById(client.state.tickets, data.id)
-    // Guests who have a table change it on the floor only: they may have moved since the order was opened here.
-    const sitsDown = stored && !tableOf(stored) && tableOf(data)
-    const ext = stored?.ext && !sitsDown && { ext: stored.ext }
+    // Guests change their table on the floor only: they may have moved since the order was opened here.
+    const ext = stored?.ext && { ext: stored.ext }
     const current = stored ? withKitchenData(stored, { ...data, ...ext }) : data
     // What was added is seen in the till's own lines: `current` also holds the kitchen's news.
     const added = incrementalTicket(
@@ -216,11 +212,11 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       required: true,
       placeholder: t('ticket.namePlaceholder'),
       attrs: { maxlength: MAX_NAME, autocomplete: 'off' },
-    })}${offer.draw(named)}`
+    })}`
 
     async function save(form: HTMLFormElement): Promise<void> {
       const name = formText(form, 'name')
-      const data = offer.seated(ticketData(name), form, name)
+      const data = ticketData(name)
       // After this, a conflict with another till shows here, and not once the guests are gone.
       if (page.currentTicket) await hearOthers(client)
       try {
@@ -241,7 +237,6 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       name: 'ticket-save',
       // Nothing else is asked, so a phone brings its keys at once.
       ...(!tables && !named && { autofocus: true }),
-      input: [offer.input],
     })
     // What others did to the table arrives while somebody looks at its name.
     if (page.currentTicket) void client.sync(false)

@@ -364,36 +364,6 @@ function restaurant() {
   return { ...made, seats }
 }
 
-test.each([
-  ['a new order', null, true, { tableId: 't5', covers: 0 }],
-  ['one that was open', 'bar', true, { tableId: 't5', covers: 0 }],
-  ['one whose guests sit elsewhere', null, false, null],
-])('%s under the name of a free table takes it, if nobody says otherwise', async (_name, id, seat, taken) => {
-  const { ui, tap, confirm, seats } = restaurant()
-  if (id) ui.loadTicket(id)
-  tap('coffee')
-  ui.saveTicket()
-  await confirm({ name: 'table 5 ', seat } as never)
-  expect(seats().at(-1)).toEqual(['table 5', taken])
-})
-
-test('an order to take away takes no table, whatever it is called', async () => {
-  const { ui, tap, page, confirm, seats } = restaurant()
-  tap('coffee')
-  page.diningOption = 'takeaway'
-  ui.saveTicket()
-  await confirm({ name: 'Table 5', seat: true } as never)
-  expect(seats().at(-1)).toEqual(['Table 5', null])
-})
-
-test('an order under the name of a table that is taken is another bill, and takes none', async () => {
-  const { ui, tap, confirm, seats } = restaurant()
-  tap('coffee')
-  ui.saveTicket()
-  await confirm({ name: 'Table 4', seat: true } as never)
-  expect(seats().at(-1)).toEqual(['Table 4', null])
-})
-
 test('a basket lets go of its table: what was rung up since is for somebody else', () => {
   const { ui, tap, page, quantities } = restaurant()
   const leave = () => buttonsOf(ui)['leave-ticket']?.({} as never)

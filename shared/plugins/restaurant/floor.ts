@@ -4,7 +4,7 @@ import type { Table, Zone } from '../../schemas/floor.ts'
 import { pluginActive } from '../../schemas/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
-import { byName, ticketKey } from '../../tickets/places.ts'
+import { byName } from '../../tickets/places.ts'
 import type { Ticket } from '../../tickets/rows.ts'
 import { coversOf, tableOf } from '../../tickets/seats.ts'
 
@@ -30,14 +30,6 @@ const sitsAt = (ticket: Ticket, table: Pick<Table, 'id' | 'storeId'>) =>
 
 export const ticketsAt = (state: State, table: Pick<Table, 'id' | 'storeId'>): Ticket[] =>
   state.tickets.filter((ticket) => sitsAt(ticket, table))
-
-/** The table of that name at which nobody sits. */
-export function freeTable(state: State, storeId: string, name: string): Table | undefined {
-  const key = ticketKey(name)
-  const isNamed = (table: Table) => table.storeId === storeId && isActive(table) && ticketKey(table.name) === key
-  const table = restaurantOn(state, storeId) ? state.restaurantTables?.find(isNamed) : undefined
-  return table && !ticketsAt(state, table).length ? table : undefined
-}
 
 const inOrder = (one: Zone, other: Zone) =>
   (one.sortOrder ?? 0) - (other.sortOrder ?? 0) || byName(one.name, other.name)
