@@ -6,9 +6,8 @@ import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
-import { cashSinceCount } from '../device/refused/refused-money.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
-import { formatDate, signedMoney, t } from '../i18n.ts'
+import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -49,14 +48,8 @@ export interface ShiftOpenDeps {
 }
 
 export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
-  /** Cash that came since the last count is added by its sales: whoever counts it at the start too would miss it at the end. */
-  function sinceCount(): Markup | false {
-    const cash = client.envelope ? cashSinceCount(client.envelope, client.actor()) : 0
-    return cash !== 0 && notice(t('shift.sinceCount', { cash: signedMoney(cash, client.money) }), 'warn')
-  }
-
   const cashField = (name: string): Markup =>
-    html`${sinceCount()}${field(name, t('shift.startingCash'), 0, 'number', {
+    html`${field(name, t('shift.startingCash'), 0, 'number', {
       min: 0,
       step: 0.01,
       required: true,

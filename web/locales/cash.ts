@@ -51,11 +51,6 @@ export const cash = {
     id: '{name} sudah punya shift terbuka di kasir lain ({store}, sejak {time}). Jika ada shift kedua, penjualan salah satunya akan ditolak saat sinkronisasi.',
     fr: '{name} a déjà une session ouverte sur une autre caisse ({store}, depuis {time}). Avec une deuxième session, les ventes de l’une des deux seront refusées à la synchronisation.',
   },
-  'shift.sinceCount': {
-    en: 'Cash since the last count: {cash}. It counts in this shift, so leave it out of the opening cash.',
-    id: 'Tunai sejak hitungan terakhir: {cash}. Jumlah ini tercatat di shift ini, jadi jangan masukkan ke kas awal.',
-    fr: 'Espèces depuis le dernier comptage : {cash}. Elles comptent dans cette session : laissez-les hors du fonds de caisse.',
-  },
   'shift.startingCash': { en: 'Opening cash', id: 'Kas awal', fr: 'Fonds de caisse' },
   'shift.openSubmit': { en: 'Open the till', id: 'Buka kasir', fr: 'Ouvrir la caisse' },
   'shift.opened': { en: 'Shift opened.', id: 'Shift dibuka.', fr: 'Session ouverte.' },

@@ -2,15 +2,8 @@ import { expect, test } from 'vitest'
 import { command, item, openShift, run, shop } from '../../../shared/testing/shop.ts'
 import { PREPAID_METHOD_ID } from '../../../shared/value/payments.ts'
 import { cashShare, saleFacts } from '../../../shared/wire/money-facts.ts'
-import type { Envelope, RejectedRow } from '../envelope.ts'
-import {
-  cashSinceCount,
-  moneyTaken,
-  pendingMoves,
-  pendingRefunds,
-  pendingRefusals,
-  resolveMoney,
-} from './refused-money.ts'
+import type { RejectedRow } from '../envelope.ts'
+import { moneyTaken, pendingMoves, pendingRefunds, pendingRefusals, resolveMoney } from './refused-money.ts'
 
 const row = (id: string, type: string, data: object, more: Partial<RejectedRow> = {}): RejectedRow => ({
   id,
@@ -81,21 +74,6 @@ test('a share that was given back while its table was paid elsewhere is missed i
   const refused = row('a', 'ticket.refundPayment', back)
   const facts = saleFacts(state, refused.command) ?? {}
   expect(pendingRefunds([{ ...refused, ...facts }], { shiftId: 'mine' })).toMatchObject({ count: 1, cash: -20_000 })
-})
-
-test('cash that came once its drawer was counted elsewhere is no part of what the next shift opens with', () => {
-  const at = (time: string, more = {}) => ({
-    ...row('a', 'sale.complete', {}, { code: 'SHIFT_CLOSED', sale: { ...sale, taken: 20_000 } }),
-    command: command('sale.complete', {}, { at: time, actor: 'ana', ...more }),
-  })
-  const closedAt = '2026-03-02T05:00:00.000Z'
-  const rejected = [
-    at('2026-03-02T04:00:00.000Z'),
-    at('2026-03-02T06:00:00.000Z'),
-    at('2026-03-02T06:00:00.000Z', { actor: 'budi' }),
-  ]
-  const envelope = { state: shop({ shifts: [openShift('morning', { status: 'closed', closedAt })] }), rejected }
-  expect(cashSinceCount(envelope as unknown as Envelope, 'ana')).toBe(20_000)
 })
 
 test('what a refused sale gave back, since a dish was sent back after its guest had paid, is missed in the drawer', () => {

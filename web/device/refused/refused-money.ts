@@ -1,10 +1,9 @@
 import { sum } from '../../../shared/core/money.ts'
-import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { cameBy, DRAWER_ONLY, firstText, listedElsewhere, withCash } from '../../../shared/wire/money-facts.ts'
-import { type Envelope, isDecided, type MoneyResolution, type RejectedRow } from '../envelope.ts'
+import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
 /**
  * Money of refused commands. A guest paid 50.000 and the shop refused the sale: the drawer has them, and no receipt counts them.
@@ -125,12 +124,3 @@ export const pendingRefunds = pendingOf(isRefund)
 
 /** The same for cash put in or taken out, and for corrected payments: below zero where the drawer has less than the books. */
 export const pendingMoves = pendingOf(isDrawerOnly)
-
-/** Cash that this member took or gave once their drawer had been counted at another till: it counts in their next shift. */
-export const cashSinceCount = ({ state, rejected = [] }: Envelope, actor: string): number =>
-  sum(rejected, (row) => {
-    const { cash = 0, shiftId } = moneyTaken(row) ?? {}
-    const { closedAt } = findById(state.shifts, shiftId) ?? {}
-    const isSince = row.code === 'SHIFT_CLOSED' && closedAt != null && closedAt < row.command.at
-    return isSince && row.command.actor === actor && !isDecided(row) ? cash : 0
-  })
