@@ -140,9 +140,7 @@ test('a colleague’s order in between hides no dish that was made cheaper', () 
   const now = run(seen, add(line('cake')))
   const cheaper = { lines: [{ ...served, modifierIds: [] }], voidReason: { reason: 'Mistake' } }
   const sale = pay(seen, 100_000, cheaper)
-  expect(approvalNeeds(now, { ...sale, role: 'cashier' })).toEqual([
-    { action: 'void', amount: 50_000, isCheaper: true },
-  ])
+  expect(approvalNeeds(now, { ...sale, role: 'cashier' })).toEqual([{ action: 'void', amount: 50_000 }])
   const sold = run(now, sale)
   expect([dishes(ticket(sold).lines), sold.voids.map(({ amount }) => amount)]).toEqual([[['cake', 1]], [50_000]])
 
@@ -155,9 +153,7 @@ test('a colleague’s order in between hides no dish that was made cheaper', () 
     command('ticket.merge', { ids: ['o', 't'], targetId: 'o' }),
   )
   for (const state of [now, joined]) {
-    expect(approvalNeeds(state, { ...unaware, role: 'cashier' })).toEqual([
-      { action: 'void', amount: 50_000, isCheaper: true },
-    ])
+    expect(approvalNeeds(state, { ...unaware, role: 'cashier' })).toEqual([{ action: 'void', amount: 50_000 }])
     expect(refusal(() => run(state, unaware))).toContain('REASON_REQUIRED')
   }
 

@@ -20,8 +20,7 @@ export function voidNeeds(state: State, ticketId: unknown, data: PlainObject): A
   const isNow = ticket.id === ticketId && isVersion(ticket, data.expectedVersion)
   const lost = measured(() => kitchenVoids(state, ticket, isNow ? sold.lines : paidAndOpen(state, ticket, sold)))
   if (!lost?.length) return []
-  const isCheaper = lost.every((line) => !line.quantity)
-  return [{ action: 'void', amount: sum(lost, (line) => line.amount), ...(isCheaper && { isCheaper }) }]
+  return [{ action: 'void', amount: sum(lost, (line) => line.amount) }]
 }
 
 export const voidApproval: ApprovalRule = (state, { data }) => {
