@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { stationPicture } from '../shared/tickets/station-picture.ts'
+import { stationDishes } from '../shared/tickets/station-picture.ts'
 import { useBrowser } from './browser.ts'
 import { IS_PLAIN, useShop } from './shop.ts'
 import { confirm, enrol, goTo, openShift, payCash, receiptText, says, tapItem, unlock } from './till.ts'
@@ -41,7 +41,7 @@ async function tables() {
       .sort()
       .join(' ')
   return state.tickets.map(({ id, name, lines }) => {
-    const made = ['kitchen', 'bar', 'grill'].map((station) => names(stationPicture(state, id, station).lines))
+    const made = ['kitchen', 'bar', 'grill'].map((station) => names(stationDishes(state, id, station).lines))
     return `${name}: ${names(lines)} | ${made.join(' | ')}`
   })
 }

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { stationPicture } from '../shared/tickets/station-picture.ts'
+import { stationDishes } from '../shared/tickets/station-picture.ts'
 import { androidApp, atPrinter } from './android.ts'
 import { useBrowser } from './browser.ts'
 import { PIN, useShop } from './shop.ts'
@@ -54,7 +54,7 @@ async function dishes() {
   return state.tickets.map((ticket) => ({
     table: ticket.name,
     ordered: names(ticket.lines),
-    made: names(['kitchen', 'bar'].flatMap((id) => stationPicture(state, ticket.id, id).lines)),
+    made: names(['kitchen', 'bar'].flatMap((id) => stationDishes(state, ticket.id, id).lines)),
   }))
 }
 

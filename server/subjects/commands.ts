@@ -4,7 +4,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { freezesPrices } from '../../shared/state/snapshot.ts'
-import { isShownAgain } from '../../shared/tickets/same-slip.ts'
+import { isSlipAtOtherTill } from '../../shared/tickets/same-slip.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { salePrefix } from '../../shared/wire/receipt-prefix.ts'
@@ -60,7 +60,7 @@ function assertShopOpen({ state, now }: Shop, { type, data, at }: ClientCommand)
 
 /** A guest showed their slip at two tills, and the other till has told of it first: the table is paid once. */
 function assertNewSlip({ state }: Shop, command: ClientCommand): void {
-  if (command.type === 'ticket.pay' && isShownAgain(state, command)) {
+  if (command.type === 'ticket.pay' && isSlipAtOtherTill(state, command)) {
     refuse(409, 'PAYMENT_ALREADY_ALLOCATED', 'Another till has booked this slip')
   }
 }

@@ -5,7 +5,7 @@ import { isOpen } from '../../shared/payments/attempts.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { owedTickets } from '../../shared/tickets/paid-order.ts'
-import { owedId } from '../../shared/tickets/payments.ts'
+import { owedShareId } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
@@ -53,7 +53,7 @@ export function createReconciling(shop: Shop) {
         (row) => !row.ticketPaymentId && row.type !== 'cash' && row.methodId === owed.methodId,
       )
       const like = again && present({ here: share.reference, there: again.reference, number })
-      left.raise('SETTLED_OTHERWISE', { id: owedId(shareId), storeId, shiftId, ...owed, like })
+      left.raise('SETTLED_OTHERWISE', { id: owedShareId(shareId), storeId, shiftId, ...owed, like })
     }
   }
 

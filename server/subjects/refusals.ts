@@ -8,7 +8,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { pricingState } from '../../shared/state/snapshot.ts'
-import { paymentSlips, slipLike } from '../../shared/tickets/same-slip.ts'
+import { paymentSlips, similarSlip } from '../../shared/tickets/same-slip.ts'
 import { linesOf } from '../../shared/tickets/table-work.ts'
 import { holderIn } from '../../shared/value/about-line.ts'
 import { asOrdered } from '../../shared/value/engagements.ts'
@@ -80,7 +80,7 @@ function takenWith({ state }: Shop, command: ClientCommand, cash: number | null)
     ticketId,
     table: tableNamed(state, { ticketId }) ?? slip?.ticketName ?? holderIn(state, data) ?? undefined,
     reference: textOf(paymentSlips(command).find(({ reference }) => reference)?.reference),
-    like: slipLike(state, command) ?? undefined,
+    like: similarSlip(state, command) ?? undefined,
   }
   return { money: { came, ...present(known) } }
 }

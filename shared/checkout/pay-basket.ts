@@ -14,7 +14,7 @@ import { freezeValueShares, imputeValueRows, valueDue } from '../sale/value-rows
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPart } from '../tickets/rows.ts'
-import { dishesSold } from '../tickets/ticket-shares.ts'
+import { shareToSaleLines } from '../tickets/ticket-shares.ts'
 import { imputeAccountRows } from '../value/charges.ts'
 import { redeemRows } from '../value/punch-cards.ts'
 import { routeAccountRows } from '../value/routes.ts'
@@ -117,7 +117,7 @@ export function payBasket(
 
   const rest = settleDue(state, data, basket, valueDue(basket, redeemed) - held)
   assertSaleProofs(rest.payments, parseOfflineAt(data.offlineAt, command.at))
-  const dishesOf = dishesSold(billOf(state, data.ticketId), data.lines, basket.lines)
+  const dishesOf = shareToSaleLines(billOf(state, data.ticketId), data.lines, basket.lines)
   const settlement = parts.length ? heldSettlement(parts, rest, dishesOf) : rest
   freezeValueShares(basket, settlement.payments, goodsOwed - held, batch)
   const rows = imputeRows(state, command, basket, settlement.payments)

@@ -1,6 +1,6 @@
 import { sameJson } from '../core/json.ts'
 import { allowKeys, type PlainObject, roundQuantity } from '../core/validate.ts'
-import { givenLines, isSame } from '../tickets/changes-since.ts'
+import { assertLines, isSameValue } from '../tickets/changes-since.ts'
 import type { Engagement, EngagementLine } from './rows.ts'
 
 /** What a till changed on its copy of an order, laid over the order as it is now: both changes hold, and no line is lost. */
@@ -41,7 +41,7 @@ export const toldOrder = (order: Engagement): ToldOrder => ({
 
 const isGoods = (one: SentLine, other: SentLine): boolean =>
   one.itemId === other.itemId &&
-  isSame(one.variantId, other.variantId) &&
+  isSameValue(one.variantId, other.variantId) &&
   sameJson(one.modifierIds ?? [], other.modifierIds ?? [])
 
 /** What a save leaves out of a line stays as it is. */
@@ -50,7 +50,9 @@ const isUntouched = (was: SentLine, wanted: SentLine): boolean =>
   was.quantity === wanted.quantity &&
   wanted.discount == null &&
   (!wanted.note || wanted.note === was.note) &&
-  (['toOrder', 'documentId'] as const).every((name) => wanted[name] === undefined || isSame(wanted[name], was[name]))
+  (['toOrder', 'documentId'] as const).every(
+    (name) => wanted[name] === undefined || isSameValue(wanted[name], was[name]),
+  )
 
 /** A changed line, where the order has `now` in its place; nothing once all of it is gone. */
 function changedLine(was: SentLine, wanted: SentLine | undefined, now: SentLine | undefined): SentLine[] {
@@ -87,8 +89,8 @@ export function orderSavedOver<Data extends { lines?: unknown; changedFrom?: unk
   if (!stored || changedFrom === undefined) return sent
   const before = allowKeys(changedFrom, [...ORDER_MEMBERS, 'lines'], 'data.changedFrom')
   const data: PlainObject = sent
-  const untouched = ORDER_MEMBERS.filter((name) => isSame(before[name], data[name]))
-  const told = givenLines<SentLine>(before.lines, 'data.changedFrom.lines')
-  const lines = linesOver(told, givenLines(sent.lines, 'data.lines'), stored.lines)
+  const untouched = ORDER_MEMBERS.filter((name) => isSameValue(before[name], data[name]))
+  const told = assertLines<SentLine>(before.lines, 'data.changedFrom.lines')
+  const lines = linesOver(told, assertLines(sent.lines, 'data.lines'), stored.lines)
   return { ...sent, ...Object.fromEntries(untouched.map((name) => [name, stored[name]])), lines }
 }

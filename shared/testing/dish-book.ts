@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { stationPicture } from '../tickets/station-picture.ts'
+import { stationDishes } from '../tickets/station-picture.ts'
 
 /** What the guests of all tables asked for, kept apart from the engine's own books. */
 
@@ -75,8 +75,8 @@ export function createDishBook() {
       const slips = state.kitchenOrders
         .slice(then?.kitchenOrders.length ?? 0)
         .filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
-      const before = then ? stationPicture(then, ticketId, stationId).lines : []
-      const known = stationPicture(state, ticketId, stationId).lines
+      const before = then ? stationDishes(then, ticketId, stationId).lines : []
+      const known = stationDishes(state, ticketId, stationId).lines
       expect(counted(add(dishesOf(slips), before))).toEqual(counted(add(new Map(), known)))
     }
   }

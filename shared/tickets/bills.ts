@@ -5,7 +5,7 @@ import type { BILL_REPRINT_ROLES, Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 
-/** The bills of a ticket: each version belongs to the revision of the ticket that it was printed from. */
+/** Printed bills of a ticket. Each belongs to the ticket revision that it was printed from. */
 
 type Billed = Pick<State, 'tickets' | 'bills' | 'billReleases'>
 
@@ -18,16 +18,16 @@ export const latestBill = (state: Pick<State, 'bills'>, ticketId: string): BillR
 export const billRelease = (state: Pick<State, 'billReleases'>, billId: string): BillRelease | null =>
   rowsWith(state.billReleases, 'billId', billId)[0] ?? null
 
-/** Whether the guests of a ticket hold a bill: its latest one was not released, stale or not. */
+/** True until the latest bill is released, even if the ticket has changed since. */
 export function billHeld(state: Pick<State, 'bills' | 'billReleases'>, ticketId: string): boolean {
   const bill = latestBill(state, ticketId)
   return bill !== null && !billRelease(state, bill.id)
 }
 
 interface BillStatus extends BillRow {
-  /** The ticket has changed since, or is gone. */
+  /** The ticket has changed since, or is closed. */
   stale: boolean
-  /** How often this revision was printed. */
+  /** Prints of this revision. */
   copies: number
   released: boolean
 }
@@ -43,16 +43,15 @@ export function billStatus(state: Billed, ticketId: string): BillStatus | null {
 
 type BillNumber = Pick<BillRow, 'version' | 'copyIndex'>
 
-/** A revision keeps the version it got first, and counts its prints; a new one gets the next version. */
+/** Reprinting a revision keeps its version and counts the copies; a new revision gets the next version. */
 export function billNumber(bills: readonly BillRow[], revision: number): BillNumber {
-  const same = bills.filter((bill) => bill.revision === revision)
-  const version = same[0]?.version ?? new Set(bills.map((bill) => bill.revision)).size + 1
-  return { version, copyIndex: same.length }
+  const prints = bills.filter((bill) => bill.revision === revision)
+  const version = prints[0]?.version ?? new Set(bills.map((bill) => bill.revision)).size + 1
+  return { version, copyIndex: prints.length }
 }
 
 export type NextBill = Pick<BillRow, 'ticketId' | 'revision' | 'version' | 'copyIndex'>
 
-/** What the next bill of a ticket prints about itself. */
 export function nextBill(state: Pick<State, 'tickets' | 'bills'>, ticketId: string): NextBill {
   const revision = findById(state.tickets, ticketId)?.revision ?? 0
   return { ticketId, revision, ...billNumber(ticketBills(state, ticketId), revision) }
@@ -67,11 +66,11 @@ type StoreId = string | null | undefined
 const storeOf = (state: Pick<State, 'stores'>, storeId: StoreId): Partial<Store> =>
   findById(state.stores, storeId || MAIN_STORE) ?? {}
 
-/** Whether a dine-in ticket is paid only after its bill. */
+/** Dine-in tickets can be paid only after a bill was printed. */
 export const billRequiredInStore = (state: Pick<State, 'stores'>, storeId: StoreId): boolean =>
   storeOf(state, storeId).billRequiredInStore === true
 
-/** Whether what a guest returns goes back to the shelf unless somebody says no. */
+/** Returned goods are restocked by default. */
 export const refundRestockDefault = (state: Pick<State, 'stores'>, storeId: StoreId): boolean =>
   storeOf(state, storeId).refundRestockDefault !== false
 

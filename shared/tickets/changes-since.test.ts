@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { ticketPaid } from '../receipts/held-parts.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
-import { copyOf, toldOf } from './changes-since.ts'
+import { copyOf, copyToSend } from './changes-since.ts'
 import type { Ticket } from './rows.ts'
 
 /** A till without its network changes table t, which the others go on with. */
@@ -18,7 +18,7 @@ const dishes = (state: State) =>
 const changed = (data: object, seen = start) => {
   const copy = ticket(seen)
   const marks = { expectedRevision: copy.revision, expectedVersion: copy.version }
-  const whole = { ...copyOf(copy), ...marks, ...data, changedFrom: toldOf(copy) }
+  const whole = { ...copyOf(copy), ...marks, ...data, changedFrom: copyToSend(copy) }
   return command('ticket.save', whole, { deviceId: 'till-2', actor: 'ana' })
 }
 const add = (itemId: string) => command('ticket.lines.add', { id: 't', lines: [{ itemId, quantity: 1 }] })

@@ -16,25 +16,25 @@ import { addTicketLines } from './ticket-lines.ts'
 import { saveTicket } from './ticket-save.ts'
 import { deletionApproval, voidApproval } from './void-approval.ts'
 
-/** Whoever serves guests does it in their own name, and may practise it. */
-const serving = { cashier: 'self', waiter: 'self', practised: true } as const
+/** Cashiers and waiters act in their own name, and may use it in training. */
+const BY_SERVERS = { cashier: 'self', waiter: 'self', practised: true } as const
 
-/** Whoever sends to a station also says what becomes of its slips. */
-const ofSlip = {
+/** Whoever may send to a station may also change its slips. */
+const ON_SLIP = {
   needs: 'kitchen.send',
-  ...serving,
+  ...BY_SERVERS,
   shops: anyShop,
   relayed: { carried: true, ofSlip: true },
 } as const
 
-const ofMerged = ofRow('tickets')
+const shopOfTicket = ofRow('tickets')
 
 export const TICKET_COMMANDS = {
   'ticket.save': {
     run: saveTicket,
     needs: 'ticket.save',
     alsoNeeds: typedPrice('id'),
-    ...serving,
+    ...BY_SERVERS,
     shops: ofDataAnd('tickets'),
     approval: voidApproval,
     endsBasket: true,
@@ -54,22 +54,22 @@ export const TICKET_COMMANDS = {
   'ticket.split': {
     run: splitTicket,
     needs: 'ticket.split',
-    ...serving,
+    ...BY_SERVERS,
     shops: ofRow('tickets'),
     relayed: { carried: true, atomic: true },
   },
   'ticket.merge': {
     run: mergeTickets,
     needs: 'ticket.merge',
-    ...serving,
-    shops: ({ ids }, state) => (Array.isArray(ids) ? ids.flatMap((id) => ofMerged({ id }, state)) : []),
+    ...BY_SERVERS,
+    shops: ({ ids }, state) => (Array.isArray(ids) ? ids.flatMap((id) => shopOfTicket({ id }, state)) : []),
     relayed: { carried: true, atomic: true },
   },
   'ticket.lines.add': {
     run: addTicketLines,
     needs: 'ticket.save',
     alsoNeeds: typedPrice('id'),
-    ...serving,
+    ...BY_SERVERS,
     shops: ofDataAnd('tickets'),
     endsBasket: true,
     relayed: { carried: true, creates: true },
@@ -77,7 +77,7 @@ export const TICKET_COMMANDS = {
   'ticket.claim': {
     run: claimTicket,
     needs: 'ticket.save',
-    ...serving,
+    ...BY_SERVERS,
     shops: ofDataAnd('tickets'),
     unasked: true,
     relayed: { carried: true },
@@ -96,7 +96,7 @@ export const TICKET_COMMANDS = {
     shops: ofDataAnd('ticketPayments', 'paymentId'),
     relayed: { atomic: true, share: true },
   },
-  // Whatever shop it names, the money comes out of the one that took the share.
+  // The money leaves the drawer of the shop that took the share, whatever shop the command names.
   'ticket.refundPayment': {
     run: refundTicketPayment,
     needs: 'sale.refund',
@@ -106,16 +106,16 @@ export const TICKET_COMMANDS = {
   'kitchen.send': {
     run: sendToKitchen,
     needs: 'kitchen.send',
-    ...serving,
+    ...BY_SERVERS,
     shops: ofRow('tickets', 'ticketId'),
     relayed: { carried: true },
   },
-  'kitchen.status': { run: changeKitchenStatus, ...ofSlip },
-  'kitchen.cancel': { run: cancelDishes, ...ofSlip },
+  'kitchen.status': { run: changeKitchenStatus, ...ON_SLIP },
+  'kitchen.cancel': { run: cancelDishes, ...ON_SLIP },
   'kitchen.clear': {
     run: clearSlips,
     needs: 'kitchen.send',
-    ...serving,
+    ...BY_SERVERS,
     shops: ofData,
   },
 } satisfies CommandTable

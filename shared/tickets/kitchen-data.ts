@@ -6,15 +6,15 @@ import type { Ext } from '../schemas/ext.ts'
 import type { Ticket } from './rows.ts'
 import { ticketLineKey } from './ticket-record.ts'
 
-/** What the kitchen keeps on a ticket and on its lines: the guests' allergies, and what each line already sent. */
+/** Kitchen data in `ext.production`: allergies of a ticket, and what was sent of each line. */
 
 export function productionData(row: { ext?: unknown } | undefined): PlainObject {
   const production = isPlainObject(row?.ext) ? row.ext.production : undefined
   return isPlainObject(production) ? production : {}
 }
 
-/** Members without a value are left out, and so is `ext` itself once it is empty. */
-function putProduction(row: { ext?: Ext | null }, production: PlainObject): void {
+/** Drops members without a value, and `ext` itself once it is empty. */
+function writeProduction(row: { ext?: Ext | null }, production: PlainObject): void {
   const { production: _old, ...others } = (row.ext ?? {}) as PlainObject
   const kept = Object.entries(production).filter(([, value]) => value !== undefined)
   const next = kept.length ? { ...others, production: Object.fromEntries(kept) } : others
@@ -23,23 +23,23 @@ function putProduction(row: { ext?: Ext | null }, production: PlainObject): void
 }
 
 export const setProduction = (row: { ext?: Ext | null }, values: PlainObject): void =>
-  putProduction(row, { ...productionData(row), ...values })
+  writeProduction(row, { ...productionData(row), ...values })
 
 /**
- * A ticket that a till is about to save, with what the kitchen was told since the till loaded it. Sending changes no revision,
- * so the till's older copy would otherwise forget an allergy, or which courses wait.
+ * Keeps the stored kitchen data in a save. Sending to the kitchen raises no revision, so an older copy would overwrite
+ * allergies and waiting courses.
  */
 export function withKitchenData<Data extends Pick<Ticket, 'ext' | 'lines'>>(stored: Ticket, data: Data): Data {
   const known = new Map(stored.lines.map((line, index) => [ticketLineKey(line, index), line]))
   const lines = data.lines.map((line, index) => {
-    const same = known.get(ticketLineKey(line, index))
-    if (!same) return line
+    const storedLine = known.get(ticketLineKey(line, index))
+    if (!storedLine) return line
     const next = { ...line }
-    putProduction(next, productionData(same))
+    writeProduction(next, productionData(storedLine))
     return next
   })
   const next = { ...data, lines }
-  putProduction(next, productionData(stored))
+  writeProduction(next, productionData(stored))
   return next
 }
 
@@ -48,23 +48,22 @@ export function setTicketAllergy(ticket: Ticket, allergy: Allergy | null): void 
   setProduction(ticket, { allergens: allergens.length ? allergens : undefined, allergyNote: note || undefined })
 }
 
-/** The notes of several tables in one: each once, and cut where there is no more room. */
+/** Joins distinct notes, cut to `max` characters. */
 export function joinNotes(notes: ReadonlyArray<string | undefined>, max = Number.POSITIVE_INFINITY): string {
   const note = [...new Set(notes.map((text) => text?.trim()).filter(Boolean))].join(' · ')
   return note.length <= max ? note : `${note.slice(0, max - 1)}…`
 }
 
-/** All that any of these guests can't eat, where they share a table or a slip. */
-export function together(allergies: ReadonlyArray<Allergy | null>): Allergy | null {
-  const told = allergies.filter((allergy) => allergy !== null)
-  if (told.length < 2) return told[0] ?? null
-  const allergens = ALLERGENS.filter((tag) => told.some((allergy) => allergy.allergens.includes(tag)))
-  return { allergens, note: joinNotes(told.map(({ note }) => note)) }
+/** The allergies of all guests who share a table or a slip. */
+export function combineAllergies(allergies: ReadonlyArray<Allergy | null>): Allergy | null {
+  const known = allergies.filter((allergy) => allergy !== null)
+  if (known.length < 2) return known[0] ?? null
+  const allergens = ALLERGENS.filter((tag) => known.some((allergy) => allergy.allergens.includes(tag)))
+  return { allergens, note: joinNotes(known.map(({ note }) => note)) }
 }
 
-/** Guests who join a table bring their allergies along. */
 export function joinAllergies(target: Ticket, tickets: readonly Ticket[]): void {
-  const all = together(tickets.map(ticketAllergy))
+  const all = combineAllergies(tickets.map(ticketAllergy))
   if (all) setTicketAllergy(target, { ...all, note: joinNotes([all.note], MAX_ALLERGY_NOTE) })
 }
 
@@ -74,7 +73,7 @@ export interface SentPart {
   stationIds: string[]
 }
 
-/** What a line already sent, and under which ticket, so that a split or a merge neither cancels nor repeats a dish. */
+/** What was sent of a line, and under which ticket: after a split or a merge, no dish is cancelled or sent twice. */
 export interface SentCounter {
   quantity: number
   ticketId: string
@@ -86,16 +85,16 @@ export function lineSent(line: { ext?: unknown }): SentCounter | null {
   return isPlainObject(sent) && Array.isArray(sent.parts) ? (sent as unknown as SentCounter) : null
 }
 
-/** One line became two. Of 3 coffees 2 were sent: if 1 stays, it counts as sent, and so does 1 of the 2 that moved. */
-export function shareSent(kept: BasketLine, moved: BasketLine): void {
+/** Divides the counter of a line that was split. If 2 of 3 coffees were sent and 1 moves away, both sent ones stay. */
+export function splitSentCounter(kept: BasketLine, moved: BasketLine): void {
   const sent = lineSent(kept)
   if (!sent?.quantity) return
-  const stays = Math.min(sent.quantity, kept.quantity)
-  const share = stays / sent.quantity
-  const first = sent.parts.map((part) => ({ ...part, quantity: roundQuantity(part.quantity * share) }))
-  const rest = sent.parts.map((part, at) => {
-    return { ...part, quantity: roundQuantity(part.quantity - (first[at]?.quantity ?? 0)) }
+  const staying = Math.min(sent.quantity, kept.quantity)
+  const share = staying / sent.quantity
+  const keptParts = sent.parts.map((part) => ({ ...part, quantity: roundQuantity(part.quantity * share) }))
+  const movedParts = sent.parts.map((part, at) => {
+    return { ...part, quantity: roundQuantity(part.quantity - (keptParts[at]?.quantity ?? 0)) }
   })
-  setProduction(kept, { sent: { ...sent, quantity: stays, parts: first } })
-  setProduction(moved, { sent: { ...sent, quantity: roundQuantity(sent.quantity - stays), parts: rest } })
+  setProduction(kept, { sent: { ...sent, quantity: staying, parts: keptParts } })
+  setProduction(moved, { sent: { ...sent, quantity: roundQuantity(sent.quantity - staying), parts: movedParts } })
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
-import { slipNow } from './slip-now.ts'
+import { withCurrentGuests } from './slip-now.ts'
 
 const save = (lines: object[], more = {}) =>
   command('ticket.save', { id: 't1', name: 'Table 7', lines, voidReason: { reason: 'Changed' }, ...more })
@@ -57,7 +57,7 @@ test('a dish goes to whoever ordered it, also once they moved and paid, and with
   const pay = (ticketId: string, ...lines: object[]) => command('sale.complete', { ticketId, lines, payments })
   const read = (state: State) => {
     const [first] = state.kitchenOrders
-    const { ticketName, allergy, lines = [] } = first ? slipNow(state, first) : {}
+    const { ticketName, allergy, lines = [] } = first ? withCurrentGuests(state, first) : {}
     const dishes = lines.map(({ itemId, elsewhere }) =>
       [itemId, elsewhere?.quantity, elsewhere?.ticketName].join(' ').trim(),
     )

@@ -7,8 +7,8 @@ import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { closeSlip, settleArrivals, stepSlip } from './hand-over.ts'
-import { stationKnowsAll } from './not-made.ts'
+import { cancelSlip, markArrivalsListed, setSlipStatus } from './hand-over.ts'
+import { stationCancelledAll } from './not-made.ts'
 import { servedAt } from './places.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import {
@@ -20,7 +20,7 @@ import {
   slipDelta,
   ticketDiningOption,
 } from './slips.ts'
-import { stationPicture } from './station-picture.ts'
+import { stationDishes } from './station-picture.ts'
 import { slipNamed, slipsOf } from './ticket-slips.ts'
 
 const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
@@ -36,7 +36,7 @@ interface KitchenSending {
   stationId?: string
 }
 
-/** Tells a station what changed on a ticket since the station's last slip. */
+/** `kitchen.send`: writes a slip with what changed since the station's last one. */
 export function sendToKitchen(state: State, command: Command<KitchenSending>): KitchenOrder {
   const data = allowKeys(command.data, ['ticketId', 'stationId'], 'data')
   const ticket = findById(state.tickets, assertId(data.ticketId, 'data.ticketId'))
@@ -46,21 +46,21 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   const store = findById(state.stores, storeId)
   if (!store || store.active === false) fail('UNKNOWN_STORE', 'the store of the ticket is unavailable')
   const previous = latestSlip(state, ticket.id, stationId)
-  const { lines: had, from: movedFrom } = stationPicture(state, ticket.id, stationId)
+  const { lines: before, from: movedFrom } = stationDishes(state, ticket.id, stationId)
   const lines = freezeTicketLines(state, ticket.lines)
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
   const ticketName = servedAt(state, ticket)
   const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''
   const diningOption = ticketDiningOption(ticket)
 
-  const delta = slipDelta(had, snapshot)
+  const delta = slipDelta(before, snapshot)
   const shop = shopAt(state, command.at)
   assertPrepared(shop, delta)
   assertChosen(shop, ticket.lines, delta)
-  const sameHead =
+  const hasSameHeader =
     previous?.note === note && previous.diningOption === diningOption && previous.ticketName === ticketName
-  // Nothing else changed, but dishes that it made for another table are this one's now: the cook hears of that.
-  if (previous && !delta.length && sameHead && !movedFrom) {
+  // Dishes that moved here from another ticket need a new slip, even if nothing else changed.
+  if (previous && !delta.length && hasSameHeader && !movedFrom) {
     fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to this station without changes')
   }
   const formerName = movedFrom ? slipsOf(state, movedFrom).at(-1)?.ticketName : previous?.ticketName
@@ -71,8 +71,8 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
     ...(formerName !== undefined && formerName !== ticketName && { previousTicketName: formerName }),
   }
   state.kitchenOrders ??= []
-  settleArrivals(state, ticket.id, [stationId])
-  state.kitchenOrders.push(stationKnowsAll(state, slip) ? closeSlip(slip, command) : slip)
+  markArrivalsListed(state, ticket.id, [stationId])
+  state.kitchenOrders.push(stationCancelledAll(state, slip) ? cancelSlip(slip, command) : slip)
   return slip
 }
 
@@ -88,7 +88,7 @@ export function changeKitchenStatus(state: State, command: Command<SlipStep>): K
   if (!NEXT_STATUSES[slip.status]?.includes(status)) {
     fail('KITCHEN_TRANSITION_INVALID', 'this slip status change is not allowed')
   }
-  const next = stepSlip(slip, status, command)
+  const next = setSlipStatus(slip, status, command)
   replaceRow(state.kitchenOrders, slip, next)
   return next
 }

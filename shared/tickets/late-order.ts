@@ -5,115 +5,115 @@ import { joinedTo } from '../receipts/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { toldOf } from './changes-since.ts'
+import { copyToSend } from './changes-since.ts'
 import type { Ticket } from './rows.ts'
 import {
-  changesOf,
-  type Data,
-  hidesChanges,
+  type CommandData,
+  lacksCopy,
+  lineById,
+  lineChanges,
   linesOf,
-  lineWith,
-  ORDERS,
+  ORDER_COMMANDS,
   ticketsHolding,
   withData,
 } from './table-work.ts'
-import { builtOn } from './ticket-record.ts'
+import { expectedMarks } from './ticket-record.ts'
 
-/** A till did something at a table, and the shop refused it, having gone on with that table: how it fits the tables of now. */
+/** Adapts commands that the shop refused because their table had changed, so that they can be sent again. */
 
-/** What an order says of its guests: their table, and how they eat. */
-export const guestsOf = ({ name, ext, diningOption, orderTypeId }: Partial<Ticket>) => ({
+export const guestFields = ({ name, ext, diningOption, orderTypeId }: Partial<Ticket>) => ({
   ...(name && { name }),
   ...(ext && { ext }),
   ...(diningOption && { diningOption }),
   ...(orderTypeId && { orderTypeId }),
 })
 
-/** An order of some dishes for a ticket that says nothing of its guests. */
-export const roundOf = ({ id, storeId }: { id?: unknown; storeId?: unknown }, lines: readonly BasketLine[]): Data => ({
+/** Adds lines to a ticket without changing its guests. */
+export const linesData = (
+  { id, storeId }: { id?: unknown; storeId?: unknown },
+  lines: readonly BasketLine[],
+): CommandData => ({
   id,
   ...(storeId !== undefined && { storeId }),
   lines,
 })
 
-/**
- * Guests had another tea after their table was paid: that is the table's next order, as at a till that knew of the payment. An
- * earlier tea may have opened that order already.
- */
-function asNextOrder(state: State, command: ClientCommand): ClientCommand {
+/** The table was paid before this order arrived: its new dishes open the table's next order, or join it. */
+function toNextOrder(state: State, command: ClientCommand): ClientCommand {
   const { tickets } = state
   const { type, data } = command
-  if (hidesChanges(data)) return command
+  if (lacksCopy(data)) return command
   const id = nextOrder(data.id)
-  const { added, removed } = changesOf(command)
+  const { added, removed } = lineChanges(command)
   const open = findById(tickets, id)
-  // The next order is open already: a save that takes off none but its dishes becomes a save of it.
-  if (type === 'ticket.save' && open && removed.every((line) => lineWith(open.lines, line.id))) {
+  // A save that only removes dishes of the next order can be applied to that order.
+  if (type === 'ticket.save' && open && removed.every((line) => lineById(open.lines, line.id))) {
     return withData(command, { id, ticketId: id })
   }
-  // This command took off dishes that stand on another table by now, which these guests joined: people have to look there.
+  // It removes dishes that have moved to another open ticket: somebody has to decide.
   if (ticketsHolding(state, data.id, removed).length) return command
   if (!added.length) return command
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
-  const whole = open ? undefined : joinedTo(state, data.id)
-  if (whole) return { ...command, type: 'ticket.lines.add', data: roundOf(whole, lines) }
-  const guests = guestsOf(open ?? data)
+  const joined = open ? undefined : joinedTo(state, data.id)
+  if (joined) return { ...command, type: 'ticket.lines.add', data: linesData(joined, lines) }
+  const guests = guestFields(open ?? data)
   const customer = data.customerId != null && { customerId: data.customerId }
-  return { ...command, type: 'ticket.lines.add', data: { ...guests, ...customer, ...roundOf(data, lines), id } }
+  return { ...command, type: 'ticket.lines.add', data: { ...guests, ...customer, ...linesData(data, lines), id } }
 }
 
 /**
- * The first order of a table was refused, and a second one opened that table. Saved over it, the first would wipe out the second,
- * so its dishes are added. It still names the table and its guests, unless somebody has done that since.
+ * The order that opened a table was refused, and a later one opened it instead. Replacing that ticket would lose its
+ * dishes, so these are added; the table and guests are kept unless they were set since.
  */
-function withLaterRounds(state: State, command: ClientCommand): ClientCommand {
+function addToOpenTicket(state: State, command: ClientCommand): ClientCommand {
   const { type, data } = command
-  const opens = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
-  const open = opens && findById(state.tickets, data.id)
+  const opensTicket = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
+  const open = opensTicket && findById(state.tickets, data.id)
   const lines = linesOf(data)
-  // Such a dish is there only because this till still shows the table as before the refusal, until its next pull.
-  if (!open || open.lines.some((line) => lineWith(lines, line.id))) return command
-  if (open.name) return { ...command, type: 'ticket.lines.add', data: roundOf(open, lines) }
-  // With that copy, only these dishes are added, also where a server that was put back has the table otherwise.
-  const whole = { lines: [...lines, ...open.lines], ...builtOn(open), changedFrom: toldOf(open) }
-  return withData({ ...command, type: 'ticket.save' }, whole)
+  // These dishes are there only because this till still shows the table as before the refusal.
+  if (!open || open.lines.some((line) => lineById(lines, line.id))) return command
+  if (open.name) return { ...command, type: 'ticket.lines.add', data: linesData(open, lines) }
+  // `changedFrom` limits the save to the added dishes, also if a restored server has other ones.
+  const merged = { lines: [...lines, ...open.lines], ...expectedMarks(open), changedFrom: copyToSend(open) }
+  return withData({ ...command, type: 'ticket.save' }, merged)
 }
 
-/** A refused order as it fits now: for the next order of a table that was paid, or beside later orders. */
-export function orderAsItFits(state: State, command: ClientCommand, code: string): ClientCommand {
-  if (code === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return asNextOrder(state, command)
-  return withLaterRounds(state, command)
+export function adaptOrder(state: State, command: ClientCommand, code: string): ClientCommand {
+  if (code === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return toNextOrder(state, command)
+  return addToOpenTicket(state, command)
 }
 
 /**
- * The dishes for which alone an order is refused, such as a cake that was switched off meanwhile: without them the shop takes
- * the rest. None where it is refused for something else.
+ * Dishes without which the shop would accept the order, such as a cake that sold out. Empty if the order is refused for
+ * another reason.
  */
-export function dishesRefused(command: ClientCommand, isTaken: (command: ClientCommand) => boolean): BasketLine[] {
-  if (!ORDERS.includes(command.type) || isTaken(command)) return []
-  const known = linesOf((command.data.changedFrom ?? {}) as Data)
-  const added = linesOf(command.data).filter((line) => !lineWith(known, line.id))
+export function refusedDishes(command: ClientCommand, isTaken: (command: ClientCommand) => boolean): BasketLine[] {
+  if (!ORDER_COMMANDS.includes(command.type) || isTaken(command)) return []
+  const known = linesOf((command.data.changedFrom ?? {}) as CommandData)
+  const added = linesOf(command.data).filter((line) => !lineById(known, line.id))
   const refused = added.filter((line) => !isTaken(withData(command, { lines: [...known, line] })))
   return refused.length < added.length || known.length ? refused : []
 }
 
-/** Guests move or join others, whatever was ordered since. Where others sit at that table by now, each party keeps its bill. */
-export function moveAsItFits({ tickets }: State, command: ClientCommand, code: string): ClientCommand {
+/** Repeats a move or a merge on the current revisions. If the table is occupied, both parties keep their bills. */
+export function adaptMove({ tickets }: State, command: ClientCommand, code: string): ClientCommand {
   const { id, targetId, expectedRevision, expectedRevisions, expectedVersion } = command.data
-  const marksOf = (ticketId: unknown) => builtOn(findById(tickets, ticketId) ?? {})
-  const revisions = [id, targetId].map((ticketId) => [ticketId, marksOf(ticketId).expectedRevision])
+  const expectedMarksOf = (ticketId: unknown) => expectedMarks(findById(tickets, ticketId) ?? {})
+  const revisions = [id, targetId].map((ticketId) => [ticketId, expectedMarksOf(ticketId).expectedRevision])
   return withData(command, {
-    ...(expectedRevision !== undefined && { expectedRevision: marksOf(id).expectedRevision }),
-    ...(expectedVersion !== undefined && marksOf(id)),
+    ...(expectedRevision !== undefined && { expectedRevision: expectedMarksOf(id).expectedRevision }),
+    ...(expectedVersion !== undefined && expectedMarksOf(id)),
     ...(code === 'TABLE_OCCUPIED' && { keep: true }),
     ...(expectedRevisions !== undefined && { expectedRevisions: Object.fromEntries(revisions) }),
   })
 }
 
-/** Whether somebody deleted that ticket while all of these dishes stood on it. */
+/** True if the ticket was deleted with all of these dishes on it. */
 export function wasDeletedWith({ voids = [] }: State, ticketId: unknown, dishes: readonly BasketLine[]): boolean {
-  const gone = voids.findLast((row) => row.kind === 'ticket' && row.ticketId === ticketId)
+  const deletion = voids.findLast((row) => row.kind === 'ticket' && row.ticketId === ticketId)
   const countOf = (lines: ReadonlyArray<{ itemId: string; quantity: number }>, itemId: string) =>
     sum(lines, (line) => (line.itemId === itemId ? line.quantity : 0))
-  return gone !== undefined && dishes.every(({ itemId }) => countOf(dishes, itemId) <= countOf(gone.lines, itemId))
+  return (
+    deletion !== undefined && dishes.every(({ itemId }) => countOf(dishes, itemId) <= countOf(deletion.lines, itemId))
+  )
 }

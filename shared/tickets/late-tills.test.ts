@@ -5,11 +5,11 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
-import { toldOf } from './changes-since.ts'
-import { orderAsItFits } from './late-order.ts'
-import { paidCopy } from './line-worth.ts'
-import { dishesApart, ordersUnderWay } from './orders-under-way.ts'
-import { takenOffBefore } from './paid-anyway.ts'
+import { copyToSend } from './changes-since.ts'
+import { adaptOrder } from './late-order.ts'
+import { pricedCopy } from './line-worth.ts'
+import { dishesOnSplitBills, pendingOrders } from './orders-under-way.ts'
+import { removedBeforePaid } from './paid-anyway.ts'
 import type { Ticket } from './rows.ts'
 
 /** Two tills serve the same tables, each from the copy that it last saw. */
@@ -78,7 +78,7 @@ test('a table is never deleted with dishes that its till did not know', () => {
 
   // Its guests had paid at a till without its network: that one says what they may want back.
   const late = pay(seen, 20_000, { id: 'sale', ticketId: null, changedFrom: { lines: [], deleted: 't' } })
-  expect(takenOffBefore(run(seen, remove, late), 'sale')?.amount).toBe(20_000)
+  expect(removedBeforePaid(run(seen, remove, late), 'sale')?.amount).toBe(20_000)
 })
 
 test('a dish that came since is not void where tables were joined, and its line has the old name of a paid one', () => {
@@ -145,7 +145,7 @@ test('a colleague’s order in between hides no dish that was made cheaper', () 
   expect([dishes(ticket(sold).lines), sold.voids.map(({ amount }) => amount)]).toEqual([[['cake', 1]], [50_000]])
 
   // A till that missed the slip saw no reason to give one.
-  const copy = (state: State) => ({ changedFrom: { lines: paidCopy(state, ticket(state).lines) } })
+  const copy = (state: State) => ({ changedFrom: { lines: pricedCopy(state, ticket(state).lines) } })
   const unaware = pay(seen, 100_000, { lines: [{ ...served, modifierIds: [] }], ...copy(seen) })
   const joined = run(
     now,
@@ -232,7 +232,7 @@ test('guests pay the round that the shop has yet to hear of, and no like dish of
   const split = command('ticket.split', { id: 't', newId: 'half', lines: [{ lineId: 'first', quantity: 1 }] })
   const till = run(seen, split, order)
   const orders = [{ id: order.id, lines: [{ id: 'more', quantity: 2 }] }]
-  const apart = dishesApart(ticket(till), till.tickets)
+  const apart = dishesOnSplitBills(ticket(till), till.tickets)
   const sale = pay(till, 90_000, { changedFrom: { lines: ticket(till).lines, orders, apart } })
   const paid = run(seen, sale)
   expect(dishes(ticket(paid).lines)).toEqual([['coffee', 1]])
@@ -260,7 +260,7 @@ test('an order that comes after its guests paid or sent back some of it brings t
   // A bill of their own, which never came to the shop either.
   const split = command('ticket.split', { id: 't', newId: 'half', lines: [{ lineId: 'tart', quantity: 1 }] })
   const { lines } = ticket(run(till, split), 'half')
-  const known = { lines, orders: ordersUnderWay(ticket(run(till, split), 'half'), [order as ClientCommand]) }
+  const known = { lines, orders: pendingOrders(ticket(run(till, split), 'half'), [order as ClientCommand]) }
   const payments = [{ methodId: 'cash', amount: 30_000 }]
   const apart = command('sale.complete', { lines, payments, changedFrom: known })
   expect(dishes(ticket(run(cafe(), apart, order)).lines)).toEqual([['cake', 2]])
@@ -272,7 +272,7 @@ test('an order that comes after its guests paid or sent back some of it brings t
   const other = command('ticket.save', { id: 'o', lines: [line('coffee')] })
   const join = command('ticket.merge', { ids: ['o', 'half'], targetId: 'o' })
   const joined = ticket(run(till, split, other, join), 'o')
-  const left = command('ticket.save', { id: 'o', lines: joined.lines.slice(0, 1), changedFrom: toldOf(joined) })
+  const left = command('ticket.save', { id: 'o', lines: joined.lines.slice(0, 1), changedFrom: copyToSend(joined) })
   expect(dishes(ticket(run(cafe(), other, left, order)).lines)).toEqual([['cake', 2]])
 })
 
@@ -569,7 +569,7 @@ test('what was taken off an order before the shop heard of it is taken off once'
   const round = add({ ...line('cake'), id: 'b' })
   const less = { id: 't', lines: [{ ...lines[0], quantity: 2 }], changedFrom: { lines } }
   const now = run(cafe(), round, command('ticket.save', less))
-  const late = orderAsItFits(now, order, 'TICKET_ADD_CONFLICT')
+  const late = adaptOrder(now, order, 'TICKET_ADD_CONFLICT')
   expect(dishes(ticket(run(now, { ...late, id: 'late' })).lines)).toContainEqual(['coffee', 2])
 })
 
@@ -589,6 +589,6 @@ test.each([
   const joined = run(cafe(), ...opening, other, join)
   const round = add({ ...line('cake'), id: 'b' }) as ClientCommand
   expect(refusal(() => run(joined, round))).toContain('TICKET_CLOSED')
-  const { tickets } = run(joined, { ...orderAsItFits(joined, round, 'TICKET_CLOSED'), id: 'late' })
+  const { tickets } = run(joined, { ...adaptOrder(joined, round, 'TICKET_CLOSED'), id: 'late' })
   expect(tickets.map(({ id, lines }) => [id, lines.length])).toEqual([['u', 3]])
 })

@@ -12,26 +12,26 @@ import { unitSalePrice } from '../stock/units.ts'
 const optionsPrice = (state: State, item: Item, ids: readonly string[] = []): number =>
   sum(ids, (id) => findItemOption(state, item, id)?.option.price)
 
-/** What the dishes that a guest chose cost on top of their set menu. */
+/** Supplements and options of the dishes chosen for a set menu. */
 const choicesPrice = (state: State, menu: Item, line: BasketLine): number =>
   sum(lineChoices(menu, line), (pick) => {
     const dish = rowById(state.items, pick.itemId)
-    const choice = findById(menu.menu?.steps, pick.stepId)?.choices.find((other) => sameGoods(other, pick))
+    const chosen = findById(menu.menu?.steps, pick.stepId)?.choices.find((choice) => sameGoods(choice, pick))
     const options = dish ? optionsPrice(state, dish, pick.modifierIds) : 0
-    return ((choice?.supplement ?? 0) + options) * (pick.quantity || 1)
+    return ((chosen?.supplement ?? 0) + options) * (pick.quantity || 1)
   })
 
-/** The lines of a table that a till is about to pay, as it tells them: how many, and what one of each costs there. */
-export const paidCopy = (state: State, lines: readonly BasketLine[]) =>
+/** The lines that a sale is about to pay, with their quantity and unit price at this till. */
+export const pricedCopy = (state: State, lines: readonly BasketLine[]) =>
   lines.map((line) => ({ id: line.id, quantity: line.quantity, worth: unitPrice(state, line) }))
 
-/** What one of a line costs: the price of the catalogue, or the typed one, with its options, before discounts and taxes. */
+/** The typed or catalogue price with options, before discounts and taxes. */
 export function unitPrice(state: State, line: BasketLine): number {
   const item = rowById(state.items, line.itemId)
   if (!item) return 0
   const unit = findById(item.units, line.unitId) ?? null
-  const own = Number.isSafeInteger(line.price)
+  const ownPrice = Number.isSafeInteger(line.price)
     ? line.price
     : unitSalePrice(item, findById(item.variants, line.variantId) ?? null, unit)
-  return (own ?? 0) + optionsPrice(state, item, line.modifierIds) + choicesPrice(state, item, line)
+  return (ownPrice ?? 0) + optionsPrice(state, item, line.modifierIds) + choicesPrice(state, item, line)
 }

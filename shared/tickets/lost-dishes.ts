@@ -7,29 +7,29 @@ import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { unitPrice } from './line-worth.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine } from './rows.ts'
-import { dishKey, dishQuantities, soldAs } from './slips.ts'
+import { dishKey, dishQuantities, variantLabel } from './slips.ts'
 import { countSent, type SentDish, sentDishes } from './station-picture.ts'
 import { firstId } from './ticket-record.ts'
 import { sentLines } from './unsent-lines.ts'
 
-/** What a table loses when its lines change: dishes that a station had received, and their worth. */
+/** The dishes and the money that a ticket loses when its lines change after they were sent. */
 
 type Quantities = Map<string, number>
 
 /**
- * So many of a dish, taken from the first lines that have it. Of 2 coffees at 20.000 and 1 at 25.000, the first 3 are both
- * lines: each keeps its own price.
+ * Takes `quantity` of a dish from the first lines that have it. Each keeps its own price: of 2 coffees at 20.000 and 1
+ * at 25.000, the first 3 are both lines.
  */
-function firstOf(source: readonly BasketLine[], key: string, quantity: number): BasketLine[] {
-  let left = quantity
+function takeFirst(source: readonly BasketLine[], key: string, quantity: number): BasketLine[] {
+  let remaining = quantity
   return source.flatMap((line) => {
-    const taken = dishKey(line) === key ? Math.min(left, line.quantity) : 0
-    left = roundQuantity(left - taken)
+    const taken = dishKey(line) === key ? Math.min(remaining, line.quantity) : 0
+    remaining = roundQuantity(remaining - taken)
     return taken > 0 ? { ...line, quantity: taken } : []
   })
 }
 
-/** The single dishes of these set menus: stations know no others. */
+/** The dishes of set menus, as slips list them. */
 const menuDishes = (state: State, menus: readonly BasketLine[]): VoidDish[] =>
   expandMenuLines(state, menus).map(({ itemId, variantId = null, quantity }) => ({ itemId, variantId, quantity }))
 
@@ -41,32 +41,31 @@ function voidLine(state: State, line: BasketLine, quantity: number, amount: numb
     variantId: line.variantId ?? null,
     ...(unit && { unitId: unit.id }),
     name: item?.name ?? line.itemId,
-    variantName: soldAs(findById(item?.variants, line.variantId), unit),
+    variantName: variantLabel(findById(item?.variants, line.variantId), unit),
     quantity,
     amount,
   }
 }
 
-/** A void line for each dish of `counts`, with the prices of the first lines that have it. */
+/** One void line per dish, priced from the first lines that have it. */
 export function voidLines(
   state: State,
   source: readonly BasketLine[],
   counts: ReadonlyMap<string, number>,
 ): VoidLine[] {
   return [...counts].flatMap(([key, quantity]) => {
-    const going = firstOf(source, key, quantity)
-    const [line] = going
+    const lost = takeFirst(source, key, quantity)
+    const [line] = lost
     if (!line) return []
-    const amount = sum(going, (row) => mulMoney(unitPrice(state, row), row.quantity))
+    const amount = sum(lost, (row) => mulMoney(unitPrice(state, row), row.quantity))
     const isSet = isMenu(rowById(state.items, line.itemId))
-    return { ...voidLine(state, line, quantity, amount), ...(isSet && { components: menuDishes(state, going) }) }
+    return { ...voidLine(state, line, quantity, amount), ...(isSet && { components: menuDishes(state, lost) }) }
   })
 }
 
-/** All that a ticket holds, a row for each dish. */
 export const dishLines = (state: State, { lines }: Ticket): VoidLine[] => voidLines(state, lines, dishQuantities(lines))
 
-/** The set menus on these lines, after a `null` that stands for all dishes without a menu. */
+/** The set menus on these lines, after a `null` for dishes ordered alone. */
 function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null> {
   const menus = lines.flatMap((line) => {
     const item = rowById(state.items, line.itemId)
@@ -75,121 +74,128 @@ function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null>
   return [null, ...new Set(menus)]
 }
 
-/** The lines that go, or get fewer: of 3 coffees that become 1, that is a line of 2. A merge may give a cake the id of a coffee. */
-export const goingLines = (lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] =>
+/**
+ * Removed quantities: 3 coffees that become 1 give a line of 2. Compares the dish too, since a merge may reuse a line
+ * id.
+ */
+export const removedLines = (lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] =>
   linesWithout(
     lines,
     (line) => next.find((row) => row.id && row.id === line.id && dishKey(row) === dishKey(line))?.quantity ?? 0,
   )
 
-/** How many of each dish the stations have made and the next lines lack. What the lines of before lacked is no loss of now. */
-function lostDishes(got: readonly SentDish[], stored: readonly BasketLine[], next: readonly BasketLine[]): Quantities {
+/** Dishes that were sent and are missing in `next`. What `stored` lacked was recorded before. */
+function lostDishes(
+  received: readonly SentDish[],
+  stored: readonly BasketLine[],
+  next: readonly BasketLine[],
+): Quantities {
   const [before, after] = [dishQuantities(stored), dishQuantities(next)]
   const lost: Quantities = new Map()
-  for (const [key, quantity] of countSent(got, dishKey)) {
-    const gone = roundQuantity(Math.min(quantity, before.get(key) ?? 0) - (after.get(key) ?? 0))
-    if (gone > 0) lost.set(key, gone)
+  for (const [key, quantity] of countSent(received, dishKey)) {
+    const lostQuantity = roundQuantity(Math.min(quantity, before.get(key) ?? 0) - (after.get(key) ?? 0))
+    if (lostQuantity > 0) lost.set(key, lostQuantity)
   }
   return lost
 }
 
 /**
- * How many of each dish are lost, and what they are worth, also where one dish stands there at two prices. Say a steak at 100.000
- * and one with lobster at 150.000 were sent, and only the plain one is left. One steak of at least 100.000 is gone: that is
- * 100.000. One of at least 150.000 is gone: that is 50.000 more. Where the lobster alone goes, those 50.000 are lost and no steak.
+ * Counts lost dishes and their worth if one dish was sold at several prices. Example: a steak at 100.000 and one with
+ * lobster at 150.000 were sent, and the plain one is left. One steak of at least 100.000 is missing (100.000), and one
+ * of at least 150.000 (50.000 more). If only the lobster is removed, 50.000 are lost and no steak.
  */
 function lostWorth(
   state: State,
-  got: readonly SentDish[],
+  received: readonly SentDish[],
   stored: readonly BasketLine[],
   next: readonly BasketLine[],
 ): VoidLine[] {
-  return [...new Set(got.map(({ line }) => dishKey(line)))].flatMap((dish) => {
-    const isIt = (line: BasketLine | SlipLine) => dishKey(line) === dish
-    const own = got.filter(({ line }) => isIt(line))
-    const [before, after] = [stored.filter(isIt), next.filter(isIt)]
+  return [...new Set(received.map(({ line }) => dishKey(line)))].flatMap((dish) => {
+    const isThisDish = (line: BasketLine | SlipLine) => dishKey(line) === dish
+    const receivedHere = received.filter(({ line }) => isThisDish(line))
+    const [before, after] = [stored.filter(isThisDish), next.filter(isThisDish)]
     const [first] = before
     if (!first) return []
-    // The slip of a dish whose price was typed doesn't tell that price: it may be any that stands on the ticket.
+    // A slip doesn't record a typed price: the dish may have cost any price on the ticket.
     const isTyped = before.some(({ price }) => price != null)
-    const lostFrom = (least: number) => {
-      const isDear = (line: BasketLine | SlipLine) => unitPrice(state, line) >= least
-      const sent = own.filter(({ line }) => isTyped || isDear(line))
-      return lostDishes(sent, before.filter(isDear), after.filter(isDear)).get(dish) ?? 0
+    const lostAtLeast = (price: number) => {
+      const costsAtLeast = (line: BasketLine | SlipLine) => unitPrice(state, line) >= price
+      const sent = receivedHere.filter(({ line }) => isTyped || costsAtLeast(line))
+      return lostDishes(sent, before.filter(costsAtLeast), after.filter(costsAtLeast)).get(dish) ?? 0
     }
-    const prices = [...own.map(({ line }) => line), ...before, ...after].map((line) => unitPrice(state, line))
-    const steps = [...new Set(prices)].sort((one, other) => one - other)
-    const worth = steps.map((price, at) => (price - (steps[at - 1] ?? 0)) * lostFrom(price))
+    const prices = [...receivedHere.map(({ line }) => line), ...before, ...after].map((line) => unitPrice(state, line))
+    const steps = [...new Set(prices)].sort((a, b) => a - b)
+    const worth = steps.map((price, at) => (price - (steps[at - 1] ?? 0)) * lostAtLeast(price))
     const amount = roundMoney(sum(worth))
-    const quantity = lostDishes(own, before, after).get(dish) ?? 0
+    const quantity = lostDishes(receivedHere, before, after).get(dish) ?? 0
     return quantity > 0 || amount > 0 ? voidLine(state, first, quantity, amount) : []
   })
 }
 
 /**
- * A set menu that goes is lost whole once one of its dishes was sent, for others may be served without any slip. Where its guests
- * only choose another dish, the one that was sent is lost.
+ * A removed set menu is lost whole once one of its dishes was sent, since others may be served without a slip. If only
+ * a dish was exchanged, that dish is lost.
  */
-function lostOfMenu(
+function lostMenus(
   state: State,
   menu: Item,
-  got: readonly SentDish[],
+  received: readonly SentDish[],
   ticket: Ticket,
   next: readonly BasketLine[],
 ): VoidLine[] {
   const [stored, sent] = [sentLines(state, ticket), sentLines(state, ticket, next)]
-  const own = (lines: readonly BasketLine[]) => lines.filter(({ itemId }) => itemId === menu.id)
-  const dishes = (lines: readonly BasketLine[]) => expandMenuLines(state, own(lines))
-  const lost = lostDishes(got, dishes(stored), dishes(next))
-  const count = (lines: readonly BasketLine[]) => sum(own(lines), ({ quantity }) => quantity)
+  const ofMenu = (lines: readonly BasketLine[]) => lines.filter(({ itemId }) => itemId === menu.id)
+  const dishes = (lines: readonly BasketLine[]) => expandMenuLines(state, ofMenu(lines))
+  const lost = lostDishes(received, dishes(stored), dishes(next))
+  const count = (lines: readonly BasketLine[]) => sum(ofMenu(lines), ({ quantity }) => quantity)
   let leaving = Math.max(0, count(stored) - count(sent))
-  // Of the menus that go, those of which a station had got a dish.
-  const begun = goingLines(own(stored), own(next)).flatMap((line) => {
+  // Removed menus of which a dish was sent.
+  const begun = removedLines(ofMenu(stored), ofMenu(next)).flatMap((line) => {
     const parts = [...dishQuantities(dishes([line]))]
-    // Where each menu has 2 coffees, and 3 coffees are lost, that is 2 menus.
-    const made = parts.map(([key, quantity]) =>
+    // If a menu has 2 coffees, 3 lost coffees are 2 menus.
+    const madeMenus = parts.map(([key, quantity]) =>
       Math.ceil((Math.min(lost.get(key) ?? 0, quantity) * line.quantity) / quantity),
     )
-    const quantity = Math.min(leaving, Math.max(0, ...made))
+    const quantity = Math.min(leaving, Math.max(0, ...madeMenus))
     leaving -= quantity
     for (const [key, all] of parts) lost.set(key, (lost.get(key) ?? 0) - (all * quantity) / line.quantity)
     return quantity > 0 ? { ...line, quantity } : []
   })
   return [
     ...voidLines(state, begun, dishQuantities(begun)),
-    // Of the menus that stay, a dish was exchanged for another, or lost its options.
-    ...lostWorth(state, got, dishes(stored), dishes([...next, ...begun])),
+    // In the remaining menus, dishes may have been exchanged or lost options.
+    ...lostWorth(state, received, dishes(stored), dishes([...next, ...begun])),
   ]
 }
 
-/** What a ticket loses with these next lines: dishes that a station has got, and the money of those that get cheaper. */
+/** The void lines of a change: dishes that were sent and are gone, and money lost by cheaper ones. */
 export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
-  const got = sentDishes(state, ticket.id)
-  if (!got.length) return []
+  const received = sentDishes(state, ticket.id)
+  if (!received.length) return []
   const sent = sentLines(state, ticket)
   const menus = menusOf(state, ticket.lines)
-  // A coffee that was sent with a set menu is none of those that were ordered by themselves.
+  // Slips mark the dishes of a set menu in their note.
   const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null
   return menus.flatMap((menu) => {
-    const own = got.filter(({ line }) => menuOf(line) === menu)
-    return menu ? lostOfMenu(state, menu, own, ticket, next) : lostWorth(state, own, sent, next)
+    const ofMenu = received.filter(({ line }) => menuOf(line) === menu)
+    return menu ? lostMenus(state, menu, ofMenu, ticket, next) : lostWorth(state, ofMenu, sent, next)
   })
 }
 
 /**
- * A ticket as it goes on after a sale from an older copy: the lines that are paid, and those that the sale lacks, which stay open.
- * A paid dish counts as cheaper only where the till of that sale made it so, and not where others made it dearer since.
+ * The lines of a ticket after a sale from an older copy: the paid ones, then those that stay open. A paid dish counts
+ * as cheaper only if the selling till reduced its price, not if others raised it since.
  */
-export function paidAndOpen(state: State, ticket: Ticket, sale: SalePayload): BasketLine[] {
+export function linesAfterSale(state: State, ticket: Ticket, sale: SalePayload): BasketLine[] {
   const { changedFrom, voidReason } = sale
-  const known = objectsIn(changedFrom?.lines)
+  const copy = objectsIn(changedFrom?.lines)
   const paid = sale.lines.map((line) => {
     const name = firstId(changedFrom ?? {}, line.id ?? '')
-    const now = ticket.lines.find(({ id }) => id && firstId(ticket, id) === name)
-    if (!now) return line
-    const worth = known.find(({ id }) => id === line.id)?.worth
+    const current = ticket.lines.find(({ id }) => id && firstId(ticket, id) === name)
+    if (!current) return line
+    const worth = copy.find(({ id }) => id === line.id)?.worth
     const isCheaper = typeof worth === 'number' ? unitPrice(state, line) < worth : voidReason !== undefined
-    return { ...(isCheaper ? line : now), id: now.id as string, quantity: line.quantity }
+    return { ...(isCheaper ? line : current), id: current.id as string, quantity: line.quantity }
   })
-  return [...goingLines(ticket.lines, paid), ...paid]
+  return [...removedLines(ticket.lines, paid), ...paid]
 }

@@ -4,7 +4,7 @@ import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertUnique, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { joinAtStations } from './hand-over.ts'
+import { joinSentDishes } from './hand-over.ts'
 import { joinAllergies, joinNotes } from './kitchen-data.ts'
 import { joinFees } from './order-fee.ts'
 import { orderTypeMismatch } from './order-type.ts'
@@ -21,28 +21,28 @@ import {
   ticketLineKey,
   ticketTotal,
 } from './ticket-record.ts'
-import { newLines, quantityIn, withUnsent } from './unsent-lines.ts'
+import { newLines, quantityIn, unsentFields } from './unsent-lines.ts'
 
 const MAX_NOTE = 1000
 
-function discounted({ discount }: Ticket): boolean {
+function hasDiscount({ discount }: Ticket): boolean {
   return Number(isPlainObject(discount) ? discount.value : discount) > 0
 }
 
-/** Tickets are joined only within one store, customer and order type, and only the one that stays may hold money. */
+/** Tickets must share store, customer and order type, and only the target may have payments. */
 function assertMergeable(state: State, tickets: readonly Ticket[], target: Ticket, command: Command): void {
   for (const ticket of tickets) assertNotBilled(state, ticket)
   for (const ticket of tickets) assertNotClaimed(ticket, command)
   for (const ticket of tickets) if (ticket !== target) assertNoParts(state, ticket)
-  const isOthers = ({ storeId, customerId }: Ticket) =>
+  const isForeign = ({ storeId, customerId }: Ticket) =>
     storeId !== target.storeId || (customerId ?? null) !== (target.customerId ?? null)
-  if (tickets.some(isOthers)) {
+  if (tickets.some(isForeign)) {
     fail('TICKET_MISMATCH', 'Tickets must belong to the same store and customer')
   }
-  // One ticket may name its order type by id, another by the way of eating.
+  // An order type may be given by its id or by its dining option.
   if (tickets.some((ticket) => orderTypeMismatch(state, ticket, target)))
     fail('TICKET_MISMATCH', 'Tickets must have the same order type')
-  if (tickets.some(discounted)) fail('DISCOUNTED_TICKET_MERGE', 'Remove ticket discounts before merging')
+  if (tickets.some(hasDiscount)) fail('DISCOUNTED_TICKET_MERGE', 'Remove ticket discounts before merging')
 }
 
 interface TicketMerge {
@@ -50,7 +50,7 @@ interface TicketMerge {
   targetId: string
 }
 
-/** `ticket.merge`: joins open tickets into one of them, in the order in which they are named. */
+/** `ticket.merge`: joins tickets into `targetId`. Their lines keep the order of `ids`. */
 export function mergeTickets(state: State, command: Command<TicketMerge>): void {
   const data = allowKeys(command.data, ['ids', 'targetId'], 'data')
   const ids = assertUnique(assertArray(data.ids, 'data.ids', { min: 2 }), 'data.ids').map((id, index) =>
@@ -73,32 +73,32 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   const lines = merged.map(({ line }, index) => ({ ...line, id: `${targetId}:line${index + 1}` }))
   ticketTotal(asOrdered(state), { ...pricedTicket(target), lines }, command.at)
 
-  const whole = editRow(state.tickets, target)
+  const joined = editRow(state.tickets, target)
   if (tickets.some((ticket) => ticket.lineAuthors)) {
-    whole.lineAuthors = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.author ?? null]))
+    joined.lineAuthors = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.author ?? null]))
   }
-  whole.lines = lines
-  whole.firstIds = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.first ?? line.id]))
-  // A bill that was split off has the counts of that time: its table may have lost more since.
+  joined.lines = lines
+  joined.firstIds = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.first ?? line.id]))
+  // A split copies these counts, and the original may have more by now: the highest one wins.
   const counts = tickets.flatMap((ticket) => Object.entries(ticket.takenOff ?? {}))
-  const takenOff = Object.fromEntries(counts.sort(([, one], [, other]) => one - other))
-  if (Object.keys(takenOff).length) whole.takenOff = takenOff
-  whole.cameFrom = ancestors(tickets)
-  whole.joined = tickets.flatMap(({ id, joined = [] }) => (id === targetId ? joined : [id, ...joined]))
+  const takenOff = Object.fromEntries(counts.sort(([, a], [, b]) => a - b))
+  if (Object.keys(takenOff).length) joined.takenOff = takenOff
+  joined.cameFrom = ancestors(tickets)
+  joined.joined = tickets.flatMap(({ id, joined = [] }) => (id === targetId ? joined : [id, ...joined]))
   const settled = tickets.flatMap(({ id, settledPart, settledJoined = [] }) =>
     settledPart && id !== targetId ? [settledPart, ...settledJoined] : settledJoined,
   )
-  if (settled.length) whole.settledJoined = settled
-  joinFees(state, whole, tickets)
-  joinGuests(state, whole, tickets)
+  if (settled.length) joined.settledJoined = settled
+  joinFees(state, joined, tickets)
+  joinGuests(state, joined, tickets)
   const notes = [target, ...tickets].map((ticket) => ticket.note)
   const note = joinNotes(notes, MAX_NOTE)
-  if (note) whole.note = note
-  joinAllergies(whole, tickets)
-  joinAtStations(state, targetId, tickets)
-  delete whole.unsent
+  if (note) joined.note = note
+  joinAllergies(joined, tickets)
+  joinSentDishes(state, targetId, tickets)
+  delete joined.unsent
   const unsent = lines.map(({ id }, index) => ({ id, quantity: merged[index]?.unsent ?? 0 }))
-  Object.assign(whole, withUnsent(state, targetId, unsent))
-  stampTicket(whole, command, tickets)
+  Object.assign(joined, unsentFields(state, targetId, unsent))
+  stampTicket(joined, command, tickets)
   state.tickets = state.tickets.filter((ticket) => !tickets.includes(ticket))
 }

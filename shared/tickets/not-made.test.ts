@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
-import { notMade } from './not-made.ts'
-import { struckOut } from './struck-out.ts'
+import { dishesNotMade } from './not-made.ts'
+import { strikeOut } from './struck-out.ts'
 
 const voidReason = { reason: 'Sold out' }
 const coffee = (quantity: number, id = 'a') => ({ id, itemId: 'coffee', quantity, modifierIds: [] })
@@ -15,7 +15,7 @@ const pay = (lines: object[]) =>
 
 /** What whoever serves the tables reads. */
 const read = (state: State, at = NOON) =>
-  notMade(state, 'main', at).map(({ lines, guests }) => {
+  dishesNotMade(state, 'main', at).map(({ lines, guests }) => {
     return `${guests}: ${lines.map(({ quantity, name }) => `${quantity} ${name}`)}`
   })
 
@@ -69,7 +69,7 @@ test.each([
   const slips = kitchenOrders.filter(({ status }) => status === 'new')
   const made = slips.flatMap(({ lines }) => lines.filter(({ name }) => name === 'coffee'))
   expect(made.map(({ quantity }) => quantity)).toEqual([count])
-  expect(struckOut(kitchenOrders).of(made[0] as never)).toBe(0)
+  expect(strikeOut(kitchenOrders).quantityOf(made[0] as never)).toBe(0)
   expect(read({ ...state, kitchenOrders })).toEqual([])
 })
 

@@ -8,60 +8,61 @@ import { billHeld, latestBill, ticketBills } from './bills.ts'
 import type { Ticket, TicketPart } from './rows.ts'
 import { ancestors, pricedTicket, ticketKeys } from './ticket-record.ts'
 
-/** A sale is taken with prices of the last half hour, and guests need some minutes to pay. */
-const TIME_TO_PAY = 5 * 60_000
+/** Sales accept prices up to `PRICED_WINDOW` old. This leaves guests time to pay before theirs expire. */
+const TIME_TO_PAY_MS = 5 * 60_000
 
-const oldestAt = (now: string) => new Date(Date.parse(now) - PRICED_WINDOW + TIME_TO_PAY).toISOString()
+const oldestAt = (now: string) => new Date(Date.parse(now) - PRICED_WINDOW + TIME_TO_PAY_MS).toISOString()
 
-const holdsAt = (now: string) => {
+const isPriceCurrentAt = (now: string) => {
   const oldest = Date.parse(oldestAt(now))
   return ({ at }: { at: string }) => Date.parse(at) > oldest
 }
 
-/** The tables whose bills list what is on a ticket. What was only split off stands on the bill that was there before. */
-function billedAt(state: State, ticket: Ticket): string[] {
+/**
+ * The tickets whose printed bills cover this one. A ticket that was just split off is covered by the original's bill.
+ */
+function billedTicketIds(state: State, ticket: Ticket): string[] {
   const { id, createdAt, updatedAt, joined = [] } = ticket
   const isSplitOff = updatedAt === createdAt && !latestBill(state, id)
   return isSplitOff ? ancestors([ticket]) : [id, ...joined]
 }
 
 /** What guests read on paper lately, and when it was so much. A copy says what the first one did, which may be too old for a sale. */
-const billsInHand = (state: State, ticket: Ticket, now: string) =>
-  billedAt(state, ticket).flatMap((id) => {
+const currentBills = (state: State, ticket: Ticket, now: string) =>
+  billedTicketIds(state, ticket).flatMap((id) => {
     const last = latestBill(state, id)
-    if (!last || !holdsAt(now)(last)) return []
+    if (!last || !isPriceCurrentAt(now)(last)) return []
     const same = ticketBills(state, id).filter(({ total }) => total === last.total)
-    return { total: last.total, times: same.map((bill) => (holdsAt(now)(bill) ? bill.at : oldestAt(now))) }
+    return { total: last.total, times: same.map((bill) => (isPriceCurrentAt(now)(bill) ? bill.at : oldestAt(now))) }
   })
 
-/** The first share that was paid since an order last changed. */
 const firstShare = (state: State, { id, updatedAt = '' }: Ticket, at: string): TicketPart | undefined =>
-  ticketParts(state, id).find((share) => share.at >= updatedAt && holdsAt(at)(share))
+  ticketParts(state, id).find((share) => share.at >= updatedAt && isPriceCurrentAt(at)(share))
 
 /**
- * The time whose prices guests pay, since a happy hour may have ended. It is that of their bill, while their dishes come to no more
- * than it says; without one, that of the first share, so that friends who pay one after another pay alike. `totalAt` prices their
- * dishes at a time.
+ * The time at whose prices a ticket is charged, since a happy hour may have ended. That is the time of the bill as long
+ * as the ticket costs no more than it says, else that of the first share, so that friends who pay in turns pay the same
+ * prices.
  */
-export function pricedSince(state: State, ticket: Ticket, at: string, totalAt: (at: string) => number): string {
-  const bills = billsInHand(state, ticket, at)
-  const said = sum(bills, ({ total }) => total)
-  const billedTime = bills.flatMap(({ times }) => times).find((time) => totalAt(time) <= said)
+export function pricingTime(state: State, ticket: Ticket, at: string, totalAt: (at: string) => number): string {
+  const bills = currentBills(state, ticket, at)
+  const billedTotal = sum(bills, ({ total }) => total)
+  const billedTime = bills.flatMap(({ times }) => times).find((time) => totalAt(time) <= billedTotal)
   if (!billedTime) return firstShare(state, ticket, at)?.at ?? at
-  const billed = totalAt(billedTime)
-  // Whoever gave their bill back, or has fewer dishes by now, also gets what is cheaper since.
-  const isTrue = billed === said && billHeld(state, ticket.id)
-  return isTrue || billed < totalAt(at) ? billedTime : at
+  const totalAtBill = totalAt(billedTime)
+  // If the bill was released or dishes were removed, guests also get prices that fell since.
+  const isBillCurrent = totalAtBill === billedTotal && billHeld(state, ticket.id)
+  return isBillCurrent || totalAtBill < totalAt(at) ? billedTime : at
 }
 
-/** An open ticket priced by its own terms, and never by those of a basket on screen. */
+/** Prices a ticket on its own terms, not on those of the basket on screen. */
 export function priceTicket(state: State, ticket: Ticket, storeId: string, at: string): PricedBasket {
   const payload = { ...pricedTicket(ticket), storeId: ticket.storeId || storeId }
   const pricedAt = (time: string) => computeBasket(state, payload, { allowedKeys: ticketKeys, at: time })
-  return pricedAt(pricedSince(state, ticket, at, (time) => pricedAt(time).total))
+  return pricedAt(pricingTime(state, ticket, at, (time) => pricedAt(time).total))
 }
 
-/** What an open ticket costs now; 0 when it has no price. */
+/** Returns 0 if the ticket can't be priced. */
 export function openTotal(state: State, ticket: Ticket, storeId: string, at: string): number {
   if (!ticket.lines.length) return 0
   try {

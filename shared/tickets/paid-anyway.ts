@@ -5,37 +5,39 @@ import type { SaleRow } from '../receipts/rows.ts'
 import type { BasketLine, SaleLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { AuditRow, State } from '../state/model.ts'
-import { changesOf, linesOf } from './table-work.ts'
+import { lineChanges, linesOf } from './table-work.ts'
 
-/** Dishes that one till took off while their guests paid them at another: they may want that money back. */
+/** Finds dishes that were removed at one till and paid at another: the guests may want a refund. */
 
 type Dish = Pick<BasketLine, 'itemId' | 'variantId' | 'quantity' | 'note'>
 
-interface PaidAnyway {
+interface PaidRemoval {
   sale: SaleRow
   dishes: Dish[]
   amount: number
 }
 
-/** The longest that guests stay. */
-const STAY = 6 * 60 * 60_000
+const MAX_STAY_MS = 6 * 60 * 60_000
 
-const isLike = (one: Omit<Dish, 'quantity'>, other: Omit<Dish, 'quantity'>) =>
-  one.itemId === other.itemId &&
-  (one.variantId ?? null) === (other.variantId ?? null) &&
-  (one.note ?? '') === (other.note ?? '')
+const isSameDish = (a: Omit<Dish, 'quantity'>, b: Omit<Dish, 'quantity'>) =>
+  a.itemId === b.itemId && (a.variantId ?? null) === (b.variantId ?? null) && (a.note ?? '') === (b.note ?? '')
 
-/** How many of a receipt's line are paid: those that were refunded since don't count. */
-const stillPaid = (state: State, sale: SaleRow, line: SaleLine): number =>
+/** Without refunded quantities. */
+const paidQuantity = (state: State, sale: SaleRow, line: SaleLine): number =>
   line.quantity - refundedQuantity(refundsOfLine(refundedSoFar(state, sale.id), line.id))
 
-/** Which dishes taken off a table are paid on this receipt. Of 2 coffees on it, 1 that is still `wanted` is there rightly. */
-function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: readonly Dish[] = []): PaidAnyway | null {
-  const paid = off.flatMap((dish) => {
-    const like = sale.lines.filter((line) => isLike(line, dish))
-    const kept = sum(wanted, (line) => (isLike(line, dish) ? line.quantity : 0))
-    const quantity = Math.min(dish.quantity, sum(like, (line) => stillPaid(state, sale, line)) - kept)
-    const [line] = like
+/** The removed dishes that this receipt charges. `wanted` dishes are charged rightly. */
+function findPaidDishes(
+  state: State,
+  sale: SaleRow,
+  removed: readonly Dish[],
+  wanted: readonly Dish[] = [],
+): PaidRemoval | null {
+  const paid = removed.flatMap((dish) => {
+    const sameDishes = sale.lines.filter((line) => isSameDish(line, dish))
+    const kept = sum(wanted, (line) => (isSameDish(line, dish) ? line.quantity : 0))
+    const quantity = Math.min(dish.quantity, sum(sameDishes, (line) => paidQuantity(state, sale, line)) - kept)
+    const [line] = sameDishes
     return line && quantity > 0
       ? { ...dish, quantity, amount: Math.round((line.total * quantity) / line.quantity) }
       : []
@@ -45,56 +47,56 @@ function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: reado
 
 const isSale = (row: State['sales'][number] | undefined): row is SaleRow => row?.type === 'SALE'
 
-/** The receipts that closed a table, or one that it had joined, the latest first. */
+/** Receipts that closed a table or one that joined it, latest first. */
 export function* receiptsOfTable({ audit, sales }: State, ticketId: unknown, since: number): Generator<SaleRow> {
   const isRecent = (row: AuditRow) => Date.parse(row.at) > since
   for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
-    const { refId, data: told } = audit[place] as AuditRow
-    const tables = (told?.tables ?? []) as string[]
+    const { refId, data: facts } = audit[place] as AuditRow
+    const tables = (facts?.tables ?? []) as string[]
     const sale = tables.includes(String(ticketId)) ? rowById(sales, refId) : undefined
     if (isSale(sale)) yield sale
   }
 }
 
-/** The receipt of a table with these dishes. Once its drawer is counted the guests are gone, and it counts no more. */
-function receiptOf(
+/** Ignores receipts of closed shifts: their guests have left. */
+function findReceipt(
   state: State,
-  table: { id: unknown; at: string; but?: unknown },
-  off: readonly Dish[],
+  table: { id: unknown; at: string; except?: unknown },
+  removed: readonly Dish[],
   wanted?: readonly Dish[],
-): PaidAnyway | null {
-  for (const sale of receiptsOfTable(state, table.id, Date.parse(table.at) - STAY)) {
-    if (sale.id === table.but) continue
+): PaidRemoval | null {
+  for (const sale of receiptsOfTable(state, table.id, Date.parse(table.at) - MAX_STAY_MS)) {
+    if (sale.id === table.except) continue
     const isCounted = state.shifts.some(({ id, status }) => id === sale.shiftId && status === 'closed')
-    const paid = isCounted ? null : paidOn(state, sale, off, wanted)
+    const paid = isCounted ? null : findPaidDishes(state, sale, removed, wanted)
     if (paid) return paid
   }
   return null
 }
 
-/** Dishes that a command takes off though their guests have paid them, and the receipt. */
-export function paidAnyway(state: State, command: ClientCommand): PaidAnyway | null {
+/** Dishes that a command removes though they are paid, with their receipt. */
+export function findPaidRemoval(state: State, command: ClientCommand): PaidRemoval | null {
   const { type, data, at } = command
-  const { removed } = changesOf(command)
+  const { removed } = lineChanges(command)
   if (!['ticket.save', 'ticket.delete'].includes(type) || !removed.length) return null
-  return receiptOf(state, { id: data.id, at }, removed, linesOf(data))
+  return findReceipt(state, { id: data.id, at }, removed, linesOf(data))
 }
 
-/** The other receipt on which all dishes of a refused sale are paid. */
-export function paidElsewhere(
+/** The receipt that already charges all dishes of a refused sale. */
+export function findDuplicateReceipt(
   state: State,
   { type, data, at }: Pick<ClientCommand, 'type' | 'data' | 'at'>,
 ): SaleRow | null {
   const dishes = linesOf(data)
   if (type !== 'sale.complete' || !data.ticketId || !dishes.length) return null
-  const paid = receiptOf(state, { id: data.ticketId, at, but: data.id }, dishes)
+  const paid = findReceipt(state, { id: data.ticketId, at, except: data.id }, dishes)
   const quantity = (rows: readonly Dish[]) => sum(rows, (dish) => dish.quantity)
   return paid && quantity(paid.dishes) >= quantity(dishes) ? paid.sale : null
 }
 
-/** Dishes of a receipt that another till had taken off before the guests paid. */
-export function takenOffBefore(state: State, saleId: string): PaidAnyway | null {
+/** Dishes of a receipt that another till had removed before it was paid. */
+export function removedBeforePaid(state: State, saleId: string): PaidRemoval | null {
   const sale = rowById(state.sales, saleId)
   const note = isSale(sale) && rowsWith(state.audit, 'refId', saleId).findLast(({ data }) => data?.takenOff)
-  return note ? paidOn(state, sale, note.data?.takenOff as Dish[]) : null
+  return note ? findPaidDishes(state, sale, note.data?.takenOff as Dish[]) : null
 }

@@ -6,129 +6,137 @@ import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import { discountKind } from '../schemas/discount-kinds.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { neverHeard } from './orders-under-way.ts'
+import { unreceivedDishes } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { dishKey } from './slips.ts'
-import { firstId, mayBeOf, ticketLineKey } from './ticket-record.ts'
+import { firstId, isLineOrPart, ticketLineKey } from './ticket-record.ts'
 
 /**
- * Whose dish is it? A late sale pays an older copy of its table, and others have split, joined or paid that table since: where its
- * own dishes are by now. An example: `shared/tickets/late-tills.md`.
+ * Finds the dishes of a sale that paid an older copy of its table, after others have split, merged or paid that table.
+ * Example: `shared/tickets/late-tills.md`.
  */
 
-/** A row without a fixed discount: the guests who paid had all of it. A percentage stays for the others. */
-export function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state: State, row: Row): Row {
+/** The sale used a fixed discount whole; a percentage also applies to the rest. */
+export function withoutFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state: State, row: Row): Row {
   const { discount, ...rest } = row
   const type = isPlainObject(discount) && (findById(state.discounts, discount.id) ?? discount).type
   return discountKind(type)?.forEachPart ? row : (rest as Row)
 }
 
 /**
- * The tickets on which dishes of a sale may stand: those of its table, and any other with a line that its till had there. That till
- * may have joined two tables, and no other till has heard of it.
+ * The tickets that may have dishes of a sale: those of its table, and those with a line that its till knew, since that
+ * till may have merged tables while it was offline.
  */
 export function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
   const own = ticketsWith(state, sale.ticketId)
-  // Old lines without an id are called "1", "2" at every table.
-  const named = namesOfCopy(sale).filter((name) => !/^\d*$/.test(name))
-  const holds = (ticket: Ticket) => ticket.lines.some(({ id }) => id && mayBeOf(firstId(ticket, id), named))
-  return [...own, ...state.tickets.filter((ticket) => !own.includes(ticket) && named.length && holds(ticket))]
+  // Old lines without an id are called "1", "2" on every ticket.
+  const copyNames = copyLineNames(sale).filter((name) => !/^\d*$/.test(name))
+  const holds = (ticket: Ticket) => ticket.lines.some(({ id }) => id && isLineOrPart(firstId(ticket, id), copyNames))
+  return [...own, ...state.tickets.filter((ticket) => !own.includes(ticket) && copyNames.length && holds(ticket))]
 }
 
-/** A line of the sale or of a bill, with what tells whether both are the same dish. */
-interface Known {
+/** A line of the sale or of a ticket, with the keys to compare them by. */
+interface MatchableLine {
   line: BasketLine
   name: string
-  /** Item, variant and unit. */
   dish: string
   detail: string
 }
 
-function known(line: BasketLine, names: Parameters<typeof firstId>[0]): Known {
+function matchableLine(line: BasketLine, names: Parameters<typeof firstId>[0]): MatchableLine {
   const { id, quantity: _quantity, ...detail } = line
   return { line, name: firstId(names, idText(id)), dish: dishKey(line), detail: JSON.stringify(detail) }
 }
 
-/** How much of each line the till had on the ticket that it paid; nothing where it doesn't say. */
-export function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
+/** Quantities of the paid copy by line id; null if the sale has no copy. */
+export function copyQuantities({ changedFrom }: SalePayload): Map<string, number> | null {
   const lines = isPlainObject(changedFrom) && Array.isArray(changedFrom.lines) ? changedFrom.lines : null
   return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [idText(id), Number(quantity) || 0]))
 }
 
-/** The first names of the lines in that copy. */
-const namesOfCopy = (sale: SalePayload): string[] =>
-  [...(copyOfLines(sale)?.keys() ?? [])].map((id) => firstId(sale.changedFrom ?? {}, id))
+const copyLineNames = (sale: SalePayload): string[] =>
+  [...(copyQuantities(sale)?.keys() ?? [])].map((id) => firstId(sale.changedFrom ?? {}, id))
 
-/** The dishes that a late sale paid, and the bills on which they may be. Each step takes what it finds off both. */
-function searchFor(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command) {
+/** The state of the search. Each step subtracts what it finds from the sale (`due`) and from the tickets. */
+function startSearch(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command) {
   const sale = data as unknown as SalePayload
-  const copy = copyOfLines(sale)
-  // What was added during the payment never stood on a bill, and isn't looked for.
+  const copy = copyQuantities(sale)
+  // Dishes added during the payment were never on a ticket.
   const due = sale.lines.map((line) => {
     const quantity = Math.min(line.quantity, copy ? (copy.get(idText(line.id)) ?? 0) : line.quantity)
-    return known({ ...line, quantity }, sale.changedFrom ?? {})
+    return matchableLine({ ...line, quantity }, sale.changedFrom ?? {})
   })
-  const copied = namesOfCopy(sale)
-  const own = ticketsWith(state, sale.ticketId)
+  const copyNames = copyLineNames(sale)
+  const ownTickets = ticketsWith(state, sale.ticketId)
   const bills = tickets.map((ticket) => {
-    // What guests ordered after they paid is still to be paid, though they had the same before.
+    // Dishes ordered after the payment are still due, even if the same ones were paid.
     const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || isNextOrder(ticket.id, String(sale.ticketId)))
-    // A line that never had an id is known by its place, which changes once others are paid.
-    const rows = ticket.lines.map((line, index) => known({ ...line, id: ticketLineKey(line, index) }, ticket))
-    const payable = rows.filter(({ name }) => (!isLater && own.includes(ticket)) || mayBeOf(name, copied))
+    // Lines without an id are known by their index, which changes once others are paid.
+    const rows = ticket.lines.map((line, index) => matchableLine({ ...line, id: ticketLineKey(line, index) }, ticket))
+    const payable = rows.filter(
+      ({ name }) => (!isLater && ownTickets.includes(ticket)) || isLineOrPart(name, copyNames),
+    )
     return { ticket, rows, payable }
   })
   const payable = bills.flatMap((bill) => bill.payable)
   return { state, sale, due, bills, payable, off: [] as BasketLine[], unheard: [] as BasketLine[] }
 }
 
-type Search = ReturnType<typeof searchFor>
+type Search = ReturnType<typeof startSearch>
 type Step = (search: Search) => void
 type Dish = Pick<BasketLine, 'id' | 'quantity'>
-type IsIt = (row: Known, sold: Known) => boolean
+type Matches = (row: MatchableLine, sold: MatchableLine) => boolean
 
-/** The line that their till had, though somebody may have changed its note, options or price since. */
-const isLine: IsIt = (row, sold) => row.name === sold.name && row.dish === sold.dish
-/** A part of that line, which somebody put on another bill: of `c`, that is `b5:c`. */
-const isPart: IsIt = (row, sold) => row.dish === sold.dish && mayBeOf(row.name, [sold.name])
-/** Another line that says the same: dish, note, options and price. */
-const isAlike: IsIt = (row, sold) => row.detail === sold.detail
-/** Another line with the same dish, but another note, option or price. */
-const isDish: IsIt = (row, sold) => row.dish === sold.dish
+/** The same line, though its note, options or price may have changed. */
+const isSameLine: Matches = (row, sold) => row.name === sold.name && row.dish === sold.dish
+/** A part of the line that was split off: of `c`, that is `b5:c`. */
+const isPartOfLine: Matches = (row, sold) => row.dish === sold.dish && isLineOrPart(row.name, [sold.name])
+/** Another line with the same dish, note, options and price. */
+const isEqualLine: Matches = (row, sold) => row.detail === sold.detail
+/** Another line with the same dish. */
+const isSameDish: Matches = (row, sold) => row.dish === sold.dish
 
-function pay(isIt: IsIt, rows: readonly Known[], due: readonly Known[]): void {
+function payMatching(matches: Matches, rows: readonly MatchableLine[], due: readonly MatchableLine[]): void {
   for (const sold of due) {
     for (const row of rows) {
       const quantity = Math.min(row.line.quantity, sold.line.quantity)
-      if (quantity <= 0 || !isIt(row, sold)) continue
+      if (quantity <= 0 || !matches(row, sold)) continue
       row.line.quantity = roundQuantity(row.line.quantity - quantity)
       sold.line.quantity = roundQuantity(sold.line.quantity - quantity)
     }
   }
 }
 
-/** Looks on all bills that may hold dishes of these guests. */
-function onAnyBill(isIt: IsIt): Step {
-  return ({ payable, due }) => pay(isIt, payable, due)
+function onAnyBill(matches: Matches): Step {
+  return ({ payable, due }) => payMatching(matches, payable, due)
 }
 
-/** Looks at their table, where another till may have noted the dish. Guests who joined it keep their own, as do those `apart`. */
-function atTheirTable(isIt: IsIt): Step {
+/**
+ * Searches the sale's own table, where another till may have entered the dish. Dishes of guests who pay apart are left
+ * out.
+ */
+function onOwnTable(matches: Matches): Step {
   return ({ sale, bills, payable, due }) => {
-    const kept = objectsIn(isPlainObject(sale.changedFrom) && sale.changedFrom.apart).flatMap(({ id, quantity }) => {
-      const row = payable.find(({ name, line }) => line.quantity > 0 && mayBeOf(name, [idText(id)]))
-      const theirs = Math.min(row?.line.quantity ?? 0, Number(quantity) || 0)
-      if (!row || theirs <= 0) return []
-      row.line.quantity = roundQuantity(row.line.quantity - theirs)
-      return { row, theirs }
-    })
-    pay(isIt, bills.find(({ ticket }) => ticket.id === sale.ticketId && !ticket.cameFrom)?.payable ?? [], due)
-    for (const { row, theirs } of kept) row.line.quantity = roundQuantity(row.line.quantity + theirs)
+    const reservations = objectsIn(isPlainObject(sale.changedFrom) && sale.changedFrom.apart).flatMap(
+      ({ id, quantity }) => {
+        const row = payable.find(({ name, line }) => line.quantity > 0 && isLineOrPart(name, [idText(id)]))
+        const theirs = Math.min(row?.line.quantity ?? 0, Number(quantity) || 0)
+        if (!row || theirs <= 0) return []
+        row.line.quantity = roundQuantity(row.line.quantity - theirs)
+        return { row, theirs }
+      },
+    )
+    payMatching(
+      matches,
+      bills.find(({ ticket }) => ticket.id === sale.ticketId && !ticket.cameFrom)?.payable ?? [],
+      due,
+    )
+    for (const { row, theirs: count } of reservations) row.line.quantity = roundQuantity(row.line.quantity + count)
   }
 }
 
-/** What is missing on all bills for a known reason: nobody looks for that much of a dish any more. */
-export const explained = <Line extends Dish>(
+/** Subtracts from `due` what is missing for a known reason, and returns it. */
+export const subtractKnown = <Line extends Dish>(
   due: ReadonlyArray<{ name: string; line: Line }>,
   missing: (name: string) => Dish,
 ) =>
@@ -139,41 +147,42 @@ export const explained = <Line extends Dish>(
     return quantity > 0 ? { ...line, ...dish, quantity } : []
   })
 
-/** Dishes that somebody took off meanwhile: these guests have paid them, and pay no like dish of others. */
-const takenOff: Step = (search) => {
-  const off = ({ takenOff = {} }: Ticket, name: string) =>
-    sum(Object.entries(takenOff), ([id, quantity]) => (mayBeOf(name, [id]) ? quantity : 0))
-  const most = (name: string) => Math.max(0, ...search.bills.map(({ ticket }) => off(ticket, name)))
-  if (copyOfLines(search.sale)) search.off = explained(search.due, (name) => ({ quantity: most(name) }))
+/** Dishes that were removed meanwhile: the sale must not pay equal ones of other guests instead. */
+const removedMeanwhile: Step = (search) => {
+  const removed = ({ takenOff = {} }: Ticket, name: string) =>
+    sum(Object.entries(takenOff), ([id, quantity]) => (isLineOrPart(name, [id]) ? quantity : 0))
+  const mostRemoved = (name: string) => Math.max(0, ...search.bills.map(({ ticket }) => removed(ticket, name)))
+  if (copyQuantities(search.sale)) search.off = subtractKnown(search.due, (name) => ({ quantity: mostRemoved(name) }))
 }
 
-/** Dishes whose order is still on the way to the shop. */
-const notHeardOf: Step = (search) => {
-  search.unheard = explained(search.due, neverHeard(search.state, search.sale.changedFrom))
+/** Dishes whose order hasn't reached the shop yet. */
+const notYetReceived: Step = (search) => {
+  search.unheard = subtractKnown(search.due, unreceivedDishes(search.state, search.sale.changedFrom))
 }
 
-/** The surest place first: each step looks only for what those before it haven't found. `late-tills.md` tells them too. */
+/** The most certain matches come first. `late-tills.md` explains the order. */
 const STEPS: readonly Step[] = [
-  onAnyBill(isLine),
-  onAnyBill(isPart),
-  takenOff,
-  atTheirTable(isAlike),
-  atTheirTable(isDish),
-  notHeardOf,
-  onAnyBill(isAlike),
-  onAnyBill(isDish),
+  onAnyBill(isSameLine),
+  onAnyBill(isPartOfLine),
+  removedMeanwhile,
+  onOwnTable(isEqualLine),
+  onOwnTable(isSameDish),
+  notYetReceived,
+  onAnyBill(isEqualLine),
+  onAnyBill(isSameDish),
 ]
 
 /**
- * What goes from each bill, and what stays, when a till pays from an older copy; and what it pays of dishes that somebody took
- * `off`, or of which the shop is yet to hear. A dish that nobody finds was paid by others: the shop refuses the sale.
+ * Divides the tickets into lines that a sale from an older copy pays and lines that stay. `off` and `unheard` are paid
+ * dishes that were removed, or whose order is still to arrive. A dish that isn't found was paid by others: the sale is
+ * refused.
  */
 export function findDishes(state: State, tickets: readonly Ticket[], command: Command) {
-  const search = searchFor(state, tickets, command)
+  const search = startSearch(state, tickets, command)
   for (const step of STEPS) step(search)
-  const gone = search.due.find(({ line }) => line.quantity > 0)?.line
-  if (gone) {
-    const dish = `${gone.quantity} × ${gone.itemId}`
+  const missing = search.due.find(({ line }) => line.quantity > 0)?.line
+  if (missing) {
+    const dish = `${missing.quantity} × ${missing.itemId}`
     fail(
       'TICKET_REVISION_CONFLICT',
       `Ticket "${tickets[0]?.id}" changed on another till: ${dish} of what was paid is no longer on it`,
@@ -182,7 +191,7 @@ export function findDishes(state: State, tickets: readonly Ticket[], command: Co
   const bills = search.bills.map(({ ticket, rows }) => {
     const kept = rows.flatMap(({ line }, index) => {
       if (line.quantity === ticket.lines[index]?.quantity) return line
-      return line.quantity > 0 ? lessFixedDiscount(state, line) : []
+      return line.quantity > 0 ? withoutFixedDiscount(state, line) : []
     })
     return { ticket, kept, gone: linesWithout(ticket.lines, (_, index) => rows[index]?.line.quantity ?? 0) }
   })

@@ -6,7 +6,7 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { ticketDue } from './payments.ts'
-import { heldOf } from './ticket-shares.ts'
+import { paidSoFar } from './ticket-shares.ts'
 
 const method = (id: string, type: PaymentMethod['type'], more = {}): PaymentMethod => ({
   id,
@@ -186,7 +186,7 @@ describe('a share given back', () => {
     const [ticket] = state.tickets
     const { lines = [] } = ticket ?? {}
     const sold = lines.map((line, index) => ({ ...line, id: index + 1 }))
-    expect(heldOf(state, 't1', lines, sold)).toEqual({ held: 20_000, paidShares: [{ lineId: 3, quantity: 2 }] })
+    expect(paidSoFar(state, 't1', lines, sold)).toEqual({ held: 20_000, paidShares: [{ lineId: 3, quantity: 2 }] })
   })
 
   it('returns the rounding in cash, and a surcharge only by its own method', () => {

@@ -28,9 +28,9 @@ import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { reasonGiven } from '../value/named-account.ts'
-import { pricedSince } from './open-total.ts'
+import { pricingTime } from './open-total.ts'
 import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
-import { isLeftOver } from './same-slip.ts'
+import { isOrphanedShare } from './same-slip.ts'
 import { wasSaved } from './ticket-guards.ts'
 import { pricedTicket, ticketTotal } from './ticket-record.ts'
 import { partShares } from './ticket-shares.ts'
@@ -60,39 +60,38 @@ const MAX_REFERENCE = 120
 const MAX_PAYER = 40
 const MAX_REASON = 300
 
-/** The most that a ticket costs: a till that has yet to hear of its bill asks for today's prices. */
-function mostOf(state: State, ticket: Ticket, now: string): number {
+/** The higher of today's total and the billed one: a till that doesn't know of the bill asks for today's prices. */
+function highestTotal(state: State, ticket: Ticket, now: string): number {
   const totalAt = (at: string) => ticketTotal(state, pricedTicket(ticket), at)
-  return Math.max(totalAt(now), totalAt(pricedSince(state, ticket, now, totalAt)))
+  return Math.max(totalAt(now), totalAt(pricingTime(state, ticket, now, totalAt)))
 }
 
-/** What a ticket costs, what is paid of it, and what it still owes. */
 export function ticketDue(state: State, ticketId: string, at = new Date().toISOString()) {
   const ticket = findById(state.tickets, ticketId)
   if (!ticket) return null
-  const total = mostOf(state, ticket, at)
+  const total = highestTotal(state, ticket, at)
   const paid = ticketPaid(state, ticketId)
   return { total, paid, due: Math.max(0, total - paid), parts: ticketParts(state, ticketId) }
 }
 
-/** A guest paid 72.000 for a table that owes 41.000: the other 31.000 have an id of their own. */
-export const aboveBillId = (shareId: string): string => `${shareId}:over`
+/** Id of the part of a share that the ticket doesn't owe: if 72.000 were paid for a due of 41.000, that is 31.000. */
+export const surplusId = (shareId: string): string => `${shareId}:over`
 
-/** Those 31.000 as a share of their own. The tip and the rounding stay with the 41.000 that the table owes. */
-export function aboveBill<Share extends { id: string; clears?: unknown; heldTip?: unknown; tipStaff?: unknown }>(
+/** That surplus as a share of its own. Tip and rounding stay with the original. */
+export function surplusShare<Share extends { id: string; clears?: unknown; heldTip?: unknown; tipStaff?: unknown }>(
   share: Share,
   amount: number,
 ) {
   const { clears: _coins, heldTip: _tip, tipStaff: _staff, ...rest } = share
-  return { ...rest, id: aboveBillId(share.id), amount }
+  return { ...rest, id: surplusId(share.id), amount }
 }
 
-/** What guests are owed of a share, since their table was closed without it, has an id of its own too. */
-export const owedId = (shareId: string): string => `${shareId}:owed`
-export const shareOwed = (id = ''): string | undefined => /^(.+):owed$/.exec(id)?.[1]
+/** Id of what guests are owed because their table was closed without counting their share. */
+export const owedShareId = (shareId: string): string => `${shareId}:owed`
+export const shareOfOwedId = (id = ''): string | undefined => /^(.+):owed$/.exec(id)?.[1]
 
-/** No share has the id of a receipt, nor of another share: the same money sent twice is refused. */
-function newPaymentId(state: State, command: Command): string {
+/** No other payment or receipt may have the id: money sent twice is refused. */
+function assertNewPaymentId(state: State, command: Command): string {
   const id = assertId(command.data.id ?? command.id, 'data.id')
   if (rowById(state.ticketPayments, id) || rowById(state.sales, id)) {
     fail('PAYMENT_EXISTS', `data.id: payment "${id}" already exists`)
@@ -120,23 +119,22 @@ function partMethod(state: State, value: unknown): PaymentMethod {
   return method
 }
 
-/** Whose drawer the money moves through, and who moved it. */
-function trail(state: State, command: Command, storeId: string) {
+function drawerTrace(state: State, command: Command, storeId: string) {
   const shift = resolveShift(state, command.data.shiftId, storeId, command.deviceId)
   return { ...ofDrawer(shift, command), ...traceOf(command) }
 }
 
-/** What the till noted of a share: its slip's number, that somebody saw the money, its proof, and who paid. */
+/** Slip number, confirmation, proof and payer of a share. */
 function partNotes(method: PaymentMethod, data: PlainObject) {
   const { reference, verified } = data
-  const given = reference !== undefined && {
+  const slip = reference !== undefined && {
     reference: assertString(reference, 'data.reference', { max: MAX_REFERENCE }),
   }
   const confirmed = verified !== undefined && assertBoolean(verified, 'data.verified')
   const proof = paymentProof(method, data, 'data')
   const payer = optionalText(data.payer, 'data.payer', { max: MAX_PAYER }).trim()
   return {
-    ...given,
+    ...slip,
     ...(confirmed && { verified: true as const }),
     ...proof,
     ...(payer && { payer }),
@@ -155,25 +153,25 @@ export interface TicketPaying {
   storeId?: string
   methodId: string
   amount: number
-  /** The share paid all that its till knew of the ticket, so it was rounded to coins. Others may have ordered since. */
+  /** The share paid all that its till knew to be due, so it was rounded for cash. Others may have ordered since. */
   clears?: boolean
   tendered?: number
   reference?: string
   verified?: boolean
   payer?: string | null
   lineShares?: Array<{ lineId: string; quantity: number }>
-  /** `lineShares` names dishes that were unpaid as far as the till knew: what others paid since is left out, not refused. */
+  /** Leaves out dishes of `lineShares` that others have paid meanwhile, instead of refusing the share. */
   asSeen?: boolean
   shiftId?: string | null
   attemptId?: string
-  /** A tip that came with the money: the sale that closes the ticket takes it over. */
+  /** A tip paid with the share: the sale that closes the ticket takes it over. */
   heldTip?: number
   tipStaff?: SalePayload['tipStaff']
-  /** What shows that the money came: its guest has left by the time that their table is paid. */
+  /** Taken with the share, since its guest has left when the ticket is closed. */
   proof?: PaymentInput['proof']
 }
 
-/** A card that paid a tip too can't be charged anew, so the share keeps it. A tip in cash is given with the last payment. */
+/** A card can't be charged again for its tip, so the share holds it. Cash tips are given with the last payment. */
 function partTip(
   state: State,
   { heldTip, tipStaff }: PlainObject,
@@ -190,26 +188,26 @@ function partTip(
   return { tip: amount, tipStaff: parseTipStaff(state, tipStaff, amount, 'data.tipStaff', waiter) }
 }
 
-/** `ticket.pay`: takes a share of an open ticket. The money is real at once, so it never exceeds what is still due. */
+/** `ticket.pay`: takes a share of an open ticket, at most what is due. */
 export function payTicket(state: State, command: Command<TicketPaying>): TicketPart {
   const data = allowKeys(command.data, TICKET_PAY_KEYS, 'data')
-  const id = newPaymentId(state, command)
+  const id = assertNewPaymentId(state, command)
   const ticket = payableTicket(state, data.ticketId, data.storeId)
   const { storeId } = ticket
   const method = partMethod(state, data.methodId)
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
-  const total = mostOf(state, ticket, command.at)
+  const total = highestTotal(state, ticket, command.at)
   const due = Math.max(0, total - ticketPaid(state, ticket.id))
   if (amount > due) fail('TICKET_OVERPAID', `${amount} exceeds the ${due} still due on ticket "${ticket.id}"`)
 
-  // Only the share that pays the rest of a ticket is rounded to coins.
+  // Only the share that pays the rest is rounded for cash.
   const clears = amount === due || (data.clears !== undefined && assertBoolean(data.clears, 'data.clears'))
   const rounding = clears ? cashRoundingFor(amount, [method], storeCashRounding(state, storeId)) : 0
   const collected = amount + rounding
   const tendered = cashTendered(data.tendered, method, collected, 'data.tendered')
   const asSeen = data.asSeen !== undefined && assertBoolean(data.asSeen, 'data.asSeen')
   const lineShares = data.lineShares === undefined ? null : partShares(state, ticket, data.lineShares, asSeen)
-  const taken = trail(state, command, storeId)
+  const trace = drawerTrace(state, command, storeId)
   const rate = surchargeRate(method)
   const notes = partNotes(method, data)
   const row = {
@@ -235,10 +233,10 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
     payment: data,
     path: 'data',
   })
-  return append(state, { ...row, ...partTip(state, data, method, { ticket, total, ...taken }), ...taken })
+  return append(state, { ...row, ...partTip(state, data, method, { ticket, total, ...trace }), ...trace })
 }
 
-function returnedPart(state: State, value: unknown, isLeft = (_part: TicketPart) => false): TicketPart {
+function assertReturnablePart(state: State, value: unknown, isOrphaned = (_part: TicketPart) => false): TicketPart {
   const id = assertId(value, 'data.paymentId')
   const rows = state.ticketPayments ?? []
   const part = rows.find((row): row is TicketPart => row.id === id && row.kind === 'payment')
@@ -247,13 +245,13 @@ function returnedPart(state: State, value: unknown, isLeft = (_part: TicketPart)
     fail('PAYMENT_ALREADY_REFUNDED', `part "${id}" was already given back`)
   }
   const ticket = billOf(state, part.ticketId)
-  if (!(ticket && ticketParts(state, ticket.id).includes(part)) && !isLeft(part)) {
+  if (!(ticket && ticketParts(state, ticket.id).includes(part)) && !isOrphaned(part)) {
     fail('TICKET_CLOSED', `Ticket "${part.ticketId}" is closed: refund its receipt instead`)
   }
   return part
 }
 
-function returningMethod(state: State, value: unknown): PaymentMethod {
+function assertReturnMethod(state: State, value: unknown): PaymentMethod {
   const method = rowNamed('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.type === 'qris') {
     const detail = `data.methodId "${method.id}" is a QRIS method, which cannot return money`
@@ -276,18 +274,18 @@ interface PartReturn {
 type PartUndoing = Pick<PartReturn, 'paymentId' | 'reason' | 'shiftId' | 'storeId'>
 
 /**
- * `ticket.unseePayment`: a cashier had ticked money that never came, or that counts at another table or on a receipt already. The
- * share is taken out, and no money goes back.
+ * `ticket.unseePayment`: removes a share that a cashier had confirmed by mistake, or that is counted elsewhere. No
+ * money is returned.
  */
 export function unseeTicketPayment(state: State, command: Command<PartUndoing>): TicketPartRefund {
   const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
-  const part = returnedPart(state, data.paymentId, (share) => isLeftOver(state, share))
+  const part = assertReturnablePart(state, data.paymentId, (share) => isOrphanedShare(state, share))
   if (!isOnWord(part)) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
-  // The share is taken out of the shift that counted it, whoever finds the mistake.
+  // It is subtracted from the shift that counted it, whoever corrects it.
   const isUncounted = isDrawerOpen(state, part, command.at)
   const shift = shiftGivingBack(state, part, isUncounted, data.shiftId, command.deviceId)
   return append(state, {
-    id: newPaymentId(state, { ...command, data: {} }),
+    id: assertNewPaymentId(state, { ...command, data: {} }),
     kind: 'refund',
     refundOf: part.id,
     ticketId: part.ticketId,
@@ -299,12 +297,12 @@ export function unseeTicketPayment(state: State, command: Command<PartUndoing>):
   })
 }
 
-/** `ticket.refundPayment`: gives a whole share back, while its ticket is open. */
+/** `ticket.refundPayment`: returns a whole share while its ticket is open. */
 export function refundTicketPayment(state: State, command: Command<PartReturn>): TicketPartRefund {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
-  const id = newPaymentId(state, command)
-  const part = returnedPart(state, data.paymentId)
-  const method = returningMethod(state, data.methodId ?? part.methodId)
+  const id = assertNewPaymentId(state, command)
+  const part = assertReturnablePart(state, data.paymentId)
+  const method = assertReturnMethod(state, data.methodId ?? part.methodId)
   return append(state, {
     id,
     kind: 'refund',
@@ -313,6 +311,6 @@ export function refundTicketPayment(state: State, command: Command<PartReturn>):
     storeId: part.storeId,
     ...partBack(part, method),
     ...reasonGiven(data),
-    ...trail(state, command, part.storeId),
+    ...drawerTrace(state, command, part.storeId),
   })
 }

@@ -3,7 +3,7 @@ import { rowById } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import type { SlipLine } from './rows.ts'
 
-/** Dishes that a station is about to get, and that were switched off or ran out since. Of 3 where 1 was left, that is 2. */
+/** The unavailable part of lines that are about to be sent: 2 of 3 if 1 is left. */
 export const ranOut = (state: State, storeId: string, lines: readonly SlipLine[], at: string): SlipLine[] =>
   lines.flatMap((line) => {
     const item = rowById(state.items, line.itemId)

@@ -4,7 +4,7 @@ import type { Allergen } from '../schemas/allergens.ts'
 import type { Ext } from '../schemas/ext.ts'
 import type { DrawerTrace, FrozenApproval, Trace } from '../state/command.ts'
 
-/** One operator holds a ticket for a few minutes; the expiry is frozen by the command that made it. */
+/** Reserves a ticket for one person for some minutes. The command sets the end, so that all tills agree. */
 export interface TicketClaim {
   by: string
   deviceId: string
@@ -12,7 +12,7 @@ export interface TicketClaim {
   until: string
 }
 
-/** A basket held in the shared state until somebody collects it. */
+/** An order that is still to be paid, and that every till can open. */
 export interface Ticket {
   id: string
   name?: string
@@ -31,44 +31,44 @@ export interface Ticket {
   customerGroupId?: string | null
   orderTypeId?: string | null
   externalRef?: string
-  /** Raised by every accepted change; absent on tickets stored before revisions, which count as 0. */
+  /** Counts the changes. Missing on tickets from before revisions, which count as 0. */
   revision?: number
-  /** A fingerprint of all commands that changed the ticket: it tells two histories apart. */
+  /** A hash of all commands that changed the ticket: it tells two revisions 3 apart. */
   version?: string
   updatedBy?: string
   updatedDeviceId?: string
   createdBy?: string
   lineAuthors?: Record<string, string | null>
   claim?: TicketClaim
-  /** The last share that is on a receipt already: those up to it pay nothing of what is still open. */
+  /** The last share that a receipt counts: it and earlier ones pay nothing of what is still open. */
   settledPart?: string
-  /** The last share on a receipt of each table that joined this one. */
+  /** The same for each ticket that joined this one. */
   settledJoined?: string[]
-  /** The tickets whose dishes came here by a split or a merge: a late till still pays them. */
+  /** Tickets from which a split or a merge brought dishes. Sales from older copies still name them. */
   cameFrom?: string[]
-  /** Tables that joined this one whole. A share for one of them counts here, where its till hadn't heard of the merge. */
+  /** Tickets that were merged into this one. Shares that name them count here. */
   joined?: string[]
-  /** What each line was called before a merge renamed it: a till that missed the merge still calls it so. */
+  /** Line ids from before a merge, which tills that missed it still use. */
   firstIds?: Record<string, string>
-  /** How much of each line was taken off, by its first name: guests at another till may have paid it all the same. */
+  /** Removed quantities by first line id: another till may have charged them all the same. */
   takenOff?: Record<string, number>
-  /** Another bill of the same order, which has the order's fee. */
+  /** The ticket of the same order that has the order's fee. */
   feeWith?: string
-  /** How much of which lines came after the slip `slipId`: no station has got that. */
+  /** Quantities added after the slip `slipId`, which no station has received. */
   unsent?: { slipId: string; lines: Array<{ id: string; quantity: number }> }
 }
 
 type Money = 'methodId' | 'name' | 'type' | 'amount' | 'surchargeRate' | 'surcharge' | 'rounding' | 'tip'
 type Proof = 'tendered' | 'reference' | 'verified' | 'attemptId' | 'provider' | 'proof' | 'proofRequired'
 
-/** Money that came, or went back. Its tip counts with the sale that closes the ticket. */
+/** Money received or returned. Its tip counts with the sale that closes the ticket. */
 interface PartBase extends DrawerTrace, Pick<PaymentRow, Money> {
   id: string
   ticketId: string
   storeId: string
 }
 
-/** A share of a ticket paid while it stays open: real money from the moment it is taken. */
+/** A payment for a ticket that stays open. It counts in the shift at once. */
 export interface TicketPart extends PartBase, Pick<PaymentRow, Proof> {
   kind: 'payment'
   change?: number
@@ -77,7 +77,7 @@ export interface TicketPart extends PartBase, Pick<PaymentRow, Proof> {
   tipStaff?: TipShare[]
 }
 
-/** A share that went back, which happens once: all of it while its table is open, or what was above the bill as that was paid. */
+/** A share is returned once: whole while its ticket is open, or its surplus when the ticket is paid. */
 export interface TicketPartRefund extends PartBase {
   kind: 'refund'
   refundOf: string
@@ -90,7 +90,7 @@ export type TicketPayment = TicketPart | TicketPartRefund
 export interface VoidDish {
   itemId: string
   variantId: string | null
-  /** A bucket of five is another dish than a bottle. */
+  /** A bucket of five is not the same dish as a bottle. */
   unitId?: string
   quantity: number
 }
@@ -103,7 +103,7 @@ export interface VoidLine extends VoidDish {
   components?: VoidDish[]
 }
 
-/** Lines that left a ticket after the stations had received them, or a whole ticket deleted. */
+/** Lines that were removed after they were sent, or a deleted ticket. */
 export interface VoidRow extends Trace {
   id: string
   kind: 'line' | 'ticket'
@@ -121,7 +121,7 @@ export interface VoidRow extends Trace {
 }
 
 export const SLIP_STATUSES = ['new', 'preparing', 'ready', 'served', 'cancelled'] as const
-/** Where a dish of a slip is served by now: it went `to` another ticket, or was paid with a sale. */
+/** Where dishes of a slip went: `to` another ticket, or into a sale. */
 export interface LeftDish {
   key: string
   quantity: number
@@ -135,32 +135,32 @@ export interface LeftDish {
 export type SlipStatus = (typeof SLIP_STATUSES)[number]
 
 export interface SlipLine {
-  /** Two ticket lines with the same item, variant, options and note are one slip line. */
+  /** Equal for ticket lines with the same item, variant, options and note. */
   key: string
   itemId: string
   name: string
   variantId: string | null
-  /** With the name of the unit where it isn't sold by the piece. */
+  /** Includes the unit unless sold by the piece. */
   variantName: string | null
   unitId?: string
   modifierIds: string[]
   modifiers: Array<{ id: string; name: string; groupName?: string }>
   quantity: number
   note: string
-  /** The stations that prepare it together, where it goes to several. */
+  /** Stations that prepare it together, if several. */
   stationIds?: string[]
-  /** On the slip of a pass: the station that makes the dish. */
+  /** On a slip of the pass: the station that makes the dish. */
   stationId?: string
   stationName?: string
-  /** What the dish contains that its guests can't eat. */
+  /** Contained allergens that concern its guests. */
   allergens?: Allergen[]
-  /** On a line of options that another station prepares: the dish that they belong to. */
+  /** For options that another station prepares: the line of their dish. */
   optionOf?: string
-  /** How much of the line is for guests who sit elsewhere by now. */
+  /** The part of the line that is now for guests at another table. */
   elsewhere?: { quantity: number; ticketName: string }
 }
 
-/** What a slip is about, where the shop has set up stations. */
+/** Missing unless the shop has set up stations. */
 export type SlipKind = 'items' | 'update' | 'cancel' | 'move' | 'message' | 'expo'
 
 export const PRINT_TRANSPORTS = ['tcp', 'bluetooth', 'usb', 'system', 'relay', 'screen'] as const
@@ -174,10 +174,10 @@ export interface PrintAttempt {
   error?: string
 }
 
-/** A slip for the kitchen: what changed for one station since its last one (`lines`), and all that it has now (`snapshot`). */
+/** A slip for one station: `lines` are the changes since its last slip, `snapshot` is all that it has. */
 export interface KitchenOrder {
   id: string
-  /** Null for a sale at the counter, and for a message. */
+  /** Null for counter sales and messages. */
   ticketId: string | null
   ticketName: string
   stationId: string
@@ -196,25 +196,25 @@ export interface KitchenOrder {
   metadataOnly: boolean
   statusHistory: Array<{ status: SlipStatus; at: string; actor: string }>
   closedAt?: string
-  /** Its station cancelled it, and somebody dealt with that: a new slip asks for it `again`, or its guests were told. */
+  /** Somebody dealt with the cancellation: a new slip asks `again`, or the guests were told. */
   answered?: { at: string; actor: string; again?: true }
-  /** The slip came late, since its till had no network: somebody may have told the cooks, who have served it already. */
+  /** Written offline and received late: the dishes may have been served already. */
   unheard?: true
   kind?: SlipKind
-  /** The station's name when it was written. */
+  /** The station's name at the time. */
   stationName?: string
-  /** Where the guests sat before. */
+  /** The table before the guests moved. */
   previousTicketName?: string
   reason?: string
-  /** Null where the allergy of an earlier slip was a mistake. */
+  /** Null corrects an allergy on an earlier slip. */
   allergy?: Allergy | null
-  /** What the floor tells the kitchen. */
+  /** A message from the floor. */
   text?: string
-  /** The same on all slips that were sent at once. */
+  /** Shared by all slips of one send. */
   sendId?: string
-  /** The ticket under which its dishes were sent before a split or a merge. */
+  /** The ticket that the dishes were sent for, before a split or a merge. */
   movedFrom?: string
-  /** What of the snapshot went to another ticket, or was paid. `told`: a slip of that other ticket lists it by now. */
+  /** Dishes of the snapshot that moved or were paid. `told`: a slip of the new ticket lists them. */
   left?: LeftDish[]
   reasonId?: string | null
   copies?: number

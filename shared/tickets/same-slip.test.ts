@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { PAYMENT_PRESETS } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { command, run, shop } from '../testing/shop.ts'
-import { isBookedElsewhere, isShownAgain, slipLike } from './same-slip.ts'
+import { isPaidAtOtherTill, isSlipAtOtherTill, similarSlip } from './same-slip.ts'
 
 const slip = { methodId: 'edc-bca', amount: 25_000, reference: '481516' }
 const coffee = { itemId: 'coffee', quantity: 1 }
@@ -25,7 +25,7 @@ test.each([
   const joined = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
   const state = run(start, joined, command('sale.complete', sale, { deviceId: 'till-2' }))
   const again = command('ticket.pay', { ...slip, ...share, ticketId: 't1' }, { deviceId })
-  expect([isShownAgain(state, again), isBookedElsewhere(state, again)]).toEqual(known)
+  expect([isSlipAtOtherTill(state, again), isPaidAtOtherTill(state, again)]).toEqual(known)
 })
 
 test('of several slips of a table, the one with the same number is compared, with as much as it counts for', () => {
@@ -35,7 +35,10 @@ test('of several slips of a table, the one with the same number is compared, wit
   const start = shop({ paymentMethods: PAYMENT_PRESETS as State['paymentMethods'] })
   const state = run(start, order, share('BCA', 8_000), share('481516', 4_000))
   const booked = { methodId: 'edc-bca', amount: 4_000 }
-  expect(slipLike(state, command('ticket.pay', { ...slip, ticketId: 't1' }))).toMatchObject({ there: '481516', booked })
+  expect(similarSlip(state, command('ticket.pay', { ...slip, ticketId: 't1' }))).toMatchObject({
+    there: '481516',
+    booked,
+  })
 })
 
 test('a slip that counted at another till, and whose money went back there, is compared too', () => {
@@ -44,6 +47,6 @@ test('a slip that counted at another till, and whose money went back there, is c
   const start = shop({ paymentMethods: PAYMENT_PRESETS as State['paymentMethods'] })
   const state = run(start, command('ticket.save', { id: 't1', lines: [{ ...coffee, id: 'a' }] }), pay, back)
   const again = { ...slip, ticketId: 't1', reference: 'BCA' }
-  expect(slipLike(state, command('ticket.pay', again))).toMatchObject({ there: '481516' })
-  expect(slipLike(state, command('ticket.pay', again, { deviceId: 'till-2' }))).toBeNull()
+  expect(similarSlip(state, command('ticket.pay', again))).toMatchObject({ there: '481516' })
+  expect(similarSlip(state, command('ticket.pay', again, { deviceId: 'till-2' }))).toBeNull()
 })

@@ -3,7 +3,7 @@ import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 
-/** Where the guests of an order sit, and how many they are. A table is taken by the open orders that name it. */
+/** The table and the number of guests of a ticket. A table is occupied while an open ticket names it. */
 
 type Seated = Pick<Ticket, 'ext'>
 
@@ -21,21 +21,21 @@ export function tableOf(ticket: Seated): string | null {
 
 export const coversOf = (ticket: Seated): number => Number(seatOf(ticket)?.covers) || 0
 
-export function seat(ticket: Seated, change: { tableId?: string; covers?: number }): void {
+export function setSeat(ticket: Seated, change: { tableId?: string; covers?: number }): void {
   const restaurant = { ...seatOf(ticket), ...change }
   ticket.ext = { ...ticket.ext, restaurant }
 }
 
-/** A bill that was split off counts no guests: all of that table stay counted on the first bill. */
+/** After a split, all guests stay counted on the original ticket. */
 export function countNoGuests(ticket: Seated): void {
-  if (coversOf(ticket)) seat(ticket, { covers: 0 })
+  if (coversOf(ticket)) setSeat(ticket, { covers: 0 })
 }
 
-/** Guests who join others sit with them; whoever had no table yet sits down at theirs. */
-export function joinGuests({ restaurantTables }: State, whole: Ticket, tickets: readonly Ticket[]): void {
+/** Adds up the guests. The target keeps its table, or takes the first that another ticket has. */
+export function joinGuests({ restaurantTables }: State, target: Ticket, tickets: readonly Ticket[]): void {
   const covers = Math.min(MAX_COVERS, sum(tickets, coversOf))
-  const host = tableOf(whole) ? null : tickets.find(tableOf)
-  const tableId = tableOf(host ?? whole) ?? ''
-  if (host) whole.name = findById(restaurantTables, tableId)?.name ?? host.name ?? ''
-  if (host || covers) seat(whole, { tableId, covers })
+  const host = tableOf(target) ? null : tickets.find(tableOf)
+  const tableId = tableOf(host ?? target) ?? ''
+  if (host) target.name = findById(restaurantTables, tableId)?.name ?? host.name ?? ''
+  if (host || covers) setSeat(target, { tableId, covers })
 }

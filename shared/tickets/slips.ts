@@ -27,12 +27,11 @@ const MAX_LINE_NOTE = 300
 type Content = 'ticketId' | 'ticketName' | 'stationId' | 'storeId' | 'lines' | 'snapshot' | 'note' | 'diningOption'
 export type SlipContent = Pick<KitchenOrder, Content> & { previous: KitchenOrder | null }
 
-/** Tills of any language must sort alike. */
+/** A fixed locale, so that all tills sort alike. */
 const collation = new Intl.Collator('en')
 
 type Sold = Pick<BasketLine, 'itemId' | 'unitId'>
 
-/** Two ticket lines with the same key are one line for the cook. */
 function lineKey(
   { itemId, unitId }: Sold,
   variantId: string | null,
@@ -42,8 +41,8 @@ function lineKey(
   return JSON.stringify([itemId, variantId, modifierIds, note, ...(unitId ? [unitId] : [])])
 }
 
-/** "Large", or "Bucket" where five go as one. */
-export const soldAs = (...parts: ReadonlyArray<{ name: string } | undefined | null>): string | null =>
+/** "Large", or "Large · Bucket" if sold by the bucket. */
+export const variantLabel = (...parts: ReadonlyArray<{ name: string } | undefined | null>): string | null =>
   parts.flatMap((part) => part?.name ?? []).join(' · ') || null
 
 function variantOf(item: Item, line: BasketLine) {
@@ -57,7 +56,7 @@ function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: Sl
   if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   const variants = item?.variants ?? []
   const variant = findById(variants, variantId)
-  // A set menu names no size where its dish got sizes later.
+  // Set menus may predate the sizes of their dishes.
   if (variant ? variant.active === false : variants.length && !menuOfNote(state, note)) {
     fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
@@ -65,28 +64,24 @@ function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: Sl
   if (item) resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { unknown })
 }
 
-/** Dishes that these changes ask a station to make. A coffee that only gets another note is no new one. */
+/** Dishes to make. A changed note on a coffee doesn't ask for another one. */
 function newDishes(changes: readonly SlipLine[]): SlipLine[] {
-  const isSame = (one: SlipLine, other: SlipLine) =>
-    dishKey(one) === dishKey(other) && String(one.modifierIds) === String(other.modifierIds)
-  const more = (line: SlipLine) => sum(changes, (other) => (isSame(line, other) ? other.quantity : 0))
-  return changes.filter((line) => line.quantity > 0 && roundQuantity(more(line)) > 0)
+  const isSameDish = (a: SlipLine, b: SlipLine) =>
+    dishKey(a) === dishKey(b) && String(a.modifierIds) === String(b.modifierIds)
+  const netChange = (line: SlipLine) => sum(changes, (other) => (isSameDish(line, other) ? other.quantity : 0))
+  return changes.filter((line) => line.quantity > 0 && roundQuantity(netChange(line)) > 0)
 }
 
-/**
- * New dishes must be on sale. An order that comes late goes to the kitchen all the same: the cook says what has run out, and makes
- * the rest.
- */
+/** New dishes must be available, unless the order was made offline: then the cook decides. */
 export function assertPrepared(state: State, changes: readonly SlipLine[]): void {
   if (isAsOrdered(state)) return
   for (const line of newDishes(changes)) assertOnSale(state, line)
 }
 
-/** The new dishes that nobody can order any more. */
 export const soldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
   newDishes(changes).filter((line) => unlessRefused(() => assertPrepared(state, [line])) === null)
 
-/** Each new dish needs its choices, such as how well done. Dishes that were sent before followed an earlier menu. */
+/** Required options, such as how well done. Earlier dishes followed the menu of their time. */
 export function assertChosen(state: State, lines: readonly BasketLine[], changes: readonly SlipLine[]): void {
   const due = new Set(newDishes(changes).map(({ key }) => dishOfKey(key)))
   const isDue = (line: BasketLine) => slipDishes(state, [line]).some(({ key }) => due.has(key))
@@ -109,7 +104,7 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
     itemId,
     name: item.name,
     variantId: variant?.id ?? null,
-    variantName: soldAs(variant, unit),
+    variantName: variantLabel(variant, unit),
     ...(unit && { unitId: unit.id }),
     modifierIds,
     modifiers: modifiers.map(({ id, name, groupName }) => ({ id, name, ...(groupName && { groupName }) })),
@@ -118,31 +113,30 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   }
 }
 
-/** The lines of a ticket as a station reads them: set menus dish by dish, and equal lines as one. */
+/** Ticket lines as stations read them: set menus by dish, and equal lines joined. */
 export function freezeTicketLines(state: State, lines: unknown, { min = 1 }: { min?: number } = {}): SlipLine[] {
   const ordered = assertArray(lines, 'ticket.lines', { min }) as BasketLine[]
   const frozen = expandMenuLines(state, ordered).map((line) => freezeLine(state, line))
-  return eachOnce(frozen).sort((one, other) => collation.compare(one.key, other.key))
+  return joinEqualLines(frozen).sort((a, b) => collation.compare(a.key, b.key))
 }
 
-/** Joins lines with the same key into one. */
-export function eachOnce<Line extends Pick<SlipLine, 'key' | 'quantity'>>(lines: readonly Line[]): Line[] {
-  const equal = new Map<string, Line>()
+export function joinEqualLines<Line extends Pick<SlipLine, 'key' | 'quantity'>>(lines: readonly Line[]): Line[] {
+  const byKey = new Map<string, Line>()
   for (const line of lines) {
-    const same = equal.get(line.key)
-    equal.set(line.key, { ...(same ?? line), quantity: roundQuantity((same?.quantity ?? 0) + line.quantity) })
+    const earlier = byKey.get(line.key)
+    byKey.set(line.key, { ...(earlier ?? line), quantity: roundQuantity((earlier?.quantity ?? 0) + line.quantity) })
   }
-  return [...equal.values()]
+  return [...byKey.values()]
 }
 
-/** The key of a line's dish. Options that another station prepares have that key too, with one of their own behind it. */
+/** The part of a line key that identifies the dish; options for another station follow it. */
 export const dishOfKey = (key: string): string => key.slice(0, key.lastIndexOf(']') + 1)
-/** Which options of its dish a line of a slip is about; empty for the dish itself. */
+/** Empty for the dish itself. */
 export const optionsOfKey = (key: string): string => key.slice(dishOfKey(key).length)
 
 type Dish = Pick<BasketLine, 'itemId' | 'variantId' | 'unitId'>
 
-/** The same dish has the same key, whatever its options, price and note. */
+/** Identifies item, variant and unit, whatever the options, price and note. */
 export const dishKey = ({ itemId, variantId, unitId }: Dish): string =>
   `${itemId}|${variantId ?? ''}${unitId ? `|${unitId}` : ''}`
 
@@ -158,28 +152,27 @@ export function dishQuantities(lines: ReadonlyArray<Dish & Pick<BasketLine, 'qua
 
 type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'unitId' | 'quantity' | 'note'>
 
-/** The dishes of these lines as the slips tell them apart. */
 export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish[] {
   const dishes = expandMenuLines(state, lines).map((line) => {
     const { itemId, variantId = null, unitId, quantity, note = '' } = line
     const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(byText), note)
     return { key, itemId, variantId, ...(unitId && { unitId }), quantity, note }
   })
-  return eachOnce(dishes)
+  return joinEqualLines(dishes)
 }
 
-/** What changed for a station: of 3 coffees that were 2, that is 1, and of a cake that is gone, -1. */
+/** Changed quantities: 3 coffees after 2 give 1, a removed cake gives -1. */
 export function slipDelta(before: readonly SlipLine[] | null | undefined, snapshot: readonly SlipLine[]): SlipLine[] {
-  const had = new Map(before?.map((line) => [line.key, line]))
-  const now = new Map(snapshot.map((line) => [line.key, line]))
-  return [...new Set([...had.keys(), ...now.keys()])].flatMap((key) => {
-    const line = now.get(key) ?? had.get(key)
-    const change = roundQuantity((now.get(key)?.quantity ?? 0) - (had.get(key)?.quantity ?? 0))
+  const previous = new Map(before?.map((line) => [line.key, line]))
+  const current = new Map(snapshot.map((line) => [line.key, line]))
+  return [...new Set([...previous.keys(), ...current.keys()])].flatMap((key) => {
+    const line = current.get(key) ?? previous.get(key)
+    const change = roundQuantity((current.get(key)?.quantity ?? 0) - (previous.get(key)?.quantity ?? 0))
     return line && change !== 0 ? [{ ...clone(line), quantity: change }] : []
   })
 }
 
-/** A new slip, counted on from the station's last one of the same ticket. */
+/** `revision` continues from the station's previous slip. */
 export function newSlip(
   state: State,
   { at, actor, deviceId, unheard }: Command,
@@ -204,12 +197,12 @@ export function newSlip(
   }
 }
 
-/** The last slip of a ticket at a station, also where it was cancelled: its snapshot is all that the station has. */
+/** Includes cancelled slips: the snapshot of the last one is all that the station has. */
 export function latestSlip(state: State, ticketId: string, stationId: string): KitchenOrder | null {
   return slipsOf(state, ticketId).findLast((slip) => slip.stationId === stationId) ?? null
 }
 
-/** How an order is eaten where it doesn't say: with a name it is for a table, and without one to take away. */
+/** Defaults to dine-in for tickets with a name, and to takeaway for others. */
 export function ticketDiningOption(ticket: Pick<Ticket, 'diningOption' | 'name'>): string {
   const option = ticket.diningOption || (ticket.name?.trim() ? 'dine_in' : 'takeaway')
   return assertString(option, 'ticket.diningOption', { max: 40 })

@@ -6,32 +6,36 @@ import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 import { wasOpen } from './ticket-guards.ts'
-import { firstId, mayBeOf } from './ticket-record.ts'
+import { firstId, isLineOrPart } from './ticket-record.ts'
 
-/** What a command does at a table: which ticket it is about, and which dishes. */
+/** Reads from a command which ticket and which dishes it concerns. */
 
-export const SENDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
-export const PAYS: readonly string[] = ['sale.complete', 'ticket.pay']
-export const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
+export const SEND_COMMANDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
+export const PAY_COMMANDS: readonly string[] = ['sale.complete', 'ticket.pay']
+export const ORDER_COMMANDS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
-/** Refusals of work on dishes that went to another table, or were paid. */
-export const ELSEWHERE: readonly string[] = ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT', 'UNKNOWN_TICKET']
+/** Refused because the dishes have moved or were paid. */
+export const MOVED_CODES: readonly string[] = ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT', 'UNKNOWN_TICKET']
 
-/** Refusals of a dish that was switched off while its guests ordered it. */
-export const OFF_CODES: readonly string[] = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE']
+/** Refused because a dish became unavailable. */
+export const UNAVAILABLE_CODES: readonly string[] = [
+  'ITEM_INACTIVE',
+  'MENU_CHOICE_UNAVAILABLE',
+  'COMPONENT_UNAVAILABLE',
+]
 
-export type Data = ClientCommand['data']
+export type CommandData = ClientCommand['data']
 
-/** The ticket that gets dishes by a command, or whose dishes it sends to the kitchen. */
-export function orderedFor(command: ClientCommand): unknown {
-  if (SENDS.includes(command.type)) return command.data.ticketId
-  return command.type === 'ticket.split' || ORDERS.includes(command.type) ? rowMade(command) : undefined
+/** The ticket that a command adds dishes to, or sends to the kitchen. */
+export function ticketOrderedFor(command: ClientCommand): unknown {
+  if (SEND_COMMANDS.includes(command.type)) return command.data.ticketId
+  return command.type === 'ticket.split' || ORDER_COMMANDS.includes(command.type) ? createdId(command) : undefined
 }
 
-export const linesOf = ({ lines }: Data): BasketLine[] => (Array.isArray(lines) ? lines : [])
+export const linesOf = ({ lines }: CommandData): BasketLine[] => (Array.isArray(lines) ? lines : [])
 
-export const lineWith = (lines: readonly BasketLine[], id: unknown) => lines.find((line) => line.id === id)
-export const isAmong = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
+export const lineById = (lines: readonly BasketLine[], id: unknown) => lines.find((line) => line.id === id)
+export const includesLine = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
   lines.some((line) => line.id === id && line.quantity >= quantity)
 
 export const withData = (command: ClientCommand, data: object): ClientCommand => ({
@@ -39,18 +43,18 @@ export const withData = (command: ClientCommand, data: object): ClientCommand =>
   data: { ...command.data, ...data },
 })
 
-/** The open tickets on which some of these dishes stand by now, whatever was split or joined since. Their own table comes first. */
+/** Open tickets with some of these dishes, after any split or merge. The ticket itself comes first. */
 export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): Ticket[] =>
   [...new Set([...ticketsWith(state, ticketId), ...state.tickets])].filter((bill) =>
-    bill.lines.some((line) => dishes.some(isThis(bill, line))),
+    bill.lines.some((line) => dishes.some(isSameDishAs(bill, line))),
   )
 
-/** Tells whether a dish is the one on this line, though a split or a merge may have renamed that. */
-export const isThis = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
-  dish.itemId === line.itemId && mayBeOf(firstId(bill, line.id ?? ''), [dish.id ?? ''])
+/** Compares by first id, since a split or a merge may have renamed the line. */
+export const isSameDishAs = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
+  dish.itemId === line.itemId && isLineOrPart(firstId(bill, line.id ?? ''), [dish.id ?? ''])
 
-/** Dishes of a bill whose split was refused, by the names that they had before it: `b5:c` is `c` again. */
-export function undivided(state: State, billId: unknown, dishes: readonly BasketLine[]): BasketLine[] {
+/** Undoes the line ids of a refused split: `b5:c` is `c` again. */
+export function withUnsplitIds(state: State, billId: unknown, dishes: readonly BasketLine[]): BasketLine[] {
   const own = `${billId}:`
   if (wasOpen(state, String(billId))) return [...dishes]
   return dishes.map((dish) => (dish.id?.startsWith(own) ? { ...dish, id: dish.id.slice(own.length) } : dish))
@@ -59,46 +63,44 @@ export function undivided(state: State, billId: unknown, dishes: readonly Basket
 interface Changes {
   added: BasketLine[]
   removed: BasketLine[]
-  /** Dishes that were taken off, or changed, say to one without peanuts. */
+  /** Removed or changed lines, such as a dish that is now without peanuts. */
   touched: BasketLine[]
 }
 
-/** A save of an open table that doesn't tell the copy that it changed: nobody knows which of its dishes are new. */
-export const hidesChanges = ({ changedFrom, expectedRevision }: Data): boolean =>
+/** Without a copy, a save doesn't tell which of its dishes are new. */
+export const lacksCopy = ({ changedFrom, expectedRevision }: CommandData): boolean =>
   !changedFrom && expectedRevision != null
 
-/** Lines of a command by their first names, which they had before any merge. */
-export const firstNamed = ({ changedFrom }: Data, lines: readonly BasketLine[]): BasketLine[] =>
+export const withFirstIds = ({ changedFrom }: CommandData, lines: readonly BasketLine[]): BasketLine[] =>
   lines.map((line) => (line.id ? { ...line, id: firstId(changedFrom ?? {}, line.id) } : line))
 
-/** The dishes that guests paid, by first names, without those that were added as they paid: these never stood on the table. */
-export function paidOf(data: Data): BasketLine[] {
-  const known = linesOf((data.changedFrom ?? data) as Data)
-  const paid = linesOf(data).filter((line) => lineWith(known, line.id))
-  return firstNamed(data, paid)
+/** The paid dishes by first id, without those added during the payment. */
+export function paidLines(data: CommandData): BasketLine[] {
+  const known = linesOf((data.changedFrom ?? data) as CommandData)
+  const paid = linesOf(data).filter((line) => lineById(known, line.id))
+  return withFirstIds(data, paid)
 }
 
-/** The dishes that a split moves, by first names; none where its till doesn't tell its copy. */
-export const movedBy = (data: Data): BasketLine[] => {
+/** By first id; empty if the split has no copy. */
+export const movedLines = (data: CommandData): BasketLine[] => {
   const ids = Array.isArray(data.lineIds)
     ? data.lineIds
     : linesOf(data).map((row) => (row as { lineId?: string }).lineId)
-  const moved = linesOf((data.changedFrom ?? {}) as Data).filter(({ id }) => ids.includes(id))
-  return firstNamed(data, moved)
+  const moved = linesOf((data.changedFrom ?? {}) as CommandData).filter(({ id }) => ids.includes(id))
+  return withFirstIds(data, moved)
 }
 
-/** What an order adds to the copy that its till had, and what it takes off or changes there, by first names. */
-export function changesOf({ data }: ClientCommand): Changes {
-  const before = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
-  const after = firstNamed(data, linesOf(data))
-  const more = (lines: readonly BasketLine[], than: readonly BasketLine[]) =>
-    linesWithout(lines, ({ id }) => lineWith(than, id)?.quantity ?? 0)
+/** Compares an order with the copy that it was made from, by first id. */
+export function lineChanges({ data }: ClientCommand): Changes {
+  const before = withFirstIds(data, linesOf((data.changedFrom ?? {}) as CommandData))
+  const after = withFirstIds(data, linesOf(data))
+  const difference = (lines: readonly BasketLine[], others: readonly BasketLine[]) =>
+    linesWithout(lines, ({ id }) => lineById(others, id)?.quantity ?? 0)
   return {
-    added: more(after, before),
-    removed: more(before, after),
-    touched: before.filter((line) => !sameJson(line, lineWith(after, line.id))),
+    added: difference(after, before),
+    removed: difference(before, after),
+    touched: before.filter((line) => !sameJson(line, lineById(after, line.id))),
   }
 }
 
-/** The id of the row that a command makes. */
-export const rowMade = ({ type, data }: ClientCommand): unknown => (type === 'ticket.split' ? data.newId : data.id)
+export const createdId = ({ type, data }: ClientCommand): unknown => (type === 'ticket.split' ? data.newId : data.id)

@@ -11,14 +11,14 @@ export const CLAIM_DEFAULT_MINUTES = 10
 const MAX_CLAIM_MINUTES = 240
 const MINUTE = 60_000
 
-/** Who has taken a ticket for themselves at that time. After some minutes it is free again. */
+/** The claim that holds at a time; null once it has expired. */
 export function ticketClaim(ticket: Pick<Ticket, 'claim'> | null | undefined, at: string): TicketClaim | null {
   const claim = ticket?.claim
   const now = Date.parse(at)
   return claim && Date.parse(claim.at) <= now && now < Date.parse(claim.until) ? claim : null
 }
 
-/** Judged at the time of the command, and not of now, so that all devices agree. */
+/** Uses the time of the command, so that all devices agree. */
 export function assertNotClaimed(ticket: Ticket, command: Command): void {
   const claim = ticketClaim(ticket, command.at)
   if (claim && claim.by !== command.actor) {
@@ -29,7 +29,6 @@ export function assertNotClaimed(ticket: Ticket, command: Command): void {
 interface Claiming {
   id: string
   minutes?: number
-  /** Lets it go. */
   release?: true
   storeId?: string
 }

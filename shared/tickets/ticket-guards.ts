@@ -8,16 +8,15 @@ import { billHeld } from './bills.ts'
 import type { Ticket } from './rows.ts'
 import { ticketTotal } from './ticket-record.ts'
 
-/** What keeps a till from changing a ticket that another till, the guests or their money have moved on. */
+/** Checks that a ticket may still be changed: by revision, printed bill and payments. */
 
 /**
- * Whether a ticket was open once. If it is gone by now, it was paid, joined to another or deleted, and a late till must not bring it
- * back. One that a split made counts only if money was paid on it, or while it belongs to the bill that it joined: that money would
- * otherwise count again.
+ * True if a ticket was open before: if it is gone now, an offline till must not bring it back. A split ticket counts
+ * only if it has payments or was merged, since its money would otherwise count again.
  */
 export function wasSaved(state: State, ticketId: string): boolean {
   if (rowsWith(state.ticketPayments, 'ticketId', ticketId).length || joinedTo(state, ticketId)) return true
-  // A save that named no ticket opened one under its own id.
+  // A save without `data.id` used the command's id.
   const opening = rowById(state.audit, ticketId)
   if (opening?.type === 'ticket.save' && !opening.refId) return true
   return rowsWith(state.audit, 'refId', ticketId).some(
@@ -25,10 +24,7 @@ export function wasSaved(state: State, ticketId: string): boolean {
   )
 }
 
-/**
- * The same, also for any that a split made. Its guests may order at a till that hasn't heard of their payment: that opens such a
- * ticket again, for new dishes alone.
- */
+/** Includes all split tickets. An offline till may reopen one for new dishes after it was paid. */
 export function wasOpen(state: State, ticketId: string): boolean {
   return (
     wasSaved(state, ticketId) || rowsWith(state.audit, 'refId', ticketId).some(({ type }) => type === 'ticket.split')
@@ -43,15 +39,15 @@ export function assertNeverClosed(state: State, ticketId: string): void {
 
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 
-/** Whether a till had this very version of the ticket; true where the till or an older ticket has none. */
+/** True if the till or an older ticket has no version. */
 export function isVersion(ticket: Ticket, expected: unknown): boolean {
   return typeof expected !== 'string' || ticket.version === undefined || ticket.version === expected
 }
 
 /**
- * A save replaces the whole ticket, so it must have known the latest state of it. It names the revision that it changed, and the
- * version, since two tills may each have made a revision 3. Without them it passes if it can't be outdated: on revision 1, or after
- * a change by the same till, and only if it was made after the last change.
+ * A save replaces the ticket, so it must be based on its latest revision, and on the same version, since two tills may
+ * each have made a revision 3. Without them, it must be later than the last change and come from the same till, or
+ * change revision 1.
  */
 export function assertTicketRevision(
   ticket: Ticket,
@@ -60,10 +56,10 @@ export function assertTicketRevision(
 ): void {
   const { id, revision: current = 0, updatedBy, updatedAt, updatedDeviceId } = ticket
   const last = `revision ${current}${updatedBy ? ` by ${updatedBy}` : ''}${updatedAt ? ` at ${updatedAt}` : ''}`
-  const conflict = (built: string) =>
+  const conflict = (base: string) =>
     fail(
       'TICKET_REVISION_CONFLICT',
-      `Ticket "${id}" changed on another till: now ${last}, this save was built on ${built}`,
+      `Ticket "${id}" changed on another till: now ${last}, this save was built on ${base}`,
     )
   if (expectedVersion !== undefined && !isVersion(ticket, expectedVersion)) conflict('another version of it')
   if (expected === undefined || expected === null) {
@@ -76,32 +72,32 @@ export function assertTicketRevision(
   conflict(`revision ${expected}`)
 }
 
-/** The revision test of a split, a deletion or a table move; older tills send none, or no version. */
+/** For splits, deletions and table moves. Older tills send no revision or version. */
 export function assertExpectedRevision(ticket: Ticket, expected: unknown, version?: unknown): void {
   if (expected === undefined || expected === null) return
   if (!isRevision(expected)) fail('INVALID_TYPE', 'expectedRevision must be a whole number')
   const { id, revision: current = 0 } = ticket
   if (expected === current && isVersion(ticket, version)) return
-  const built = expected === current ? 'another version of it' : `revision ${expected}`
+  const base = expected === current ? 'another version of it' : `revision ${expected}`
   fail(
     'TICKET_REVISION_CONFLICT',
-    `Ticket "${id}" changed on another till: now revision ${current}, this was built on ${built}`,
+    `Ticket "${id}" changed on another till: now revision ${current}, this was built on ${base}`,
   )
 }
 
-/** Guests have got a printed bill: the ticket may not change until that is released. */
+/** A printed bill locks the ticket until it is released. */
 export function assertNotBilled(state: State, ticket: Ticket): void {
   if (!billHeld(state, ticket.id)) return
   fail('TICKET_BILLED', `Ticket "${ticket.name || ticket.id}" has a bill given: release the bill first`)
 }
 
-/** A ticket with shares can't be deleted or joined to another: their money would be lost. */
+/** Deleting or merging a ticket would lose its payments. */
 export function assertNoParts(state: State, ticket: Ticket): void {
   const held = ticketPaid(state, ticket.id)
   if (held > 0) fail('TICKET_HAS_PAYMENTS', `Ticket "${ticket.id}" holds ${held} already paid: refund that part first`)
 }
 
-/** A ticket can't be changed to cost less than was already paid on it. */
+/** A ticket can't cost less than was already paid on it. */
 export function assertCoversParts(state: State, ticket: Ticket, payload: object, command: Command): void {
   const held = ticketPaid(state, ticket.id)
   if (held <= 0) return

@@ -14,8 +14,8 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { openedAs } from './order-type.ts'
-import { stillToCome } from './orders-under-way.ts'
+import { defaultOrderType } from './order-type.ts'
+import { withoutSettledDishes } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { assertNeverClosed } from './ticket-guards.ts'
 import {
@@ -28,10 +28,10 @@ import {
   ticketTotal,
 } from './ticket-record.ts'
 import { MAX_TICKET_NAME } from './ticket-save.ts'
-import { unsentAmong } from './unsent-lines.ts'
+import { unsentAfter } from './unsent-lines.ts'
 
 const MAX_ADDED_LINES = 200
-/** What a till says of the ticket that it adds to: on an open one, that must still be so. */
+/** These must match the open ticket: adding lines changes nothing else. */
 const SHARED_FIELDS = ['storeId', 'name', 'customerId', 'diningOption', 'note', 'ext', 'orderTypeId'] as const
 
 function comparable(field: (typeof SHARED_FIELDS)[number], value: unknown): string {
@@ -49,7 +49,7 @@ function assertSameTicket(ticket: Ticket, data: PlainObject): void {
   }
 }
 
-/** The added lines, named after their command where they have no id: two tills never use the same one. */
+/** Lines without an id get one from the command, so that two tills never use the same. */
 function addedLines(entries: readonly unknown[], ticketId: string, lines: readonly BasketLine[], command: Command) {
   const taken = new Set(lines.map(ticketLineKey))
   return entries.map((entry, index) => {
@@ -88,7 +88,7 @@ export interface AddedLines extends Partial<Pick<Ticket, (typeof SHARED_FIELDS)[
   shiftId?: string | null
 }
 
-/** `ticket.lines.add`: it only adds, so it needs no revision, and a colleague may have taken the ticket. */
+/** `ticket.lines.add`: needs no revision, and works on tickets that a colleague has claimed. */
 export function addTicketLines(state: State, command: Command<AddedLines>): void {
   const data = allowKeys(command.data, ['id', 'lines', 'shiftId', ...SHARED_FIELDS], 'data')
   const id = assertId(data.id, 'data.id')
@@ -96,9 +96,9 @@ export function addTicketLines(state: State, command: Command<AddedLines>): void
   const open = findById(state.tickets, id)
   if (open) assertSameTicket(open, data)
   else assertNeverClosed(state, id)
-  const added = stillToCome(state, addedLines(entries, id, open?.lines ?? [], command))
+  const added = withoutSettledDishes(state, addedLines(entries, id, open?.lines ?? [], command))
   if (!added.length) fail('TICKET_CLOSED', `Ticket "${id}" paid or sent back all of this before`)
-  const base = open ?? newTicket(id, { ...data, ...openedAs(state, data, command.at) }, command)
+  const base = open ?? newTicket(id, { ...data, ...defaultOrderType(state, data, command.at) }, command)
   const lines = [...base.lines, ...added]
   ticketTotal(state, { ...pricedTicket(base), lines }, command.at)
   assertSaleReasons({ lines: added })
@@ -108,6 +108,6 @@ export function addTicketLines(state: State, command: Command<AddedLines>): void
     return base.lineAuthors ? lineAuthor(base, key) : base.createdBy
   })
   const stamp = ticketStamp(open ?? null, command)
-  const unsent = open && unsentAmong(state, open, lines)
+  const unsent = open && unsentAfter(state, open, lines)
   storeTicket(state, { ...base, lines, lineAuthors: authors, ...stamp, ...unsent })
 }

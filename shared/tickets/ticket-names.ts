@@ -1,8 +1,8 @@
-/** The places of a shop as its owner lists them: tables, villas, seats at the bar. */
+/** The shop's list of tables, villas or seats. */
 
 export const MAX_TICKET_NAMES = 200
 
-/** One name a line, each once, as it was first written. */
+/** One name per line, without duplicates in any case. */
 export function parseTicketNames(text: string): string[] {
   const names = new Map<string, string>()
   for (const line of text.split('\n')) {
@@ -12,7 +12,7 @@ export function parseTicketNames(text: string): string[] {
   return [...names.values()]
 }
 
-/** "Table 1" to "Table 12"; null when those are no numbers to count from one to the other. */
+/** "Table 1" to "Table 12"; null if the range is invalid. */
 export function ticketSeries(prefix: string, from: number, to: number): string[] | null {
   const count = to - from + 1
   if (!Number.isInteger(from) || !Number.isInteger(to) || from < 0 || count < 1 || count > MAX_TICKET_NAMES) return null

@@ -10,11 +10,11 @@ import type { Ticket } from './rows.ts'
 import { dishKey } from './slips.ts'
 
 /**
- * What a ticket keeps of its past: versions, the first names of its lines, the tickets that they came from. By these, a till
- * that comes late finds its dishes. An example: `shared/tickets/late-tills.md`.
+ * A ticket's history: versions, first line ids, and the tickets that its dishes came from. Commands from older copies
+ * find their dishes by these. Example: `shared/tickets/late-tills.md`.
  */
 
-/** What a command may set of a ticket. */
+/** Fields that commands may set. */
 export const ticketKeys = [
   'id',
   'name',
@@ -36,7 +36,7 @@ export const ticketKeys = [
 ] as const
 export type TicketData = Pick<Ticket, (typeof ticketKeys)[number]>
 
-/** What the engine keeps on a ticket and never takes from a command. */
+/** Fields that only the engine sets. */
 export const TICKET_STATE_KEYS = [
   'revision',
   'version',
@@ -57,22 +57,19 @@ export const TICKET_STATE_KEYS = [
 
 const UNPRICED_KEYS: readonly string[] = [...TICKET_STATE_KEYS, 'name', 'createdAt', 'updatedAt']
 
-/** The ticket as the sale engine prices it. */
+/** The fields that affect the price. */
 export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_KEYS)[number] | 'name'> {
   return Object.fromEntries(Object.entries(ticket).filter(([key]) => !UNPRICED_KEYS.includes(key))) as unknown as Ticket
 }
 
-/** What a ticket costs with this content. Any rule of a sale may refuse it. */
+/** Throws if a sale with this content would be refused. */
 export function ticketTotal(state: State, payload: object, at: string): number {
   return computeBasket(shopAt(state, at), payload, { allowedKeys: ticketKeys, at }).total
 }
 
 type Marked = Pick<Ticket, 'revision' | 'version'>
 
-/**
- * The marks of a change. `revision` counts the changes, and `version` is a fingerprint of all of them: two tills that each made a
- * third change have the same revision, and different versions.
- */
+/** `revision` counts changes; `version` is a hash of them, which differs if two tills each made a third change. */
 export function ticketStamp(ticket: Marked | null, command: Command, from: ReadonlyArray<Marked | null> = [ticket]) {
   const past = from.map((row) => row?.version ?? `r${row?.revision ?? 0}`)
   return {
@@ -84,14 +81,13 @@ export function ticketStamp(ticket: Marked | null, command: Command, from: Reado
   }
 }
 
-/** The marks that a command names of the ticket that it changes. */
-export const builtOn = ({ revision = 0, version }: Marked) => ({
+/** The revision and version that a command expects to change. */
+export const expectedMarks = ({ revision = 0, version }: Marked) => ({
   expectedRevision: revision,
   ...(version && { expectedVersion: version }),
 })
 
-/** Whether a command with these marks changes the ticket of now, and no older one. */
-export function isBuiltOn(ticket: Marked, { expectedRevision, expectedVersion }: PlainObject): boolean {
+export function hasExpectedMarks(ticket: Marked, { expectedRevision, expectedVersion }: PlainObject): boolean {
   const { revision = 0, version = expectedVersion } = ticket
   return (expectedRevision ?? revision) === revision && (expectedVersion ?? version) === version
 }
@@ -100,24 +96,23 @@ export function stampTicket(ticket: Ticket, command: Command, from?: readonly Ti
   Object.assign(ticket, ticketStamp(ticket, command, from))
 }
 
-/** These tickets, and all from which a split or a merge brought them dishes. */
+/** The ids of these tickets and of all that their dishes came from. */
 export const ancestors = (tickets: readonly Ticket[]): string[] => [
   ...new Set(tickets.flatMap(({ id, cameFrom = [] }) => [id, ...cameFrom])),
 ]
 
-/** What a line was called before a merge renamed it, on a ticket or on the copy that a till tells. */
+/** A line's id from before any merge, on a ticket or a copy. */
 export function firstId({ firstIds }: { firstIds?: unknown }, key: string): string {
   const first = isPlainObject(firstIds) && hasOwn(firstIds, key) ? firstIds[key] : key
   return typeof first === 'string' ? first : key
 }
 
-/** The first names of the lines that stay. */
 export const keptFirstIds = (ticket: Ticket | undefined, lines: readonly BasketLine[]): Pick<Ticket, 'firstIds'> =>
   ticket?.firstIds
     ? { firstIds: Object.fromEntries(lines.flatMap(({ id }) => (id ? [[id, firstId(ticket, id)]] : []))) }
     : {}
 
-/** Adds to `takenOff` what a ticket loses with these lines. A dish that only went to another line, say with a note, stays. */
+/** Adds removed quantities to `takenOff`. Dishes that only moved to another line don't count. */
 export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketLine[]): Pick<Ticket, 'takenOff'> {
   const countOf = (rows: readonly BasketLine[], dish: string) =>
     sum(rows, (row) => (dishKey(row) === dish ? row.quantity : 0))
@@ -125,44 +120,42 @@ export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketL
   const takenOff = { ...before }
   const lost = new Map(rows.map(dishKey).map((dish) => [dish, countOf(rows, dish) - countOf(lines, dish)]))
   for (const [index, line] of rows.entries()) {
-    const gone = line.quantity - (lines.find(({ id }) => id === line.id)?.quantity ?? 0)
-    const off = Math.min(gone, lost.get(dishKey(line)) ?? 0)
-    if (off <= 0) continue
-    lost.set(dishKey(line), (lost.get(dishKey(line)) ?? 0) - off)
-    const name = firstId(ticket ?? {}, ticketLineKey(line, index))
-    takenOff[name] = roundQuantity((takenOff[name] ?? 0) + off)
+    const missing = line.quantity - (lines.find(({ id }) => id === line.id)?.quantity ?? 0)
+    const removed = Math.min(missing, lost.get(dishKey(line)) ?? 0)
+    if (removed <= 0) continue
+    lost.set(dishKey(line), (lost.get(dishKey(line)) ?? 0) - removed)
+    const first = firstId(ticket ?? {}, ticketLineKey(line, index))
+    takenOff[first] = roundQuantity((takenOff[first] ?? 0) + removed)
   }
   return Object.keys(takenOff).length ? { takenOff } : {}
 }
 
-/** Whether a line may be one of these, or a part of it, by first names: the part of `c` on the bill `b5` is `b5:c`. */
-export const mayBeOf = (lineId: string, ids: readonly string[]): boolean =>
+/** True if the line is one of these or was split from one: `b5:c` is a part of `c`. */
+export const isLineOrPart = (lineId: string, ids: readonly string[]): boolean =>
   ids.some((id) => id === lineId || lineId.endsWith(`:${id}`) || id.endsWith(`:${lineId}`))
 
-/** Writes down one thing more that a command did, to be found by `refId`. */
-export function leaveTrace(state: State, command: Command, name: string, refId: string, data?: PlainObject): void {
+/** Adds an audit row beside the command's own, to be found by `refId`. */
+export function addAuditRow(state: State, command: Command, name: string, refId: string, data?: PlainObject): void {
   const { id, type } = command
   state.audit.push({ id: `${id}:${name}`, type, entity: null, ...traceOf(command), refId, ...(data && { data }) })
 }
 
-/** Replaces a ticket at its place among the open ones, or adds it at their end. */
 export function storeTicket(state: State, ticket: Ticket): void {
   const index = state.tickets.findIndex((row) => row.id === ticket.id)
   if (index < 0) state.tickets.push(ticket)
   else state.tickets[index] = ticket
 }
 
-/** What a line is named by: its id, or its position on tickets stored before lines had one. */
+/** The line's id, or its position on tickets from before lines had one. */
 export function ticketLineKey(line: BasketLine, index: number): string {
   return idText(line.id) || String(index + 1)
 }
 
-/** Who brought a line; nothing when that was never recorded. Line ids are free text, hence the own key. */
+/** Undefined if it wasn't recorded. */
 export function lineAuthor(ticket: Ticket, key: string): string | null | undefined {
   return ticket.lineAuthors && hasOwn(ticket.lineAuthors, key) ? ticket.lineAuthors[key] : undefined
 }
 
-/** The authors of a ticket's lines, each found by the line's key. */
 export function lineAuthors(
   lines: readonly BasketLine[],
   authorOf: (key: string, index: number) => string | null | undefined,

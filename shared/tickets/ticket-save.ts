@@ -7,13 +7,13 @@ import type { BasketLine, ReasonSpec } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { savedOver } from './changes-since.ts'
+import { rebaseSave } from './changes-since.ts'
 import { withKitchenData } from './kitchen-data.ts'
 import { closeUnpaid, passFeeOn } from './order-fee.ts'
-import { openedAs } from './order-type.ts'
-import { noteTakenBack } from './orders-under-way.ts'
+import { defaultOrderType } from './order-type.ts'
+import { recordRemovedDishes } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
-import { takeOffCancelled } from './station-cancels.ts'
+import { strikeCancelledDishes } from './station-cancels.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertNeverClosed, assertNoParts, assertTicketRevision } from './ticket-guards.ts'
 import {
@@ -28,12 +28,12 @@ import {
   ticketTotal,
 } from './ticket-record.ts'
 import { slipsOf } from './ticket-slips.ts'
-import { unsentAmong } from './unsent-lines.ts'
+import { unsentAfter } from './unsent-lines.ts'
 import { ticketLineVoid } from './voids.ts'
 
 export const MAX_TICKET_NAME = 120
 
-/** An older till sends a ticket without these fields, since it doesn't know them: they stay as they were. */
+/** Older tills don't send these fields: they are unchanged. */
 function keptFields(ticket: Ticket, data: PlainObject): PlainObject {
   return {
     ...(data.ext === undefined && ticket.ext !== undefined && { ext: ticket.ext }),
@@ -41,17 +41,14 @@ function keptFields(ticket: Ticket, data: PlainObject): PlainObject {
   }
 }
 
-/**
- * A phone without its network saved a ticket before another till sent it to the kitchen. Sending changes no revision, so the save
- * passes; the courses and allergies that were sent stay.
- */
-function sinceToldToKitchen<Data>(state: State, ticket: Ticket, data: Data & Pick<Ticket, 'lines'>, { at }: Command) {
-  const isBefore = slipsOf(state, ticket.id).some((slip) => slip.createdAt > at)
-  return isBefore ? withKitchenData(ticket, data) : data
+/** A ticket that was saved offline, before another till sent it to the kitchen, keeps the kitchen data of that send. */
+function keepKitchenData<Data>(state: State, ticket: Ticket, data: Data & Pick<Ticket, 'lines'>, { at }: Command) {
+  const isOlder = slipsOf(state, ticket.id).some((slip) => slip.createdAt > at)
+  return isOlder ? withKitchenData(ticket, data) : data
 }
 
-/** New lines are numbered by their position, or by the next number that no other line of the ticket has. */
-function namedLines(ticketId: string, lines: readonly BasketLine[]): BasketLine[] {
+/** Numbers new lines by their position, or with the next free number. */
+function withLineIds(ticketId: string, lines: readonly BasketLine[]): BasketLine[] {
   const taken = new Set(lines.map((line) => line.id))
   return lines.map((line, index) => {
     if (line.id) return line
@@ -82,13 +79,13 @@ interface TicketSaving extends Omit<TicketData, 'id' | 'lines'> {
   voidReason?: ReasonSpec | null
   expectedRevision?: number | null
   expectedVersion?: string | null
-  /** The ticket as the till had it before this change. */
+  /** The copy that this save was made from. */
   changedFrom?: unknown
 }
 
 /**
- * `ticket.save`: opens a ticket, or replaces it whole. With `changedFrom`, the copy that its till had, a save only writes what
- * differs from that copy: it needs no revision, and a colleague may have claimed the ticket meanwhile.
+ * `ticket.save`: opens or replaces a ticket. With `changedFrom`, only the differences from that copy are applied: no
+ * revision is needed, and a colleague may have claimed the ticket.
  */
 export function saveTicket(state: State, command: Command<TicketSaving>): void {
   const { voidReason, expectedRevision, expectedVersion, ...sent } = allowKeys(
@@ -98,14 +95,14 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   )
   const id = assertId(sent.id || command.id, 'data.id')
   const ticket = findById(state.tickets, id)
-  // Rights are judged by `data.id`: without one, a save may only open a new ticket.
+  // Rights are checked by `data.id`: without it, a save may only open a ticket.
   if (ticket && !sent.id) fail('TICKET_EXISTS', 'New ticket id already exists')
-  const changes = ticket && sent.changedFrom !== undefined
-  if (!changes) assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
-  const data = savedOver(state, ticket, sent)
-  if (changes) noteTakenBack(state, command)
-  // Another till took off some dishes, and this one took off the rest: the ticket is empty.
-  if (changes && !(data.lines as BasketLine[]).length) {
+  const isRebased = ticket && sent.changedFrom !== undefined
+  if (!isRebased) assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
+  const data = rebaseSave(state, ticket, sent)
+  if (isRebased) recordRemovedDishes(state, command)
+  // Two tills removed the rest of the dishes: nothing is left.
+  if (isRebased && !(data.lines as BasketLine[]).length) {
     assertNoParts(state, ticket)
     ticketLineVoid(state, command, ticket, [], voidReason)
     closeUnpaid(state, ticket)
@@ -115,26 +112,26 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   if (ticket && data.orderTypeId !== undefined && (data.orderTypeId ?? null) !== (ticket.orderTypeId ?? null)) {
     if (ticketPaid(state, id) > 0) fail('ORDER_TYPE_PAID', `Ticket "${id}" holds money paid as another order type`)
   }
-  const kept = ticket ? keptFields(ticket, data) : openedAs(state, data, command.at)
+  const kept = ticket ? keptFields(ticket, data) : defaultOrderType(state, data, command.at)
   const given = { ...data, ...kept, id, storeId: (data.storeId ?? MAIN_STORE) as string }
   ticketTotal(state, given, command.at)
   const checked = given as TicketData
-  const fields = ticket ? sinceToldToKitchen(state, ticket, checked, command) : checked
+  const fields = ticket ? keepKitchenData(state, ticket, checked, command) : checked
   if (ticket) assertCoversParts(state, ticket, fields, command)
   assertSaleReasons(data)
   const { lines } = fields
   if (ticket) {
     ticketLineVoid(state, command, ticket, lines, voidReason)
-    takeOffCancelled(state, command, ticket, lines)
+    strikeCancelledDishes(state, command, ticket, lines)
   }
 
-  const named = namedLines(id, lines)
+  const named = withLineIds(id, lines)
   const authorOf = (key: string) => {
     const author = ticket && lineAuthor(ticket, key)
     return author === undefined ? command.actor : author
   }
   const stamp = ticketStamp(ticket ?? null, command)
-  const becomesOther = (fields.orderTypeId ?? null) !== (ticket?.orderTypeId ?? null)
+  const changesOrderType = (fields.orderTypeId ?? null) !== (ticket?.orderTypeId ?? null)
   storeTicket(state, {
     ...fields,
     lines: named,
@@ -146,8 +143,8 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     ...(ticket && present(pick(ticket, ['claim', 'settledPart', 'settledJoined', 'cameFrom', 'joined']))),
     ...keptFirstIds(ticket, lines),
     ...takenOffWith(ticket, lines),
-    ...(ticket && unsentAmong(state, ticket, named)),
-    ...(ticket?.feeWith && !becomesOther && { feeWith: ticket.feeWith }),
+    ...(ticket && unsentAfter(state, ticket, named)),
+    ...(ticket?.feeWith && !changesOrderType && { feeWith: ticket.feeWith }),
   })
-  if (ticket && becomesOther) passFeeOn(state, ticket)
+  if (ticket && changesOrderType) passFeeOn(state, ticket)
 }

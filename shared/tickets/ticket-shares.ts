@@ -6,15 +6,15 @@ import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart } from './rows.ts'
 import { firstId, ticketLineKey } from './ticket-record.ts'
 
-/** Which dishes of a table are paid, where its guests pay their own. */
+/** Which dishes are paid if guests pay for their own. */
 
 const MAX_SHARES = 200
 
-const keysOf = ({ lines }: Pick<Ticket, 'lines'>) => lines.map(ticketLineKey)
+const lineKeys = ({ lines }: Pick<Ticket, 'lines'>) => lines.map(ticketLineKey)
 
-/** How much of each line the shares on a ticket have paid. They name it as it was first called: a merge renames it. */
-function dishesPaid(state: State, ticket: Ticket): Map<string, number> {
-  const keys = keysOf(ticket)
+/** Quantities paid by line. Shares use first line ids, which a merge may have changed. */
+function paidQuantities(state: State, ticket: Ticket): Map<string, number> {
+  const keys = lineKeys(ticket)
   const paid = new Map<string, number>()
   for (const { lineId, quantity } of ticketParts(state, ticket.id).flatMap((part) => part.lineShares ?? [])) {
     const key = keys.find((name) => firstId(ticket, name) === lineId) ?? lineId
@@ -24,8 +24,8 @@ function dishesPaid(state: State, ticket: Ticket): Map<string, number> {
 }
 
 /**
- * The dishes that a share pays for, each once at most. They never change its amount. With `asSeen`, dishes that others paid or took
- * off since are left out instead of refused, for the money is there all the same.
+ * Checks the dishes that a share pays for; they don't affect its amount. With `asSeen`, dishes that were paid or
+ * removed since are left out instead of refused, since the money has been taken.
  */
 export function partShares(
   state: State,
@@ -33,16 +33,16 @@ export function partShares(
   value: unknown,
   asSeen = false,
 ): NonNullable<TicketPart['lineShares']> {
-  const keys = keysOf(ticket)
+  const keys = lineKeys(ticket)
   const quantities = new Map(keys.map((key, index) => [key, ticket.lines[index]?.quantity ?? 0]))
-  /** Tills that missed a merge know a line by its first name. */
-  const nameNow = (id: string) => (quantities.has(id) ? id : (keys.find((key) => firstId(ticket, key) === id) ?? id))
-  const taken = dishesPaid(state, ticket)
+  /** Tills that missed a merge use first line ids. */
+  const currentKey = (id: string) => (quantities.has(id) ? id : (keys.find((key) => firstId(ticket, key) === id) ?? id))
+  const taken = paidQuantities(state, ticket)
   const listed = new Set<string>()
   return assertArray(value, 'data.lineShares', { min: 1, max: MAX_SHARES }).flatMap((entry, index) => {
     const path = `data.lineShares[${index}]`
     const row = allowKeys(entry, ['lineId', 'quantity'], path)
-    const lineId = nameNow(idText(row.lineId))
+    const lineId = currentKey(idText(row.lineId))
     const available = quantities.get(lineId)
     if (!asSeen && (available === undefined || listed.has(lineId))) {
       return fail('SPLIT_PART_INVALID', `${path}.lineId is not a line of this ticket, or is listed twice`)
@@ -60,7 +60,7 @@ export function partShares(
   })
 }
 
-/** What each priced line of a basket is called on its ticket. Credit that is sold with them is no dish of it. */
+/** Ticket line keys by sale line id. Prepaid value in the basket has no ticket line. */
 export function namesOfLines(
   basket: readonly BasketLine[],
   lines: readonly Pick<SaleLine, 'id' | 'itemId'>[],
@@ -73,8 +73,8 @@ export function namesOfLines(
   return names
 }
 
-/** The dishes that a share of a table had paid, by the lines of the sale that closes it. */
-export function dishesSold(
+/** Maps the dishes of a share to the lines of the sale that closes the ticket. */
+export function shareToSaleLines(
   ticket: Ticket | undefined,
   basket: readonly BasketLine[],
   lines: readonly Pick<SaleLine, 'id' | 'itemId'>[],
@@ -87,15 +87,15 @@ export function dishesSold(
     })
 }
 
-/** What the guests of a table have paid so far, and of which lines of its priced basket. */
-export function heldOf(
+/** The money paid on a ticket, and the dishes that it paid for. */
+export function paidSoFar(
   state: State,
   ticketId: string | null,
   basket: readonly BasketLine[],
   lines: readonly Pick<SaleLine, 'id' | 'itemId' | 'quantity'>[],
 ): { held: number; paidShares: LineShare[] } {
   const ticket = state.tickets.find(({ id }) => id === ticketId)
-  const paid = ticket ? dishesPaid(state, ticket) : new Map<string, number>()
+  const paid = ticket ? paidQuantities(state, ticket) : new Map<string, number>()
   const names = namesOfLines(basket, lines)
   const paidShares = lines.flatMap(({ id, quantity }) => {
     const part = Math.min(quantity, paid.get(names.get(id) ?? '') ?? 0)

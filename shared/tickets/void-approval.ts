@@ -6,26 +6,26 @@ import type { SalePayload } from '../sale/rows.ts'
 import type { ApprovedNeed } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { savedOver } from './changes-since.ts'
-import { dishLines, kitchenVoids, paidAndOpen } from './lost-dishes.ts'
+import { rebaseSave } from './changes-since.ts'
+import { dishLines, kitchenVoids, linesAfterSale } from './lost-dishes.ts'
 import { isVersion } from './ticket-guards.ts'
 
-/** What a manager approves where dishes are taken off that the kitchen already had. */
+/** Removing dishes that were sent may need a manager's approval. */
 
-/** An older copy takes no dish off, since what a colleague added stays on the ticket: it may make one cheaper, and says why. */
+/** A sale from an older copy removes nothing, since added dishes stay open. It may only make dishes cheaper. */
 export function voidNeeds(state: State, ticketId: unknown, data: PlainObject): ApprovedNeed[] {
   const ticket = billOf(state, ticketId)
   if (!ticket || !Array.isArray(data.lines)) return []
   const sold = data as unknown as SalePayload
-  const isNow = ticket.id === ticketId && isVersion(ticket, data.expectedVersion)
-  const lost = measured(() => kitchenVoids(state, ticket, isNow ? sold.lines : paidAndOpen(state, ticket, sold)))
+  const isCurrent = ticket.id === ticketId && isVersion(ticket, data.expectedVersion)
+  const lost = measured(() => kitchenVoids(state, ticket, isCurrent ? sold.lines : linesAfterSale(state, ticket, sold)))
   if (!lost?.length) return []
   return [{ action: 'void', amount: sum(lost, (line) => line.amount) }]
 }
 
 export const voidApproval: ApprovalRule = (state, { data }) => {
   if (data.changedFrom === undefined) return voidNeeds(state, data.id, data)
-  const saved = measured(() => savedOver(state, findById(state.tickets, data.id), data))
+  const saved = measured(() => rebaseSave(state, findById(state.tickets, data.id), data))
   return saved ? voidNeeds(state, data.id, { lines: saved.lines }) : []
 }
 

@@ -11,7 +11,7 @@ import { dishLines, kitchenVoids } from './lost-dishes.ts'
 import type { Ticket, VoidLine, VoidRow } from './rows.ts'
 import { sentQuantities } from './station-picture.ts'
 
-/** The record of what was voided: dishes that left a ticket after a station had received them, and deleted tickets. */
+/** Records removed dishes that had been sent, and deleted tickets. */
 
 export function recordVoid(
   state: State,
@@ -46,7 +46,7 @@ function voidReason(state: State, spec: unknown): FrozenReason {
   return parseReason(state, spec, 'void', path) ?? fail('REASON_REQUIRED', `${path}: a void reason is required`)
 }
 
-/** Records the dishes that a ticket loses with the `next` lines, though a station had got them. */
+/** Records sent dishes that are missing in the `next` lines. */
 export function ticketLineVoid(
   state: State,
   command: Command,
@@ -58,7 +58,7 @@ export function ticketLineVoid(
   return lines.length ? recordVoid(state, command, 'line', ticket, lines, voidReason(state, spec)) : null
 }
 
-/** Records all that a deleted ticket held, whether or not a station had received it. */
+/** Records all lines of a deleted ticket, sent or not. */
 export function ticketDeleteVoid(state: State, command: Command, ticket: Ticket, spec: unknown): VoidRow | null {
   const lines = dishLines(state, ticket)
   return lines.length ? recordVoid(state, command, 'ticket', ticket, lines, voidReason(state, spec)) : null

@@ -9,7 +9,7 @@ import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { freezesPrices } from '../../shared/state/snapshot.ts'
-import { SENDS } from '../../shared/tickets/table-work.ts'
+import { SEND_COMMANDS } from '../../shared/tickets/table-work.ts'
 import { isVersion } from '../../shared/tickets/ticket-guards.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { isOwnCommand } from '../../shared/wire/own-words.ts'
@@ -153,7 +153,7 @@ export function createDispatcher(deps: DispatchDeps) {
       deviceId: envelope.deviceId,
       at: deps.now(),
       ...(freezesPrices(type) && catalogVersion && { catalogVersion }),
-      ...(SENDS.includes(type) && deps.alone() && { unheard: true }),
+      ...(SEND_COMMANDS.includes(type) && deps.alone() && { unheard: true }),
     }
     const grant = signer(options)
     if (grant?.grant) record.grant = grant.grant

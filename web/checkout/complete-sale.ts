@@ -4,7 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { listedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
-import { heldOf } from '../../shared/tickets/ticket-shares.ts'
+import { paidSoFar } from '../../shared/tickets/ticket-shares.ts'
 import { orderAtHand } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
 import { hearOthers } from '../client/hear-others.ts'
@@ -129,7 +129,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** Follows the shares that a colleague took or gave back. True where the sheet now asks for another sum. */
   function followShares(open: PaySession): boolean {
-    const now = heldOf(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
+    const now = paidSoFar(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
     const { held } = now
     // A share that the shop refused is a payment of this sheet again, also where a colleague took as much.
     const rows = deps.inHand.rowsOf(open)

@@ -9,7 +9,7 @@ import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
-import { heldOf } from '../../shared/tickets/ticket-shares.ts'
+import { paidSoFar } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
@@ -88,7 +88,7 @@ export function openSession(
     basket: page.basket,
     ...terms,
     customerGroupId: payload.customerGroupId ?? null,
-    ...heldOf(state, page.currentTicket, payload.lines, terms.priced.sale.lines),
+    ...paidSoFar(state, page.currentTicket, payload.lines, terms.priced.sale.lines),
     rounding: storeCashRounding(catalog, page.activeStore),
     rows: [],
     activeId: 0,

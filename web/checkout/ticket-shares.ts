@@ -6,7 +6,7 @@ import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { partBack } from '../../shared/sale/shares-back.ts'
 import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import type { Ticket, TicketPart } from '../../shared/tickets/rows.ts'
-import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
+import { namesOfLines, paidSoFar } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { moneyShift } from '../client/money-shift.ts'
 import { sheetDone } from '../client/sheet-done.ts'
@@ -113,7 +113,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       })
       taken += share.amount + (findById(client.state.ticketPayments, id)?.rounding ?? 0)
       session.rows = session.rows.filter((each) => each !== row)
-      Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))
+      Object.assign(session, paidSoFar(client.state, ticket.id, session.basket, session.priced.sale.lines))
     }
     oweLess(session)
     for (const row of proposed) row.amount = rowDue(session, row)

@@ -1,7 +1,7 @@
 import { rehearseSale } from '../../shared/checkout/rehearse.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Approval } from '../../shared/state/command.ts'
-import { paidCopy } from '../../shared/tickets/line-worth.ts'
+import { pricedCopy } from '../../shared/tickets/line-worth.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
 import { moneyShift } from '../client/money-shift.ts'
@@ -52,7 +52,7 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
     const { currentTicket, ticketLines, ticketVersion } = page
     const isChanged = findById(client.state.tickets, currentTicket)?.version !== ticketVersion
     if (!currentTicket || !ticketLines || !isChanged || !open.rows.some(isThere)) return {}
-    return { changedFrom: { lines: paidCopy(client.state, ticketLines) } }
+    return { changedFrom: { lines: pricedCopy(client.state, ticketLines) } }
   }
 
   /** What would be sent, and is tried before: one function makes both. */

@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
-import { changesOf, ELSEWHERE, PAYS, paidOf, ticketsHolding } from '../../shared/tickets/table-work.ts'
+import { lineChanges, MOVED_CODES, PAY_COMMANDS, paidLines, ticketsHolding } from '../../shared/tickets/table-work.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { Envelope, RejectedRow, TakenEntry } from './envelope.ts'
 import { paysOf } from './refused/past-refusals.ts'
@@ -144,8 +144,8 @@ function behindLost(envelope: Envelope, now: string): Set<string> {
 /** The dishes that guests paid, or that somebody took off a table without adding others. */
 function dishesLeft(command: ClientCommand): BasketLine[] {
   const { type, data } = command
-  if (type === 'sale.complete') return data.ticketId == null ? [] : paidOf(data)
-  const { added, removed } = changesOf(command)
+  if (type === 'sale.complete') return data.ticketId == null ? [] : paidLines(data)
+  const { added, removed } = lineChanges(command)
   return ['ticket.save', 'ticket.delete'].includes(type) && !added.length ? removed : []
 }
 
@@ -172,7 +172,7 @@ const isClaimed = ({ state }: Envelope, { command: { data }, code }: RejectedRow
 function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, now: string): boolean {
   const { state, rejected = [] } = envelope
   const { ticketId } = command.data
-  if (!PAYS.includes(command.type) || !ELSEWHERE.includes(code)) return false
+  if (!PAY_COMMANDS.includes(command.type) || !MOVED_CODES.includes(code)) return false
   const isTried = (row: RejectedRow) =>
     row.command.type === 'ticket.split' &&
     row.followed &&

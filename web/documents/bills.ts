@@ -10,7 +10,7 @@ import { billHeld, billRequiredInStore, billStatus, type NextBill, nextBill } fr
 import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketDiningOption } from '../../shared/tickets/slips.ts'
-import { heldOf } from '../../shared/tickets/ticket-shares.ts'
+import { paidSoFar } from '../../shared/tickets/ticket-shares.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { sheetDone } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
@@ -66,7 +66,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     if (unnamed) throw new Error(t('line.priceUnnamed', { item: findById(state.items, unnamed.itemId)?.name ?? '' }))
     const priced = priceTicket(state, ticket, page.activeStore, at)
     const next = nextBill(state, ticketId)
-    const { held, paidShares } = heldOf(state, ticketId, ticket.lines, priced.lines)
+    const { held, paidShares } = paidSoFar(state, ticketId, ticket.lines, priced.lines)
     const dishes = new Map(paidShares.map(({ lineId, quantity }) => [lineId, quantity]))
     const model = withPresentation(state, null, ({ words }) =>
       documentModel(

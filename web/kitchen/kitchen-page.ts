@@ -1,8 +1,8 @@
 import { activeStationIds } from '../../shared/schemas/stations.ts'
 import type { State } from '../../shared/state/model.ts'
-import { fromEarlierDay } from '../../shared/tickets/earlier-slips.ts'
+import { earlierDayTest } from '../../shared/tickets/earlier-slips.ts'
 import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
-import { stationKnows, struckOut } from '../../shared/tickets/struck-out.ts'
+import { stationCancelled, strikeOut } from '../../shared/tickets/struck-out.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -35,13 +35,13 @@ const SLIP = { height: 160, beside: true, above: 112 }
 export function renderKitchen(state: State, view: KitchenView): Markup {
   const { storeId, station: chosen, history = false, now, columns = 1, deviceId, clears = true } = view
   const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
-  const isEarlier = fromEarlierDay(state, storeId, now)
-  const off = struckOut(here)
+  const isEarlier = earlierDayTest(state, storeId, now)
+  const off = strikeOut(here)
   const isToDo = (slip: KitchenOrder) => !isFinished(slip) && !isEarlier(slip)
   /** Whether a cancelled line needs no card: it is struck out where a cook still reads it, or was cancelled there before. */
-  const isElsewhere = (line: SlipLine) => off.struckOn(line).some(isToDo) || stationKnows(off, line)
+  const isElsewhere = (line: SlipLine) => off.slipsOf(line).some(isToDo) || stationCancelled(off, line)
   const isStruck = (slip: KitchenOrder) => !isFinished(slip) && slip.lines.length > 0 && slip.lines.every(isElsewhere)
-  const cancelling = here.filter((slip) => slip.lines.some((line) => off.struckOn(line).length > 0))
+  const cancelling = here.filter((slip) => slip.lines.some((line) => off.slipsOf(line).length > 0))
   const open = here.filter((slip) => isToDo(slip) && !isStruck(slip))
   // A station that was switched off keeps its tab until its last order is out. Its cook then sees what the others get.
   const stations = [...new Set([...activeStationIds(state), ...open.map((slip) => slip.stationId)])]
@@ -72,7 +72,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
   // Finished slips stay as they were.
   const draw = (slip: KitchenOrder) => {
     if (isFinished(slip)) return slipCard({ slip, cancels: [], news: [] }, now)
-    const about = cancelling.filter((other) => other.lines.some((line) => off.struckOn(line).includes(slip)))
+    const about = cancelling.filter((other) => other.lines.some((line) => off.slipsOf(line).includes(slip)))
     const touchedAt = slip.statusHistory.at(-1)?.at ?? ''
     const cancels = about.filter(isStruck)
     const news = about.filter(({ createdAt }) => createdAt >= touchedAt)

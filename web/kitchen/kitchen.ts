@@ -1,7 +1,7 @@
 import { findById, linesWithout } from '../../shared/core/validate.ts'
 import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
 import { ticketOfSlip } from '../../shared/tickets/slip-now.ts'
-import { struckOut } from '../../shared/tickets/struck-out.ts'
+import { strikeOut } from '../../shared/tickets/struck-out.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { isOwnServer } from '../device/envelope.ts'
@@ -45,9 +45,9 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
   function cancel({ dataset }: HTMLElement): void {
     const { kitchenOrders } = client.state
     const { id = '' } = dataset
-    const off = struckOut(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
+    const off = strikeOut(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
     const slip = findById(kitchenOrders, id)
-    const dishes = linesWithout(slip?.lines ?? [], off.of)
+    const dishes = linesWithout(slip?.lines ?? [], off.quantityOf)
     const run = async (form: HTMLFormElement) => {
       const keys = checkedValues(form, 'dish')
       if (keys.length) await client.command('kitchen.cancel', { id, keys })

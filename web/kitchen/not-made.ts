@@ -1,6 +1,6 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { type NotMade, notMade } from '../../shared/tickets/not-made.ts'
+import { type DishesNotMade, dishesNotMade } from '../../shared/tickets/not-made.ts'
 import { slipDishes } from '../../shared/tickets/slips.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
@@ -34,31 +34,31 @@ type NotMadeClient = Pick<Client, 'state' | 'envelope' | 'page' | 'now' | 'toast
 
 export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   const { page } = client
-  const known = remembered<NotMade[]>()
-  const knownAtHand = remembered<NotMade[]>()
+  const known = remembered<DishesNotMade[]>()
+  const knownAtHand = remembered<DishesNotMade[]>()
   const told = new Set<string>()
   /** Somebody went from here to its order. */
   const seen = new Set<string>()
   let inSight: string[] = []
 
   /** Of the order at hand, what somebody has taken off already is dealt with. */
-  function rows(): NotMade[] {
+  function rows(): DishesNotMade[] {
     const { state } = client
     const { activeStore, currentTicket, basket } = page
     const now = client.now()
-    const stored = known([state, activeStore, minuteOf(now)], () => notMade(state, activeStore, now))
+    const stored = known([state, activeStore, minuteOf(now)], () => dishesNotMade(state, activeStore, now))
     if (!stored.some(({ guests }) => guests === currentTicket)) return stored
     return knownAtHand([stored, JSON.stringify(basket)], () => {
       const tickets = state.tickets.map((row) => (row.id === currentTicket ? { ...row, lines: [...basket] } : row))
-      return notMade({ ...state, tickets }, activeStore, now)
+      return dishesNotMade({ ...state, tickets }, activeStore, now)
     })
   }
   const of = (guests: string | null) => rows().filter((row) => row.guests === guests)
 
-  const textOf = ({ slip, lines }: NotMade): string =>
+  const textOf = ({ slip, lines }: DishesNotMade): string =>
     t('notMade.text', { station: stationLabel(slip), dishes: dishNames(lines) })
 
-  function withPlace(row: NotMade): string {
+  function withPlace(row: DishesNotMade): string {
     const { guests, hasPaid, slip } = row
     const name = hasPaid ? slip.ticketName : findById(client.state.tickets, guests)?.name
     return `${ticketTitle(name)} · ${textOf(row)}`
@@ -85,7 +85,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   }
 
   /** Sent from here; or paid here, where its money can go back. */
-  const isOwn = ({ slip, guests }: NotMade) =>
+  const isOwn = ({ slip, guests }: DishesNotMade) =>
     [slip.deviceId, rowById(client.state.sales, guests)?.deviceId].includes(client.envelope?.deviceId)
 
   /** Nothing moves under the fingers of who rings up: it comes with an empty basket. */

@@ -4,7 +4,7 @@ import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { ticketStore } from '../../shared/state/shops.ts'
 import type { KitchenOrder } from '../../shared/tickets/rows.ts'
 import { freezeTicketLines, slipDelta } from '../../shared/tickets/slips.ts'
-import { stationPicture } from '../../shared/tickets/station-picture.ts'
+import { stationDishes } from '../../shared/tickets/station-picture.ts'
 import { slipsOf } from '../../shared/tickets/ticket-slips.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { HearingClient } from '../client/hear-others.ts'
@@ -49,7 +49,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     const ranOut = ranOutAtSending(client, ticketStore(ticket), (shop) => {
       const { lines = [] } = findById(shop.tickets, ticketId) ?? {}
       const ordered = freezeTicketLines(asOrdered(shop), lines, { min: 0 })
-      return slipDelta(stationPicture(shop, ticketId, station).lines, ordered)
+      return slipDelta(stationDishes(shop, ticketId, station).lines, ordered)
     })
 
     async function send(form: HTMLFormElement): Promise<void> {

@@ -1,9 +1,9 @@
 import { linesWithout, roundQuantity } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
-import { slipNow } from '../../shared/tickets/slip-now.ts'
-import { type StruckOut, struckOut } from '../../shared/tickets/struck-out.ts'
-import { slipsAround } from '../../shared/tickets/ticket-slips.ts'
+import { withCurrentGuests } from '../../shared/tickets/slip-now.ts'
+import { type StruckOut, strikeOut } from '../../shared/tickets/struck-out.ts'
+import { slipsOfGuests } from '../../shared/tickets/ticket-slips.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { attributes, classes, html, joined, type Markup } from '../ui/html.ts'
 import type { IconName } from '../ui/icons.ts'
@@ -54,13 +54,15 @@ export const isFinished = ({ status }: KitchenOrder): boolean => FINISHED.includ
 /** An order as it is now: with the table where its guests sit, and what was cancelled struck out where it stands. */
 export function slipToRead(state: State, slip: KitchenOrder, off: StruckOut, isElsewhere: (line: SlipLine) => boolean) {
   const rows = slip.lines.filter((line) => !isElsewhere(line))
-  const isLeft = (line: SlipLine) => line.quantity !== off.of(line)
-  const kept = rows.filter(isLeft).map((line) => ({ ...line, quantity: roundQuantity(line.quantity - off.of(line)) }))
-  const now = slipNow(state, { ...slip, lines: kept })
+  const isLeft = (line: SlipLine) => line.quantity !== off.quantityOf(line)
+  const kept = rows
+    .filter(isLeft)
+    .map((line) => ({ ...line, quantity: roundQuantity(line.quantity - off.quantityOf(line)) }))
+  const now = withCurrentGuests(state, { ...slip, lines: kept })
   const left = [...now.lines]
   const lines = rows.flatMap((line): SlipLine[] => [
     ...(isLeft(line) ? left.splice(0, 1) : []),
-    ...(off.of(line) > 0 ? [{ ...line, quantity: -off.of(line) }] : []),
+    ...(off.quantityOf(line) > 0 ? [{ ...line, quantity: -off.quantityOf(line) }] : []),
   ])
   return { ...now, lines }
 }
@@ -68,10 +70,10 @@ export function slipToRead(state: State, slip: KitchenOrder, off: StruckOut, isE
 /** The same on paper, where a cook reads only what is left to make; of an order that was all taken off, just that. */
 export function slipToPrint(state: State, slip: KitchenOrder): KitchenOrder {
   if (slip.closedAt) return slip
-  const off = struckOut(slipsAround(state, slip))
-  const left = slip.lines.flatMap((line) => (line.quantity < 0 ? line : linesWithout([line], off.of)))
+  const off = strikeOut(slipsOfGuests(state, slip))
+  const left = slip.lines.flatMap((line) => (line.quantity < 0 ? line : linesWithout([line], off.quantityOf)))
   const lines = left.length ? left : slip.lines.map((line) => ({ ...line, quantity: -line.quantity }))
-  return slipNow(state, { ...slip, lines })
+  return withCurrentGuests(state, { ...slip, lines })
 }
 
 function minutesWaiting(slip: KitchenOrder, now: string): number | null {

@@ -2,8 +2,8 @@ import { findById } from '../../shared/core/validate.ts'
 import type { LikeSlip } from '../../shared/payments/rows.ts'
 import { billOf } from '../../shared/receipts/held-parts.ts'
 import { withoutSurcharge } from '../../shared/sale/payment-rules.ts'
-import { aboveBill, ticketDue } from '../../shared/tickets/payments.ts'
-import { isBookedElsewhere, slipLike } from '../../shared/tickets/same-slip.ts'
+import { surplusShare, ticketDue } from '../../shared/tickets/payments.ts'
+import { isPaidAtOtherTill, similarSlip } from '../../shared/tickets/same-slip.ts'
 import { isSameOrder, type PayRow } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import type { Windows } from '../device/windows.ts'
@@ -49,7 +49,7 @@ export function createLeaving(client: LeavingClient, places: MoneyPlaces, { wind
 
   /** A similar slip that another till booked for this table while this one was off: the guest may have shown it there too. */
   function bookedSince(entry: InHand, share: Share): LikeSlip | null {
-    const like = wasOff(entry) ? slipLike(client.state, paying(share)) : null
+    const like = wasOff(entry) ? similarSlip(client.state, paying(share)) : null
     return like && like.at > entry.sheet.pricedAt ? like : null
   }
 
@@ -111,7 +111,7 @@ export function createLeaving(client: LeavingClient, places: MoneyPlaces, { wind
     if (over > 0) {
       // Nothing goes back while the rest can't be taken yet, such as without a shift: the table may owe more by then.
       await client.command('ticket.pay', part, { background: true, rehearse: true })
-      await listToGoBack(entry, aboveBill(share, over))
+      await listToGoBack(entry, surplusShare(share, over))
     }
     const table = tableNow(share.ticketId)?.name || entry.sheet.table || t('common.openTicket')
     await client.command('ticket.pay', part, { background: true })
@@ -125,7 +125,7 @@ export function createLeaving(client: LeavingClient, places: MoneyPlaces, { wind
   async function moveOn(entry: InHand, isAtHand: boolean): Promise<void> {
     const share = shareOf(entry, tableOf(entry))
     if (!share) return
-    if (isSeenAttempt(entry) && isBookedElsewhere(client.state, paying(share))) return store().forget(share.id)
+    if (isSeenAttempt(entry) && isPaidAtOtherTill(client.state, paying(share))) return store().forget(share.id)
     if (tableNow(share.ticketId) && (isAtHand || bookedSince(entry, share))) return
     // What the table can't take yet is tried again after the next sync.
     await pay(entry, share).catch(() => undefined)

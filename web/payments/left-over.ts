@@ -2,7 +2,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { isOnWord } from '../../shared/payments/came.ts'
 import type { Came, KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import { isDrawerOpen } from '../../shared/receipts/shift.ts'
-import { shareOwed } from '../../shared/tickets/payments.ts'
+import { shareOfOwedId } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { givesBack } from '../client/gives-back.ts'
@@ -167,7 +167,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
 
   /** The share of which nothing counts, since its table was closed without it. */
   function wholeShare({ attemptId, attempt }: PaymentException): TicketPart | undefined {
-    const share = rowById(client.state.ticketPayments, shareOwed(attemptId))
+    const share = rowById(client.state.ticketPayments, shareOfOwedId(attemptId))
     const isWhole = share?.kind === 'payment' && share.amount + (share.tip ?? 0) === attempt?.amount
     return isWhole ? share : undefined
   }
@@ -211,7 +211,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')
     const slip = [method, detail?.reference].filter(Boolean).join(' ')
     // Its shift counts it already.
-    const isOwedShare = shareOwed(exception.attemptId) !== undefined
+    const isOwedShare = shareOfOwedId(exception.attemptId) !== undefined
     list?.close()
     deps.payOut({
       amount: rest ? totalOf(rest) : amountOf(exception),

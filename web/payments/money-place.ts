@@ -6,8 +6,8 @@ import { bookedIn } from '../../shared/payments/came.ts'
 import { surchargeFor, withoutSurcharge } from '../../shared/sale/payment-rules.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { aboveBillId } from '../../shared/tickets/payments.ts'
-import { isShareElsewhere } from '../../shared/tickets/same-slip.ts'
+import { surplusId } from '../../shared/tickets/payments.ts'
+import { isShareAtOtherTill } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { paidOutFor } from '../../shared/wire/own-words.ts'
 import { type PayRow, proofOf, readSheet, type SavedSheet } from '../checkout/pay-session.ts'
@@ -64,7 +64,7 @@ export function createMoneyPlaces(client: PlaceClient, real: AttemptStore) {
   function leftOf(entry: InHand): number {
     const { id, amount } = entry.attempt
     if (isOver(entry) || backOf(id)?.state === 'succeeded') return 0
-    const listed = refused().filter(({ command }) => String(command.data.id).startsWith(aboveBillId(id)))
+    const listed = refused().filter(({ command }) => String(command.data.id).startsWith(surplusId(id)))
     const back = sum(paidOutFor(client.state, id), (row) => row.amount)
     // A cashier sees money come with its fee, and gives some of that back too. What a provider took is told as it came.
     const method = isSeenAttempt(entry) ? findById(client.state.paymentMethods, entry.attempt.methodId) : undefined
@@ -104,7 +104,7 @@ export function createMoneyPlaces(client: PlaceClient, real: AttemptStore) {
   /** Its guest showed the slip at another till too, which has taken it as a share of this table. */
   function isCountedThere(entry: InHand): boolean {
     const share = shareOf(entry, entry.body.ticketId)
-    return share !== null && isShareElsewhere(client.state, paying(share))
+    return share !== null && isShareAtOtherTill(client.state, paying(share))
   }
 
   /**

@@ -5,9 +5,15 @@ import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { paidAnyway, paidElsewhere, takenOffBefore } from '../../shared/tickets/paid-anyway.ts'
+import { findDuplicateReceipt, findPaidRemoval, removedBeforePaid } from '../../shared/tickets/paid-anyway.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { changesOf, linesOf, OFF_CODES, ORDERS, ticketsHolding } from '../../shared/tickets/table-work.ts'
+import {
+  lineChanges,
+  linesOf,
+  ORDER_COMMANDS,
+  ticketsHolding,
+  UNAVAILABLE_CODES,
+} from '../../shared/tickets/table-work.ts'
 import type { Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { compareText } from '../device/refused/like-slip-words.ts'
@@ -53,7 +59,7 @@ const tablesWith = (state: State, ticketId: unknown, dishes: readonly BasketLine
 
 /** What an open receipt holds that another till had taken off before. */
 export function takenOffText({ state, money }: Pick<Client, 'state' | 'money'>, saleId: string): string {
-  const paid = takenOffBefore(state, saleId)
+  const paid = removedBeforePaid(state, saleId)
   return paid
     ? t('receipt.takenOffBefore', { dishes: refusedDishes(state, paid.dishes), amount: money(paid.amount) })
     : ''
@@ -114,7 +120,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
       return [t(`syncStatus.${about}`, facts), todo].filter(Boolean).join(' ')
     }
     if (part) return told(row.code === 'UNKNOWN_TICKET' ? 'shareAlone' : 'shareLeft')
-    const elsewhere = paidElsewhere(state, command)
+    const elsewhere = findDuplicateReceipt(state, command)
     if (elsewhere) return told('paidElsewhere', { number: elsewhere.number ?? elsewhere.id })
     const tables = tablesWith(state, command.data.ticketId, linesOf(command.data))
     return tables ? told('collectAt', { tables }) : told('collectNowhere')
@@ -126,7 +132,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     if (part || sale) return paidAt(state, row)
     if (MOVES.includes(type)) return t('syncStatus.tableChanged')
     if (isLateRound(row)) return t('syncStatus.nextOrder')
-    const tables = namesOf(ticketsHolding(state, data.id, changesOf(command).removed))
+    const tables = namesOf(ticketsHolding(state, data.id, lineChanges(command).removed))
     return tables ? t('syncStatus.changeAt', { tables }) : null
   }
 
@@ -135,7 +141,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     const { code, command } = row
     const { type, data } = command
     const told = (text: string | null) => (text ? { text } : null)
-    const paid = paidAnyway(state, command)
+    const paid = findPaidRemoval(state, command)
     if (paid) {
       const { sale, dishes, amount } = paid
       const facts = { dishes: refusedDishes(state, dishes), number: sale.number ?? sale.id, amount: money(amount) }
@@ -145,7 +151,7 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
       type === 'ticket.refundPayment' && BACK_CODES.includes(code)
         ? receiptWith(state, data.paymentId)
         : // A sale that only gave back what was too much of the shares.
-          Number(moneyTaken(row)?.amount) < 0 && paidElsewhere(state, command)
+          Number(moneyTaken(row)?.amount) < 0 && findDuplicateReceipt(state, command)
     if (counted) {
       return { text: t('syncStatus.shareCounts', { number: counted.number ?? counted.id }), receipt: counted.id }
     }
@@ -161,12 +167,12 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     }
     if (code === 'PAYMENT_ALREADY_ALLOCATED') return told(compareText(state, row, money))
     if (code === 'TABLE_OCCUPIED') return told(t('syncStatus.twoBills'))
-    const isOff = OFF_CODES.includes(code) && ORDERS.includes(type)
+    const isOff = UNAVAILABLE_CODES.includes(code) && ORDER_COMMANDS.includes(type)
     if (isOff || code === 'KITCHEN_ITEM_UNAVAILABLE') return told(t('syncStatus.switchedOff'))
     return told(
       valueAdvice(state, row, money) ??
         sharesFirst(state, row) ??
-        (TABLE_CODES.includes(code) || paidElsewhere(state, command) ? atTable(state, row) : null),
+        (TABLE_CODES.includes(code) || findDuplicateReceipt(state, command) ? atTable(state, row) : null),
     )
   }
 }

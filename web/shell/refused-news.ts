@@ -1,8 +1,8 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
-import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
-import { slipLike } from '../../shared/tickets/same-slip.ts'
+import { findDuplicateReceipt } from '../../shared/tickets/paid-anyway.ts'
+import { similarSlip } from '../../shared/tickets/same-slip.ts'
 import { holderIn } from '../../shared/value/about-line.ts'
 import type { Client, NoticeOptions } from '../client/client.ts'
 import { isDecided, type RejectedRow } from '../device/envelope.ts'
@@ -32,9 +32,9 @@ export function createRefusedNews(
     const amount = money(Math.abs(taken.amount || taken.cash))
     // A share has no dishes that a receipt could name: its table is closed.
     const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length
-    if (taken.amount > 0 && ((table && isClosed) || paidElsewhere(state, command))) {
+    if (taken.amount > 0 && ((table && isClosed) || findDuplicateReceipt(state, command))) {
       const method = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
-      return t(slipLike(state, row.command) ? 'money.compareSlips' : 'money.paidTwice', {
+      return t(similarSlip(state, row.command) ? 'money.compareSlips' : 'money.paidTwice', {
         table: table ?? t('common.openTicket'),
         amount,
         method,

@@ -3,8 +3,8 @@ import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
-import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
-import { changesOf, linesOf } from '../../shared/tickets/table-work.ts'
+import { findDuplicateReceipt } from '../../shared/tickets/paid-anyway.ts'
+import { lineChanges, linesOf } from '../../shared/tickets/table-work.ts'
 import { holderIn } from '../../shared/value/about-line.ts'
 import type { Client } from '../client/client.ts'
 import { refusalError } from '../client/error-text.ts'
@@ -52,7 +52,7 @@ const hasLeft = (state: State, row: RejectedRow): boolean =>
 /** A cashier's drawer was counted meanwhile, and they have no other. Nobody books a sale whose dishes others have paid. */
 function hasNoDrawer({ state, envelope }: AtTill, { code, command }: RejectedRow): boolean {
   const isShift = command.type.startsWith('shift.')
-  if (!envelope || !DRAWER_CODES.includes(code) || isShift || paidElsewhere(state, command)) return false
+  if (!envelope || !DRAWER_CODES.includes(code) || isShift || findDuplicateReceipt(state, command)) return false
   const shop = String(command.data.storeId ?? MAIN_STORE)
   return isCashier(state, command.actor, shop) && !drawerOf(envelope, shop, command)
 }
@@ -67,7 +67,7 @@ export function createRefusedRow(client: RowClient) {
   function dishes({ type, data }: ClientCommand): string[] {
     const { state } = client
     if (!type.startsWith('ticket.')) return [refusedDishes(state, linesOf(data))]
-    const { added, removed } = changesOf({ type, data } as ClientCommand)
+    const { added, removed } = lineChanges({ type, data } as ClientCommand)
     const [more, less] = [refusedDishes(state, added), refusedDishes(state, removed)]
     return [more && t('syncStatus.ordered', { dishes: more }), less && t('syncStatus.takenOff', { dishes: less })]
   }

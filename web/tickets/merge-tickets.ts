@@ -5,7 +5,7 @@ import { inPlaceOrder, placeNames } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
 import { assertNoParts } from '../../shared/tickets/ticket-guards.ts'
-import { builtOn } from '../../shared/tickets/ticket-record.ts'
+import { expectedMarks } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
 import { sheetDone } from '../client/sheet-done.ts'
@@ -108,7 +108,7 @@ export function createMergeTickets(
     deps.askReason('void', options, async (voidReason) => {
       // A colleague may have ordered there just now: nobody meant to delete that.
       await hearOthers(client)
-      await client.command('ticket.delete', { id, voidReason, ...builtOn(ticket) })
+      await client.command('ticket.delete', { id, voidReason, ...expectedMarks(ticket) })
       done(t('voids.ticketDeleted'))
     })
   }

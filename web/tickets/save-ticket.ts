@@ -5,7 +5,7 @@ import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { fixedDiscount } from '../../shared/tickets/split.ts'
+import { isFixedDiscount } from '../../shared/tickets/split.ts'
 import { orderAnew, putLines } from '../client/basket.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
@@ -79,7 +79,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       const quantity = roundQuantity(line.quantity - waiting.quantity)
       if (quantity <= 0) return waiting
       const { discount, ...dish } = line
-      const shared = discount && !fixedDiscount(client.state, discount) && { discount }
+      const shared = discount && !isFixedDiscount(client.state, discount) && { discount }
       const more: BasketLine = { ...dish, ...shared, id: client.uid(), quantity }
       setProduction(more, { sent: undefined })
       return [waiting, more]

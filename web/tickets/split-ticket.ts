@@ -5,7 +5,7 @@ import { lineAmount } from '../../shared/receipts/charges.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
 import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { builtOn, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
+import { expectedMarks, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
 import { sheetDone } from '../client/sheet-done.ts'
@@ -100,7 +100,7 @@ export function createSplitTicket(
       await hearOthers(client)
       const current = ticketById(client.state, id)
       const name = formText(form, 'name')
-      const data = { id, newId: client.uid(), name, ...builtOn(current), ...selection(current) }
+      const data = { id, newId: client.uid(), name, ...expectedMarks(current), ...selection(current) }
       await client.command('ticket.split', data)
       deps.followTicket()
       sheetDone(client, t('ticket.split'))

@@ -13,7 +13,7 @@ import {
   localCatalogVersion,
   pricingState,
 } from '../../shared/state/snapshot.ts'
-import { pricedSince } from '../../shared/tickets/open-total.ts'
+import { pricingTime } from '../../shared/tickets/open-total.ts'
 import { sellTo as attachTo, freezePrices, isAsOpened, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
@@ -188,7 +188,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     if (!ticket) return now
     // What was rung up here costs the same before it is saved as after.
     const changed = isAsOpened(page) ? ticket : { ...ticket, updatedAt: now }
-    return pricedSince(client.state, changed, now, totalAt)
+    return pricingTime(client.state, changed, now, totalAt)
   }
 
   const priceAsBilled = (priceAt: (at: string) => SalePreview): SalePreview =>

@@ -1,7 +1,7 @@
 import { roundQuantity } from '../../core/validate.ts'
 import type { SlipLine } from '../../tickets/rows.ts'
 import { dishKey, dishOfKey, optionsOfKey } from '../../tickets/slips.ts'
-import { countSent, type SentDish, shared } from '../../tickets/station-picture.ts'
+import { countSent, groupMadeTogether, type SentDish } from '../../tickets/station-picture.ts'
 import type { RoutedPart } from './routing.ts'
 
 /** What of a line a station has begun stays with it, whatever became of its route; the rest goes where it is made now. */
@@ -112,7 +112,7 @@ export function withBegun(
   }
 
   const groups = [...new Set(begun.map(({ line }) => line.key))].flatMap((key) =>
-    shared(begun.filter(({ line }) => line.key === key)),
+    groupMadeTogether(begun.filter(({ line }) => line.key === key)),
   )
   for (const group of groups) {
     const key = group[0]?.line.key

@@ -3,10 +3,10 @@ import { assertArray, assertPlainObject, findById, idText, type PlainObject } fr
 import type { BasketLine } from '../../sale/rows.ts'
 import type { ClientCommand } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { givenLines } from '../../tickets/changes-since.ts'
+import { assertLines } from '../../tickets/changes-since.ts'
 import type { Ticket } from '../../tickets/rows.ts'
-import { type Data, linesOf, lineWith, withData } from '../../tickets/table-work.ts'
-import { firstId, mayBeOf } from '../../tickets/ticket-record.ts'
+import { type CommandData, lineById, linesOf, withData } from '../../tickets/table-work.ts'
+import { firstId, isLineOrPart } from '../../tickets/ticket-record.ts'
 import { lineHeld, lineIdOf } from './line-data.ts'
 
 /** What a till without its network told the stations: by the time the shop hears of it, the table holds other dishes. */
@@ -44,7 +44,7 @@ export function sentSince(state: State, data: PlainObject): SentLines[] {
   const { ticketId, changedFrom, hold } = data
   const copy = assertPlainObject(changedFrom, 'data.changedFrom')
   const waiting = assertArray(hold ?? [], 'data.hold').map((id) => firstId(copy, idText(id)))
-  const sent = givenLines<{ id?: unknown; quantity: number }>(copy.lines, 'data.changedFrom.lines').map(
+  const sent = assertLines<{ id?: unknown; quantity: number }>(copy.lines, 'data.changedFrom.lines').map(
     ({ id, quantity }) => ({ name: firstId(copy, idText(id)), quantity }),
   )
   const linesOf = (ticket: Ticket | undefined) =>
@@ -58,15 +58,15 @@ export function sentSince(state: State, data: PlainObject): SentLines[] {
   const bills = billsOf(state, data)
   const names = bills.flatMap((ticket) => linesOf(ticket).map(({ name }) => name))
   // The order of some may still be on its way to the next bill of this table.
-  if (!own && sent.some((line) => !names.some((name) => mayBeOf(name, [line.name])))) return []
+  if (!own && sent.some((line) => !names.some((name) => isLineOrPart(name, [line.name])))) return []
   return bills.flatMap((ticket): SentLines[] => {
     const known = (ticket === own ? sent : gone).map(({ name }) => name)
     const row: SentLines = { ticketId: ticket.id, release: [], hold: [], unknown: [] }
     let isSent = ticket === own
     for (const { id, name, isWaiting } of linesOf(ticket)) {
-      const isKnown = mayBeOf(name, known)
+      const isKnown = isLineOrPart(name, known)
       isSent ||= isKnown
-      if (isKnown && mayBeOf(name, waiting)) row.hold.push(id)
+      if (isKnown && isLineOrPart(name, waiting)) row.hold.push(id)
       else if (isKnown && isWaiting) row.release.push(id)
       else if (!isKnown && !isWaiting) row.unknown.push(id)
     }
@@ -75,10 +75,10 @@ export function sentSince(state: State, data: PlainObject): SentLines[] {
 }
 
 /** What a till told the stations of, as far as it stands on some bill. */
-export function sentAndOpen(state: State, data: Data): BasketLine[] {
-  const copy = data.changedFrom as Data
+export function sentAndOpen(state: State, data: CommandData): BasketLine[] {
+  const copy = data.changedFrom as CommandData
   const open = billsOf(state, data).flatMap((bill) => bill.lines.map(({ id = '' }) => firstId(bill, id)))
-  return linesOf(copy).filter(({ id = '' }) => open.some((name) => mayBeOf(name, [firstId(copy, id)])))
+  return linesOf(copy).filter(({ id = '' }) => open.some((name) => isLineOrPart(name, [firstId(copy, id)])))
 }
 
 /**
@@ -91,6 +91,6 @@ export function sendAsItFits(state: State, command: ClientCommand): ClientComman
   if (!open) return command
   if (changedFrom)
     return withData(command, { changedFrom: { ...changedFrom, lines: sentAndOpen(state, command.data) } })
-  const waiting = Array.isArray(hold) ? hold.filter((id) => lineWith(open.lines, id)) : []
+  const waiting = Array.isArray(hold) ? hold.filter((id) => lineById(open.lines, id)) : []
   return { ...command, data: { ...data, ticketId: open.id, ...(waiting.length && { hold: waiting }) } }
 }

@@ -21,8 +21,8 @@ import {
   slipDelta,
   ticketDiningOption,
 } from '../../tickets/slips.ts'
-import { type SentDish, sentDishes, sharesSlips, stationPicture } from '../../tickets/station-picture.ts'
-import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
+import { type SentDish, sentDishes, sharesSlips, stationDishes } from '../../tickets/station-picture.ts'
+import { slipsConcerning, slipsOf } from '../../tickets/ticket-slips.ts'
 import { findEngagement, wasToMake } from '../../value/orders.ts'
 import { withBegun } from './begun.ts'
 import { lineHeld } from './line-data.ts'
@@ -77,7 +77,7 @@ function ticketSource(state: State, ticketId: string, mode: SendMode) {
     }
   }
   // Of a ticket that was paid or deleted, stations still have to hear what was voided.
-  const last = mode === 'changes' && concerning(state, ticketId).at(-1)
+  const last = mode === 'changes' && slipsConcerning(state, ticketId).at(-1)
   if (!last) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
   const { storeId, ticketName, note, diningOption } = last
   return { open: false, ticket: null, storeId, lines: [], name: ticketName, note, diningOption }
@@ -228,7 +228,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
   }
 
   const slips = prepStations(state).flatMap((station): PlannedSlip[] => {
-    const { lines: had, from } = stationPicture(state, ticketId, station.id)
+    const { lines: had, from } = stationDishes(state, ticketId, station.id)
     const slip = planned(station, had, from)
     const { previous } = slip
     if (mode === 'changes' && !previous && !had.length) return []

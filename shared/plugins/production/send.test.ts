@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { State } from '../../state/model.ts'
 import { command, item, NOON, refusal, run, shop } from '../../testing/shop.ts'
-import { notMade } from '../../tickets/not-made.ts'
+import { dishesNotMade } from '../../tickets/not-made.ts'
 import { ranOut } from '../../tickets/ran-out.ts'
-import { struckOut } from '../../tickets/struck-out.ts'
+import { strikeOut } from '../../tickets/struck-out.ts'
 import { unsentDishes } from './unsent.ts'
 
 const kitchen = (config: object = {}, more: Partial<State> = {}): State =>
@@ -50,7 +50,7 @@ test('a dish that the pass takes off its list is still made: nobody tells its gu
   const pass = state.kitchenOrders.at(-1)
   const without = run(state, command('kitchen.cancel', { id: pass?.id, keys: [pass?.lines[0]?.key] }))
   expect(told(without, 2)).toEqual(['pass expo 1 tea', 'pass expo 2 soup'])
-  expect(notMade(without, 'main', NOON)).toEqual([])
+  expect(dishesNotMade(without, 'main', NOON)).toEqual([])
 })
 
 test.each(['all', 'changes'])('a dish that was taken off is struck out once on the pass, too: %s', (mode) => {
@@ -61,9 +61,9 @@ test.each(['all', 'changes'])('a dish that was taken off is struck out once on t
     save(['soup', 1], ['tea', 1]),
     again({ mode }),
   )
-  const off = struckOut(kitchenOrders)
+  const off = strikeOut(kitchenOrders)
   const pass = kitchenOrders.find(({ kind }) => kind === 'expo')
-  expect(pass?.lines.map(off.of)).toEqual([1, 0])
+  expect(pass?.lines.map(off.quantityOf)).toEqual([1, 0])
 })
 
 test('what waits goes out once it is released, and what was already there stays', () => {

@@ -7,13 +7,13 @@ import type { Allergen } from '../../schemas/allergens.ts'
 import type { Command, Received } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
-import { closeSlip, leaveWaiting, settleArrivals } from '../../tickets/hand-over.ts'
-import { stationKnowsAll } from '../../tickets/not-made.ts'
+import { cancelSlip, markArrivalsListed, releaseWaitingDishes } from '../../tickets/hand-over.ts'
+import { stationCancelledAll } from '../../tickets/not-made.ts'
 import { servedAt } from '../../tickets/places.ts'
 import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
 import { assertChosen, soldOut } from '../../tickets/slips.ts'
-import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
-import { newLines, withUnsent } from '../../tickets/unsent-lines.ts'
+import { slipsConcerning, slipsOf } from '../../tickets/ticket-slips.ts'
+import { newLines, unsentFields } from '../../tickets/unsent-lines.ts'
 import { sentSince } from './late-send.ts'
 import { lineHeld, lineIdOf } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
@@ -91,7 +91,7 @@ function about(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode
 }
 
 const isAtWork = (state: State, ticketId: string, stationId: string): boolean =>
-  concerning(state, ticketId).some((slip) => slip.stationId === stationId && !slip.closedAt)
+  slipsConcerning(state, ticketId).some((slip) => slip.stationId === stationId && !slip.closedAt)
 
 /** Gives the plan back where no station has to hear anything. */
 function tellStations(state: State, command: Command, data: PlainObject): SendPlan | null {
@@ -119,15 +119,15 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
     const more = { ...about(state, ticketId, slip, mode), ...(noAllergy && { allergy: null }) }
     const written = stationSlip(state, command, station, content, more)
     // A slip for a station where nobody works any more is recorded, and waits for nobody.
-    const isOver = (slip.off && !isAtWork(state, ticketId, station.id)) || stationKnowsAll(state, written)
-    return isOver ? closeSlip(written, command) : written
+    const isOver = (slip.off && !isAtWork(state, ticketId, station.id)) || stationCancelledAll(state, written)
+    return isOver ? cancelSlip(written, command) : written
   })
   const passes = mode === 'all' ? passSlips(state, command, slips) : []
   if (source.ticket && productionSetting(state, 'sentCounters')) {
     writeCounters(editRow(state.tickets, source.ticket), plan.parts, mode)
   }
-  leaveWaiting(state, command, ticketId, plan.leaving)
-  settleArrivals(
+  releaseWaitingDishes(state, command, ticketId, plan.leaving)
+  markArrivalsListed(
     state,
     ticketId,
     slips.map(({ stationId }) => stationId),
@@ -136,7 +136,7 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
   addSlips(state, [...slips, ...passes])
   // Lines that wait for their course are still unsent.
   const ticket = waiting.length ? findById(state.tickets, ticketId) : undefined
-  if (ticket) Object.assign(editRow(state.tickets, ticket), withUnsent(state, ticketId, waiting))
+  if (ticket) Object.assign(editRow(state.tickets, ticket), unsentFields(state, ticketId, waiting))
   return null
 }
 

@@ -5,7 +5,7 @@ import { type Command, passedOn } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { mergeTickets } from '../../tickets/merge.ts'
-import { coversOf, seat, tableOf } from '../../tickets/seats.ts'
+import { coversOf, setSeat, tableOf } from '../../tickets/seats.ts'
 import { assertNotClaimed } from '../../tickets/ticket-claim.ts'
 import { assertExpectedRevision } from '../../tickets/ticket-guards.ts'
 import { stampTicket } from '../../tickets/ticket-record.ts'
@@ -38,7 +38,7 @@ export function moveTable(state: State, command: Command<TableMove>): void {
   }
   const moved = editRow(state.tickets, ticket)
   moved.name = table.name
-  seat(moved, { covers: coversOf(ticket), tableId: table.id })
+  setSeat(moved, { covers: coversOf(ticket), tableId: table.id })
   stampTicket(moved, command)
 }
 

@@ -1,6 +1,6 @@
 import type { Came, LikeSlip } from '../../../shared/payments/rows.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { slipLike } from '../../../shared/tickets/same-slip.ts'
+import { similarSlip } from '../../../shared/tickets/same-slip.ts'
 import { t } from '../../i18n.ts'
 import type { RejectedRow } from '../envelope.ts'
 import { restOf, totalOf } from './like-slip.ts'
@@ -22,6 +22,6 @@ export const restText = (rest: readonly Came[], money: (amount: number) => strin
 
 /** The same in the list of refusals, where somebody can say that they are one. */
 export function compareText(state: State, row: RejectedRow, money: (amount: number) => string): string {
-  const like = slipLike(state, row.command)
+  const like = similarSlip(state, row.command)
   return like ? `${slipsText(like)} ${restText(restOf(cameHere(state, row), like), money) || t('slips.areOne')}` : ''
 }

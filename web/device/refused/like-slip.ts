@@ -1,7 +1,7 @@
 import { sum } from '../../../shared/core/money.ts'
 import type { Came, LikeSlip } from '../../../shared/payments/rows.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { slipLike } from '../../../shared/tickets/same-slip.ts'
+import { similarSlip } from '../../../shared/tickets/same-slip.ts'
 import type { RejectedRow } from '../envelope.ts'
 import { cameHere } from './refused-money.ts'
 
@@ -15,6 +15,6 @@ export function restOf(came: readonly Came[], { booked }: LikeSlip = {}): Came[]
   return totalOf(rest) > 0 ? rest.filter(({ amount }) => amount) : []
 }
 export const restHere = (state: State, row: RejectedRow) =>
-  restOf(cameHere(state, row), slipLike(state, row.command) ?? {})
+  restOf(cameHere(state, row), similarSlip(state, row.command) ?? {})
 
 export const totalOf = (came: readonly Came[]) => sum(came, ({ amount }) => amount)

@@ -2,7 +2,7 @@ import type { Shift } from '../../../shared/cash/rows.ts'
 import { findById, isPlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import { type Data, withData } from '../../../shared/tickets/table-work.ts'
+import { type CommandData, withData } from '../../../shared/tickets/table-work.ts'
 import { drawerOf, drawerRules } from '../drawers.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 import { isUnsigned } from './sign-again.ts'
@@ -16,7 +16,7 @@ import { isUnsigned } from './sign-again.ts'
 const WITHOUT_SHIFT: readonly string[] = ['SHIFT_REQUIRED', 'SHIFT_AMBIGUOUS']
 
 /** What names the shift of a command's money: an order takes its deposit along. */
-const moneyOf = ({ data }: ClientCommand): Data => (isPlainObject(data.deposit) ? data.deposit : data)
+const moneyOf = ({ data }: ClientCommand): CommandData => (isPlainObject(data.deposit) ? data.deposit : data)
 
 const saleOf = ({ state }: Envelope, { data }: ClientCommand) => findById(state.sales, data.saleId)
 

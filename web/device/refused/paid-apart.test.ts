@@ -4,7 +4,7 @@ import { createShopServer } from '../../../server/server.ts'
 import { serverFetch } from '../../../server/test-fetch.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import { command, NOON, shop } from '../../../shared/testing/shop.ts'
-import { builtOn } from '../../../shared/tickets/ticket-record.ts'
+import { expectedMarks } from '../../../shared/tickets/ticket-record.ts'
 import { openSyncingTill } from '../sync/fake-window.ts'
 
 /** Two tills at one shop server, on which somebody pays whole bills in cash. */
@@ -25,7 +25,7 @@ async function twoTills() {
       order: (id: string, line: string, itemId: string, quantity = 1) =>
         does('ticket.lines.add', { id, lines: [{ id: line, itemId, quantity }] }),
       splitOff: (id: string, newId: string, lineId: string, quantity: number) =>
-        does('ticket.split', { id, newId, lines: [{ lineId, quantity }], ...builtOn(ticket(id) ?? {}) }),
+        does('ticket.split', { id, newId, lines: [{ lineId, quantity }], ...expectedMarks(ticket(id) ?? {}) }),
       pay: (ticketId: string, amount: number, expectedPaid = 0) => {
         const { lines, version: expectedVersion } = ticket(ticketId) ?? {}
         const payments = [{ methodId: 'cash', amount }]

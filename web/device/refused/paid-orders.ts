@@ -1,5 +1,12 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { changesOf, isAmong, linesOf, ORDERS, orderedFor, withData } from '../../../shared/tickets/table-work.ts'
+import {
+  includesLine,
+  lineChanges,
+  linesOf,
+  ORDER_COMMANDS,
+  ticketOrderedFor,
+  withData,
+} from '../../../shared/tickets/table-work.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
 /**
@@ -13,11 +20,11 @@ const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
   (order.type === 'ticket.split' ? sale.data.ticketId === order.data.newId : paysOrder(sale, order))
 
 const paysOrder = (sale: ClientCommand, order: ClientCommand): boolean =>
-  ORDERS.includes(order.type) &&
+  ORDER_COMMANDS.includes(order.type) &&
   sale.data.ticketId === order.data.id &&
   // An order that also takes dishes off still has to do that.
-  !changesOf(order).removed.length &&
-  linesOf(order.data).every((line) => isAmong(linesOf(sale.data), line))
+  !lineChanges(order).removed.length &&
+  linesOf(order.data).every((line) => includesLine(linesOf(sale.data), line))
 
 /** The sale in the queue with which guests paid an order that is refused now. */
 export const saleOf = ({ outbox }: Envelope, order: ClientCommand): string | undefined =>
@@ -31,11 +38,11 @@ export const withSale = (rows: readonly RejectedRow[], sale: ClientCommand): Rej
 export function withPaidOrder(rows: readonly RejectedRow[], { data }: ClientCommand, sent: ClientCommand) {
   const isAsMade = sent.data.ticketId === data.ticketId && sent.data.expectedVersion === data.expectedVersion
   if (sent.type !== 'sale.complete' || !data.ticketId || isAsMade) return [...rows]
-  return rows.map((row) => (orderedFor(row.command) === data.ticketId ? { ...row, paidBy: sent.id } : row))
+  return rows.map((row) => (ticketOrderedFor(row.command) === data.ticketId ? { ...row, paidBy: sent.id } : row))
 }
 
 /** Refused once more, such a sale names its table again: next time, the order may have come before it. */
 export function withOrder({ rejected = [] }: Envelope, command: ClientCommand): ClientCommand {
   const order = rejected.find((row) => row.paidBy === command.id)?.command
-  return order ? withData(command, { ticketId: orderedFor(order) }) : command
+  return order ? withData(command, { ticketId: ticketOrderedFor(order) }) : command
 }

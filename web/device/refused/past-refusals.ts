@@ -5,24 +5,24 @@ import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine, PaymentInput } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { stillToCome } from '../../../shared/tickets/orders-under-way.ts'
-import { paidAnyway, paidElsewhere } from '../../../shared/tickets/paid-anyway.ts'
+import { withoutSettledDishes } from '../../../shared/tickets/orders-under-way.ts'
+import { findDuplicateReceipt, findPaidRemoval } from '../../../shared/tickets/paid-anyway.ts'
 import { SLIP_STATUSES } from '../../../shared/tickets/rows.ts'
-import { isBookedElsewhere } from '../../../shared/tickets/same-slip.ts'
+import { isPaidAtOtherTill } from '../../../shared/tickets/same-slip.ts'
 import {
-  changesOf,
-  type Data,
-  ELSEWHERE,
-  firstNamed,
+  type CommandData,
+  lineById,
+  lineChanges,
   linesOf,
-  lineWith,
-  movedBy,
-  ORDERS,
-  orderedFor,
-  PAYS,
-  paidOf,
+  MOVED_CODES,
+  movedLines,
+  ORDER_COMMANDS,
+  PAY_COMMANDS,
+  paidLines,
+  ticketOrderedFor,
   ticketsHolding,
-  undivided,
+  withFirstIds,
+  withUnsplitIds,
 } from '../../../shared/tickets/table-work.ts'
 import { listedElsewhere } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, MoneyResolution, RejectedRow } from '../envelope.ts'
@@ -39,11 +39,12 @@ const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
 /** Whether a command pays a bill, or dishes that stood on it before it joined another. */
 export const paysOf = ({ type, data }: ClientCommand, billId: unknown): boolean =>
-  PAYS.includes(type) && (data.ticketId === billId || paidOf(data).some(({ id }) => `:${id}`.includes(`:${billId}:`)))
+  PAY_COMMANDS.includes(type) &&
+  (data.ticketId === billId || paidLines(data).some(({ id }) => `:${id}`.includes(`:${billId}:`)))
 
 /** Whether a command may open a ticket, or bring dishes to it. */
 const bringsDishes = (command: ClientCommand): boolean =>
-  command.type === 'ticket.split' || (ORDERS.includes(command.type) && changesOf(command).added.length > 0)
+  command.type === 'ticket.split' || (ORDER_COMMANDS.includes(command.type) && lineChanges(command).added.length > 0)
 
 /** The shop of now, and all other commands that wait to be sent or were refused. */
 interface Now {
@@ -61,7 +62,8 @@ interface Now {
 function nowWithout(envelope: Envelope, { id }: ClientCommand): Now {
   const { state, outbox, rejected = [] } = envelope
   const waiting = [...outbox, ...rejected.map((row) => row.command)].filter((other) => other.id !== id)
-  const isNamed = (ticketId: unknown) => waiting.some((other) => bringsDishes(other) && orderedFor(other) === ticketId)
+  const isNamed = (ticketId: unknown) =>
+    waiting.some((other) => bringsDishes(other) && ticketOrderedFor(other) === ticketId)
   return {
     envelope,
     waiting,
@@ -70,7 +72,8 @@ function nowWithout(envelope: Envelope, { id }: ClientCommand): Now {
     isAnywhere: (ticketId) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId),
     areComing: (dishes) =>
       waiting.some(
-        (other) => ORDERS.includes(other.type) && changesOf(other).added.some((line) => lineWith(dishes, line.id)),
+        (other) =>
+          ORDER_COMMANDS.includes(other.type) && lineChanges(other).added.some((line) => lineById(dishes, line.id)),
       ),
   }
 }
@@ -83,7 +86,7 @@ const isSlipPast: Judge = ({ command: { id, data }, code }, { envelope, isNamed,
   // The order of this slip was refused too: once that goes again, it tells the stations itself.
   if (SENT.includes(code) && rejected.some(({ told }) => told && findById(told, id))) return true
   // The slip's dishes may still come, perhaps as the next order of that table.
-  const told = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
+  const told = withFirstIds(data, linesOf((data.changedFrom ?? {}) as CommandData))
   if (isNamed(ticketId) || areComing(told)) return false
   if (data.changedFrom && !sentAndOpen(state, data).length) return true
   return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
@@ -114,36 +117,36 @@ const isSplitPast: Judge = ({ command: { data }, code, paidBy }, { envelope, wai
   if (waiting.some((other) => paysOf(other, data.newId))) return false
   // That sale counts by now, and no other split was to take dishes off the bill.
   if (paidBy && !waiting.some(({ id, data: other }) => id === paidBy || other.id === data.newId)) return true
-  const moved = movedBy(data)
-  const isThere = ticketsHolding(envelope.state, data.id, moved).length > 0 && !ELSEWHERE.includes(code)
+  const moved = movedLines(data)
+  const isThere = ticketsHolding(envelope.state, data.id, moved).length > 0 && !MOVED_CODES.includes(code)
   const isGone = moved.length > 0 && !isThere && !isNamed(data.id)
   return isGone || !isOpen(data.id) || APART.includes(code)
 }
 
 /** The guests have paid or sent back all dishes of this order, though the shop never got it. */
 const isOrderPast: Judge = ({ command }, { envelope }) => {
-  const { added, removed } = changesOf(command)
-  return added.length > 0 && !removed.length && !stillToCome(envelope.state, added).length
+  const { added, removed } = lineChanges(command)
+  return added.length > 0 && !removed.length && !withoutSettledDishes(envelope.state, added).length
 }
 
 const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, isAnywhere, areComing }) => {
   const { data } = command
-  if (!ELSEWHERE.includes(code) && isAnywhere(data.id)) return false
+  if (!MOVED_CODES.includes(code) && isAnywhere(data.id)) return false
   // The dishes that were changed may be paid, or on another bill.
-  const { added, touched } = changesOf(command)
+  const { added, touched } = lineChanges(command)
   const isKnown = data.changedFrom
-    ? ticketsHolding(state, data.id, undivided(state, data.id, touched)).length > 0
+    ? ticketsHolding(state, data.id, withUnsplitIds(state, data.id, touched)).length > 0
     : isAnywhere(data.id)
-  return !added.length && !isNamed(data.id) && !isKnown && !areComing(touched) && !paidAnyway(state, command)
+  return !added.length && !isNamed(data.id) && !isKnown && !areComing(touched) && !findPaidRemoval(state, command)
 }
 
 /** Money leaves the list once it counts elsewhere and the office knows that. Money that went back stays, as the proof of it. */
 const isMoneyPast: Judge = (row, { envelope: { state } }) => {
   const { command, part, resolution } = row
   if (!resolution?.told) return false
-  if (moneyTaken(row)) return resolution.how === 'repaid' && isBookedElsewhere(state, command)
+  if (moneyTaken(row)) return resolution.how === 'repaid' && isPaidAtOtherTill(state, command)
   // A provider took all of the money: "Payments to reconcile" says what becomes of that.
-  return part !== undefined || paidElsewhere(state, command) !== null
+  return part !== undefined || findDuplicateReceipt(state, command) !== null
 }
 
 /** Its table is paid on another receipt, and the office knows that. */
@@ -206,7 +209,7 @@ const isUndoing = (back: RejectedRow, row: RejectedRow): boolean =>
  * paid its table.
  */
 const isPaidAnew = (state: State, { sale, command }: RejectedRow): boolean =>
-  sale !== undefined && !listedElsewhere(command).length && paidElsewhere(state, command) !== null
+  sale !== undefined && !listedElsewhere(command).length && findDuplicateReceipt(state, command) !== null
 
 /**
  * Settles refused money that nobody is owed: its guest showed the same slip at another till, where it counts, or got all of it back
@@ -219,9 +222,9 @@ export function withMoneySettled(envelope: Envelope, at: string): Envelope {
     if (row.resolution) return []
     if (!taken) return isPaidAnew(envelope.state, row) ? [[row.id, 'repaid']] : []
     // Cash that a refused sale handed out is missing in its drawer, wherever the slip beside it counts.
-    if (taken.cash >= 0 && isBookedElsewhere(envelope.state, row.command)) return [[row.id, 'repaid']]
+    if (taken.cash >= 0 && isPaidAtOtherTill(envelope.state, row.command)) return [[row.id, 'repaid']]
     // A refused sale may still count, and close its table: that one isn't settled yet.
-    const isOver = row.part !== undefined || paidElsewhere(envelope.state, row.command) !== null
+    const isOver = row.part !== undefined || findDuplicateReceipt(envelope.state, row.command) !== null
     const back = isOver && rows.find((other) => !other.resolution && isUndoing(other, row))
     return back ? [row, back].map(({ id }) => [id, 'returned']) : []
   })

@@ -4,28 +4,28 @@ import { sendAsItFits } from '../../../shared/plugins/production/late-send.ts'
 import { ticketParts } from '../../../shared/receipts/held-parts.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { copyOf, toldOf } from '../../../shared/tickets/changes-since.ts'
-import { guestsOf, moveAsItFits, orderAsItFits, wasDeletedWith } from '../../../shared/tickets/late-order.ts'
+import { copyOf, copyToSend } from '../../../shared/tickets/changes-since.ts'
+import { adaptMove, adaptOrder, guestFields, wasDeletedWith } from '../../../shared/tickets/late-order.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import {
-  changesOf,
-  type Data,
-  ELSEWHERE,
-  firstNamed,
-  isAmong,
-  isThis,
+  type CommandData,
+  includesLine,
+  isSameDishAs,
+  lineChanges,
   linesOf,
-  movedBy,
-  ORDERS,
-  orderedFor,
-  paidOf,
-  SENDS,
+  MOVED_CODES,
+  movedLines,
+  ORDER_COMMANDS,
+  paidLines,
+  SEND_COMMANDS,
+  ticketOrderedFor,
   ticketsHolding,
-  undivided,
   withData,
+  withFirstIds,
+  withUnsplitIds,
 } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
-import { builtOn } from '../../../shared/tickets/ticket-record.ts'
+import { expectedMarks } from '../../../shared/tickets/ticket-record.ts'
 import { type Envelope, isOwnServer, type RejectedRow } from '../envelope.ts'
 import { canSignAgain, mayCome } from './sign-again.ts'
 
@@ -36,16 +36,17 @@ import { canSignAgain, mayCome } from './sign-again.ts'
 
 /** These refusals, with the kitchen slips of their orders: a slip was refused since its order was. */
 export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
-  const orders = rows.filter(({ id, command }) => ids.includes(id) && ORDERS.includes(command.type))
-  const tickets = orders.map(({ command }) => orderedFor(command))
-  const isSlip = ({ command }: RejectedRow) => SENDS.includes(command.type) && tickets.includes(command.data.ticketId)
+  const orders = rows.filter(({ id, command }) => ids.includes(id) && ORDER_COMMANDS.includes(command.type))
+  const tickets = orders.map(({ command }) => ticketOrderedFor(command))
+  const isSlip = ({ command }: RejectedRow) =>
+    SEND_COMMANDS.includes(command.type) && tickets.includes(command.data.ticketId)
   return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
 }
 
 /** A refused round notes its table's name and guests: once that is paid, the next pull removes it here. */
 export function withTable({ state }: Envelope, command: ClientCommand): ClientCommand {
   const table = command.type === 'ticket.lines.add' && findById(state.tickets, command.data.id)
-  return table ? { ...command, data: { ...guestsOf(table), ...command.data } } : command
+  return table ? { ...command, data: { ...guestFields(table), ...command.data } } : command
 }
 
 const isGone = (envelope: Envelope, id: unknown, rows: ReadonlyArray<{ id: string }>) =>
@@ -80,13 +81,13 @@ function billPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLi
 function closesTable({ state, outbox, rejected = [] }: Envelope, { data }: ClientCommand): Ticket | undefined {
   const open = findById(state.tickets, data.ticketId)
   const lines = linesOf(data)
-  if (!open?.version || !open.lines.every((line) => isAmong(lines, line))) return undefined
+  if (!open?.version || !open.lines.every((line) => includesLine(lines, line))) return undefined
   // Such an order may have gone back into the queue just before.
   const orders = [...rejected.map(({ command }) => command), ...outbox].filter(
-    (command) => orderedFor(command) === data.ticketId,
+    (command) => ticketOrderedFor(command) === data.ticketId,
   )
   const known = [...open.lines, ...orders.flatMap((command) => linesOf(command.data))]
-  return lines.every((line) => isAmong(known, line)) ? open : undefined
+  return lines.every((line) => includesLine(known, line)) ? open : undefined
 }
 
 const isSplit = ({ type }: ClientCommand) => type === 'ticket.split'
@@ -97,8 +98,8 @@ const splitMaking = ({ rejected = [] }: Envelope, billId: unknown) =>
  * A sale with the names that its dishes had before any refused split: of `b5:c`, that is `c`, which still stands on another bill.
  * Another till of the room may have made that split.
  */
-function asUndivided(envelope: Envelope, { ticketId, ...data }: Data): Data {
-  const copy = data.changedFrom as Data | undefined
+function asUndivided(envelope: Envelope, { ticketId, ...data }: CommandData): CommandData {
+  const copy = data.changedFrom as CommandData | undefined
   if (!copy) return data
   const { state, rejected = [] } = envelope
   const refused = rejected.filter((row) => isSplit(row.command) && !canSignAgain(state, row))
@@ -109,7 +110,7 @@ function asUndivided(envelope: Envelope, { ticketId, ...data }: Data): Data {
     return bill ? nameOf(id.slice(bill.length)) : id
   }
   const lines = linesOf(copy)
-  const names = firstNamed(data, lines).map(({ id = '' }, index) => [lines[index]?.id, nameOf(id)])
+  const names = withFirstIds(data, lines).map(({ id = '' }, index) => [lines[index]?.id, nameOf(id)])
   return { ...data, changedFrom: { ...copy, firstIds: Object.fromEntries(names) } }
 }
 
@@ -119,17 +120,18 @@ const NO_VERSION = 'another-ticket'
 function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { ticketId } = command.data
   const data = asUndivided(envelope, command.data)
-  const paid = billPaid(envelope, ticketId, paidOf(data))
+  const paid = billPaid(envelope, ticketId, paidLines(data))
   const holder = paid === ticketId ? undefined : findById(envelope.state.tickets, paid)
   // Such a sale has a server that somebody else wrote close the whole table, also dishes that nobody paid.
-  if (holder && !isOwnServer(envelope) && !holder.lines.every((line) => isAmong(linesOf(data), line))) return command
+  if (holder && !isOwnServer(envelope) && !holder.lines.every((line) => includesLine(linesOf(data), line)))
+    return command
   if (paid !== ticketId) {
     // Both halves of a divided bill may have the same version, and only one of them was paid.
     const version = findById(envelope.state.tickets, paid)?.version
     const isHalf = version !== undefined && version === data.expectedVersion
     const deleted = paid === undefined &&
-      wasDeletedWith(envelope.state, ticketId, paidOf(data)) && {
-        changedFrom: { lines: [], ...(data.changedFrom as Data | undefined), deleted: ticketId },
+      wasDeletedWith(envelope.state, ticketId, paidLines(data)) && {
+        changedFrom: { lines: [], ...(data.changedFrom as CommandData | undefined), deleted: ticketId },
       }
     const found = { ...(paid != null && { ticketId: paid }), ...(isHalf && { expectedVersion: NO_VERSION }) }
     return { ...command, data: { ...data, ...deleted, ...found } }
@@ -149,7 +151,7 @@ function shareAsItFits(envelope: Envelope, command: ClientCommand, code: string)
   if (code === 'SPLIT_PART_INVALID') return { ...command, data: paid }
   const { ticketId, ...data } = paid
   const split = isGone(envelope, ticketId, state.tickets) ? splitMaking(envelope, ticketId) : undefined
-  const [holder] = split ? ticketsHolding(state, split.data.id, movedBy(split.data)) : []
+  const [holder] = split ? ticketsHolding(state, split.data.id, movedLines(split.data)) : []
   const sameBill = sentAgain.filter(({ part }) => part?.ticketId === ticketId)
   const own = outbox.flatMap((other) => (findById(sameBill, other.id) ? (other.data.id ?? other.id) : []))
   if (!holder || !ticketParts(state, holder.id).every(({ id }) => own.includes(id))) return command
@@ -166,18 +168,18 @@ export function offTheirBills(
   code: string,
 ): ClientCommand[] {
   const { id, voidReason } = command.data
-  if (!['ticket.save', 'ticket.delete'].includes(command.type) || !ELSEWHERE.includes(code)) return []
+  if (!['ticket.save', 'ticket.delete'].includes(command.type) || !MOVED_CODES.includes(code)) return []
   // These dishes stood on a bill whose split was refused too, and may still be made.
   if (rejected.some((row) => row.command.type === 'ticket.split' && row.command.data.newId === id)) return []
-  const { added, removed, touched } = changesOf(command)
+  const { added, removed, touched } = lineChanges(command)
   if (added.length || removed.length < touched.length) return []
-  const dishes = undivided(state, id, removed)
+  const dishes = withUnsplitIds(state, id, removed)
   const left = dishes.map((dish) => ({ ...dish }))
   const changes = ticketsHolding(state, id, dishes).flatMap((bill) => {
     let isHere = false
     const lines = bill.lines.flatMap((line) => {
       let { quantity } = line
-      for (const dish of left.filter(isThis(bill, line))) {
+      for (const dish of left.filter(isSameDishAs(bill, line))) {
         const going = Math.min(quantity, dish.quantity)
         quantity = roundQuantity(quantity - going)
         dish.quantity = roundQuantity(dish.quantity - going)
@@ -188,12 +190,12 @@ export function offTheirBills(
     return isHere ? { bill, lines } : []
   })
   return changes.map(({ bill, lines }, index) => {
-    const marks = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
+    const marks = { id: bill.id, ...expectedMarks(bill), ...(voidReason !== undefined && { voidReason }) }
     const sent = { ...command, id: index ? `${command.id}-${index}-${bill.version}` : command.id }
-    const copy = toldOf(bill)
+    const copy = copyToSend(bill)
     // Not everybody may delete tables. Where their own order has dishes left, the command stays a change that names these.
-    const isLeft = (dish: BasketLine) => !bill.lines.some((line) => isThis(bill, line)(dish))
-    const rest = lines.length ? [] : firstNamed(command.data, linesOf(command.data)).filter(isLeft)
+    const isLeft = (dish: BasketLine) => !bill.lines.some((line) => isSameDishAs(bill, line)(dish))
+    const rest = lines.length ? [] : withFirstIds(command.data, linesOf(command.data)).filter(isLeft)
     if (!lines.length && !rest.length) return { ...sent, type: 'ticket.delete', data: { ...marks, changedFrom: copy } }
     const changedFrom = { ...copy, lines: [...bill.lines, ...rest] }
     return {
@@ -212,9 +214,9 @@ export function asItFits(envelope: Envelope, given: ClientCommand, { code }: Pic
   const { type } = command
   if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
   if (type === 'ticket.pay') return shareAsItFits(envelope, command, code)
-  if (ORDERS.includes(type)) return orderAsItFits(envelope.state, command, code)
-  if (SENDS.includes(type)) return sendAsItFits(envelope.state, command)
+  if (ORDER_COMMANDS.includes(type)) return adaptOrder(envelope.state, command, code)
+  if (SEND_COMMANDS.includes(type)) return sendAsItFits(envelope.state, command)
   // Only our own server judges a split by what its till knew of the table.
   const isMove = MOVES.includes(type) || (isSplit(command) && !isOwnServer(envelope))
-  return isMove ? moveAsItFits(envelope.state, command, code) : command
+  return isMove ? adaptMove(envelope.state, command, code) : command
 }

@@ -9,17 +9,17 @@ import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { stateWithCatalog } from '../../../shared/state/snapshot.ts'
-import { dishesRefused, guestsOf, roundOf } from '../../../shared/tickets/late-order.ts'
-import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
-import { aboveBill, ticketDue } from '../../../shared/tickets/payments.ts'
+import { guestFields, linesData, refusedDishes } from '../../../shared/tickets/late-order.ts'
+import { findPaidRemoval } from '../../../shared/tickets/paid-anyway.ts'
+import { surplusShare, ticketDue } from '../../../shared/tickets/payments.ts'
 import {
-  changesOf,
-  type Data,
-  ELSEWHERE,
-  hidesChanges,
+  type CommandData,
+  lacksCopy,
+  lineChanges,
   linesOf,
-  OFF_CODES,
-  ORDERS,
+  MOVED_CODES,
+  ORDER_COMMANDS,
+  UNAVAILABLE_CODES,
 } from '../../../shared/tickets/table-work.ts'
 import { settlementById } from '../../../shared/value/ledger.ts'
 import { partFacts } from '../../../shared/wire/money-facts.ts'
@@ -66,9 +66,9 @@ const afterClaim: Step = (_envelope, command, { code }, now) =>
 const STEPS: readonly Step[] = [withKnownCatalogue, asItFits, afterClaim, inOpenShift]
 
 /** One dish was switched off: the rest of the order goes, and that dish stays on the list, with its guests. */
-function divided(order: ClientCommand, dishes: readonly BasketLine[], guests: Data) {
+function divided(order: ClientCommand, dishes: readonly BasketLine[], guests: CommandData) {
   const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
-  const data = { ...guestsOf(guests), ...roundOf(order.data, dishes) }
+  const data = { ...guestFields(guests), ...linesData(order.data, dishes) }
   return {
     sent: { ...order, data: { ...order.data, lines } },
     rest: { ...order, id: restId(order.id), type: 'ticket.lines.add', data },
@@ -76,9 +76,9 @@ function divided(order: ClientCommand, dishes: readonly BasketLine[], guests: Da
 }
 
 /** What is left of a share, by a name that nothing left of it before has. */
-function leftOver(envelope: Envelope, share: Data & { id: string }, over: number): Data {
+function leftOver(envelope: Envelope, share: CommandData & { id: string }, over: number): CommandData {
   const { state, outbox, rejected = [] } = envelope
-  const left = aboveBill(share, over)
+  const left = surplusShare(share, over)
   const commands = [...outbox, ...rejected.map(({ command }) => command)]
   const isTaken = rowById(state.ticketPayments, left.id) ?? commands.some(({ data }) => data.id === left.id)
   return isTaken ? leftOver(envelope, left, over) : left
@@ -108,7 +108,7 @@ const FOLLOW_TRIES = 2
 
 /** Refusals since others went on with the table: the command goes again, as far as it still fits. */
 const FOLLOWS: readonly string[] = [
-  ...ELSEWHERE,
+  ...MOVED_CODES,
   'TICKET_CLAIMED',
   'TICKET_OVERPAID',
   'TABLE_OCCUPIED',
@@ -116,7 +116,7 @@ const FOLLOWS: readonly string[] = [
 ]
 
 /** The row for whose lack a command was refused: the shop had refused that row too, and may have it by now. */
-const LACKED: Readonly<Record<string, (state: State, data: Data) => unknown>> = {
+const LACKED: Readonly<Record<string, (state: State, data: CommandData) => unknown>> = {
   UNKNOWN_SALE: (state, { saleId }) => rowById(state.sales, saleId) ?? settlementById(state, saleId),
   UNKNOWN_DEPOSIT: ({ valueReceipts }, { depositId }) => rowById(valueReceipts, depositId),
   UNKNOWN_ENGAGEMENT: ({ engagements }, { engagementId, id }) => findById(engagements, engagementId ?? id),
@@ -144,7 +144,7 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
     // The return of a share: all of that has to count.
     (code === 'UNKNOWN_PAYMENT' && partFacts(state, command)?.amount === row.part?.amount) ||
     // One dish was switched off: the others go.
-    (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
+    (UNAVAILABLE_CODES.includes(code) && ORDER_COMMANDS.includes(command.type) && lineChanges(command).added.length > 1)
   const wentBack = paidOutFor(state, row.id).length > 0
   return (
     isFit &&
@@ -152,16 +152,16 @@ export function followsItself(envelope: Envelope, row: RejectedRow): boolean {
     !isGivenBack(envelope, row) &&
     (row.followed ?? 0) < FOLLOW_TRIES &&
     !isDecided(row) &&
-    !paidAnyway(state, command)
+    !findPaidRemoval(state, command)
   )
 }
 
 /** Whether it is an order for a table that was paid meanwhile. */
 export const isLateRound = ({ code, command }: RejectedRow): boolean =>
   code === 'TICKET_CLOSED' &&
-  ORDERS.includes(command.type) &&
-  !hidesChanges(command.data) &&
-  changesOf(command).added.length > 0
+  ORDER_COMMANDS.includes(command.type) &&
+  !lacksCopy(command.data) &&
+  lineChanges(command).added.length > 0
 
 /** Queues a refused command once more, changed to fit; `patch` may have a fresh grant of its author. */
 export function requeued(
@@ -180,7 +180,7 @@ export function requeued(
   const asked = { ...row.command, ...patch }
   const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
   const whole = STEPS.reduce((made, step) => step(envelope, made, row, now), first)
-  const off = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
+  const off = refusedDishes(whole, (command) => apply(envelope.state, command) !== envelope.state)
   const { sent: command, rest } = off.length
     ? divided(whole, off, row.command.data)
     : withinBill(envelope, whole, row, now)

@@ -1,6 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { rowMade } from '../../../shared/tickets/table-work.ts'
+import { createdId } from '../../../shared/tickets/table-work.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
 /** What was refused for its signature, and waits for somebody's PIN. An example: `shared/tickets/late-tills.md`. */
@@ -33,8 +33,8 @@ export function canSignAgain({ staff }: State, { code, command }: Pick<RejectedR
 
 /** Whether the command that makes this row waits for a PIN. */
 export const isUnsigned = ({ rejected = [], state }: Envelope, id: string): boolean =>
-  rejected.some((row) => rowMade(row.command) === id && canSignAgain(state, row))
+  rejected.some((row) => createdId(row.command) === id && canSignAgain(state, row))
 
 /** Whether a command that waits here may still make this row. */
 export const mayCome = (envelope: Envelope, id: string): boolean =>
-  envelope.outbox.some((command) => rowMade(command) === id) || isUnsigned(envelope, id)
+  envelope.outbox.some((command) => createdId(command) === id) || isUnsigned(envelope, id)

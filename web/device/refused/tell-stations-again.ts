@@ -1,7 +1,14 @@
 import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { changesOf, type Data, linesOf, ORDERS, SENDS, withData } from '../../../shared/tickets/table-work.ts'
-import { firstId, mayBeOf } from '../../../shared/tickets/ticket-record.ts'
+import {
+  type CommandData,
+  lineChanges,
+  linesOf,
+  ORDER_COMMANDS,
+  SEND_COMMANDS,
+  withData,
+} from '../../../shared/tickets/table-work.ts'
+import { firstId, isLineOrPart } from '../../../shared/tickets/ticket-record.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
 /**
@@ -9,14 +16,14 @@ import type { Envelope, RejectedRow } from '../envelope.ts'
  * get a slip of their own. An example: `shared/tickets/late-tills.md`.
  */
 
-const CHANGES: readonly string[] = [...ORDERS, 'ticket.delete']
+const CHANGES: readonly string[] = [...ORDER_COMMANDS, 'ticket.delete']
 
 /** The slips by which this till told the stations of an order. */
 export function toldOfOrder({ outbox }: Envelope, order: ClientCommand): ClientCommand[] {
   if (!CHANGES.includes(order.type)) return []
-  const { added, removed } = changesOf(order)
+  const { added, removed } = lineChanges(order)
   const isOfIt = ({ type, data }: ClientCommand) =>
-    SENDS.includes(type) &&
+    SEND_COMMANDS.includes(type) &&
     data.ticketId === order.data.id &&
     (data.mode === 'changes' ? removed.length > 0 : Boolean(data.changedFrom) && added.length > 0)
   return outbox.slice(outbox.findIndex(({ id }) => id === order.id) + 1).filter(isOfIt)
@@ -32,9 +39,9 @@ export function toldAgain({ rejected = [] }: Envelope, row: RejectedRow, orders:
       return orders.map(({ data }, index) => ({ ...withData(slip, { ticketId: data.id }), id: idOf(index) }))
     }
     const { allergy: _told, ...data } = slip.data
-    const copy = data.changedFrom as Data
-    const dishes = orders.flatMap((order) => changesOf(order).added.map(({ id = '' }) => id))
-    const lines = linesOf(copy).filter(({ id = '' }) => mayBeOf(firstId(copy, id), dishes))
+    const copy = data.changedFrom as CommandData
+    const dishes = orders.flatMap((order) => lineChanges(order).added.map(({ id = '' }) => id))
+    const lines = linesOf(copy).filter(({ id = '' }) => isLineOrPart(firstId(copy, id), dishes))
     return lines.length ? [{ ...slip, id: idOf(0), data: { ...data, changedFrom: { ...copy, lines } } }] : []
   })
 }

@@ -7,9 +7,9 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import { changesOf, SENDS } from '../../../shared/tickets/table-work.ts'
+import { lineChanges, SEND_COMMANDS } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
-import { mayBeOf } from '../../../shared/tickets/ticket-record.ts'
+import { isLineOrPart } from '../../../shared/tickets/ticket-record.ts'
 import { isPassing } from '../../../shared/wire/passing.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { AwaitedOrder, Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
@@ -188,7 +188,7 @@ export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, devi
 export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>): Envelope {
   const { peers = [] } = envelope.relay ?? {}
   const isKept = ({ id, from, cmd }: TakenEntry) =>
-    from === envelope.deviceId || !refused.has(id) || (SENDS.includes(cmd.type) && awaitsOrder(envelope, cmd))
+    from === envelope.deviceId || !refused.has(id) || (SEND_COMMANDS.includes(cmd.type) && awaitsOrder(envelope, cmd))
   const kept = peers.filter(isKept)
   if (kept.length === peers.length) return envelope
   const gone = peers.filter((entry) => !kept.includes(entry))
@@ -205,7 +205,7 @@ export const withAwaited = (envelope: Envelope, orders: readonly AwaitedOrder[])
 const ordersIn = (entries: readonly TakenEntry[]): AwaitedOrder[] =>
   entries.flatMap(({ id, cmd }) => {
     if (!accessSpec(cmd.type)?.relayed?.creates || cmd.data.expectedRevision != null) return []
-    const dishes = changesOf(cmd).added.flatMap((line) => line.id ?? [])
+    const dishes = lineChanges(cmd).added.flatMap((line) => line.id ?? [])
     return { id, table: String(cmd.data.id), dishes }
   })
 
@@ -214,12 +214,12 @@ export function awaitsOrder({ state, relay, deviceId }: Envelope, command: Clien
   const { data } = command
   const tables = [data.ticketId ?? data.id, data.targetId, data.ids].flat()
   const isMissing = (table: string) => !findById(state.tickets, table) && !wasOpen(state, table)
-  const { removed } = changesOf(command)
-  const isOff = (dish: string) => removed.some(({ id = '' }) => mayBeOf(id, [dish]))
+  const { removed } = lineChanges(command)
+  const isOff = (dish: string) => removed.some(({ id = '' }) => isLineOrPart(id, [dish]))
   const isUnheard = ({ id }: AwaitedOrder) => !rowById(state.audit, id)
   const ofOthers = ordersIn((relay?.peers ?? []).filter(({ from }) => from !== deviceId))
   // An order of the room counts here already: the server tells no station of it before it has it too.
-  const inRoom = SENDS.includes(command.type) ? ofOthers : ofOthers.filter(isUnheard)
+  const inRoom = SEND_COMMANDS.includes(command.type) ? ofOthers : ofOthers.filter(isUnheard)
   return [...(relay?.awaited ?? []).filter(isUnheard), ...inRoom].some(
     ({ table, dishes }) => (tables.includes(table) && isMissing(table)) || dishes.some(isOff),
   )

@@ -6,11 +6,11 @@ import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { type CatalogSnapshot, stateWithCatalog } from '../../../shared/state/snapshot.ts'
-import { toldOf } from '../../../shared/tickets/changes-since.ts'
-import { paidCopy } from '../../../shared/tickets/line-worth.ts'
-import { dishesApart, ordersUnderWay } from '../../../shared/tickets/orders-under-way.ts'
+import { copyToSend } from '../../../shared/tickets/changes-since.ts'
+import { pricedCopy } from '../../../shared/tickets/line-worth.ts'
+import { dishesOnSplitBills, pendingOrders } from '../../../shared/tickets/orders-under-way.ts'
 import { withData } from '../../../shared/tickets/table-work.ts'
-import { isBuiltOn } from '../../../shared/tickets/ticket-record.ts'
+import { hasExpectedMarks } from '../../../shared/tickets/ticket-record.ts'
 import { changesCatalog, commandVersion, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { inPlainWords } from '../../../shared/wire/own-words.ts'
 import { t } from '../../i18n.ts'
@@ -68,9 +68,9 @@ function withCopy({ state, outbox, relay }: Envelope, command: ClientCommand): C
   const { tickets, orderTypes } = state
   const named = findById(tickets, data.id)
   // Where others changed the ticket since it was opened here, what it holds now is no copy that this command changed.
-  const changed = named && isBuiltOn(named, data) ? named : undefined
+  const changed = named && hasExpectedMarks(named, data) ? named : undefined
   if (changed && ['ticket.save', 'ticket.delete'].includes(type)) {
-    return withData(command, { changedFrom: toldOf(changed) })
+    return withData(command, { changedFrom: copyToSend(changed) })
   }
   if (changed && type === 'ticket.split') {
     const { lines, firstIds } = changed
@@ -83,12 +83,12 @@ function withCopy({ state, outbox, relay }: Envelope, command: ClientCommand): C
   }
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
   if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
-  const lines = paidCopy(state, paid.lines)
+  const lines = pricedCopy(state, paid.lines)
   const { firstIds, joined = [], feeWith = null, orderTypeId } = paid
   const hasFee = orderTypeId === data.orderTypeId && findById(orderTypes, orderTypeId)?.fee
   // Orders of this till, and of the others in the room.
-  const orders = ordersUnderWay(paid, [...outbox, ...(relay?.peers ?? []).map(({ cmd }) => cmd)])
-  const apart = dishesApart(paid, tickets)
+  const orders = pendingOrders(paid, [...outbox, ...(relay?.peers ?? []).map(({ cmd }) => cmd)])
+  const apart = dishesOnSplitBills(paid, tickets)
   const known = {
     ...(firstIds && { firstIds }),
     ...(joined.length > 0 && { joined }),

@@ -1,5 +1,5 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { SENDS } from '../../../shared/tickets/table-work.ts'
+import { SEND_COMMANDS } from '../../../shared/tickets/table-work.ts'
 import { isPassing } from '../../../shared/wire/passing.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope, TakenEntry } from '../envelope.ts'
@@ -203,7 +203,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
         const missed = envelope ? missedThere(envelope) : []
         const command = envelope && nextOf(envelope, missed)
         if (!command) break
-        if (slips !== 'due' && SENDS.includes(command.type) && missed.includes(command)) return awaitOrders()
+        if (slips !== 'due' && SEND_COMMANDS.includes(command.type) && missed.includes(command)) return awaitOrders()
         if (!(await hand(command))) return
         handed.add(command.id)
       }

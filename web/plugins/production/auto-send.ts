@@ -7,10 +7,10 @@ import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../../shared/state/shops.ts'
-import { HUNGRY_MS } from '../../../shared/tickets/not-made.ts'
+import { MAX_WAIT_MS } from '../../../shared/tickets/not-made.ts'
 import { ranOut } from '../../../shared/tickets/ran-out.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
-import { concerns } from '../../../shared/tickets/station-picture.ts'
+import { isAboutTicket } from '../../../shared/tickets/station-picture.ts'
 import type { Client } from '../../client/client.ts'
 import { type HearingClient, othersHeard } from '../../client/hear-others.ts'
 import { createTurns } from '../../device/turns.ts'
@@ -75,7 +75,7 @@ export function createAutoSend(
 
   function changesOf(ticketId: string): Job | undefined {
     const { state } = client
-    const slip = state.kitchenOrders.find((row) => concerns(row, ticketId))
+    const slip = state.kitchenOrders.find((row) => isAboutTicket(row, ticketId))
     const isTold = slip && productionActive(state, slip.storeId) && productionSetting(state, 'autoSlips')
     return isTold ? { changesOf: ticketId } : undefined
   }
@@ -159,7 +159,7 @@ export function createAutoSend(
     const { envelope } = client
     // The shop has yet to judge what this till did.
     if (!envelope || envelope.outbox.length || client.networkDown()) return
-    const since = Date.parse(client.now()) - HUNGRY_MS
+    const since = Date.parse(client.now()) - MAX_WAIT_MS
     for (const { id, ticketId, deviceId, at } of client.state.voids ?? []) {
       if (told.has(id) || deviceId !== envelope.deviceId) continue
       told.add(id)

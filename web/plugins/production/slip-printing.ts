@@ -4,7 +4,7 @@ import { productionActive, productionSetting } from '../../../shared/plugins/pro
 import { type StationPrinter, stationList } from '../../../shared/schemas/stations.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
-import { concerns } from '../../../shared/tickets/station-picture.ts'
+import { isAboutTicket } from '../../../shared/tickets/station-picture.ts'
 import { isTrainingState, trainingOutputAllowed } from '../../../shared/training/sandbox.ts'
 import type { Client } from '../../client/client.ts'
 import { type HearingClient, othersHeard } from '../../client/hear-others.ts'
@@ -210,7 +210,8 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   }
 
   /** The failed slips of a ticket, or the one slip with this id: a message and a sale at the counter have no ticket. */
-  const failedSlips = (id: string): KitchenOrder[] => failed().filter((slip) => concerns(slip, id) || slip.id === id)
+  const failedSlips = (id: string): KitchenOrder[] =>
+    failed().filter((slip) => isAboutTicket(slip, id) || slip.id === id)
 
   /**
    * The failed slips that this device has to print: its own, and those that browsers and phones leave to a till. Two papers would

@@ -2,7 +2,7 @@ import { manifest } from '../../../shared/plugins/restaurant/manifest.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { coversOf, seatOf, tableOf } from '../../../shared/tickets/seats.ts'
-import { builtOn, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
+import { expectedMarks, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { type HearingClient, hearOthers } from '../../client/hear-others.ts'
 import { sheetDone } from '../../client/sheet-done.ts'
@@ -84,7 +84,7 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
         ...pricedTicket(ticket),
         ...(name !== undefined && { name }),
         ext: { ...ticket.ext, restaurant },
-        ...builtOn(ticket),
+        ...expectedMarks(ticket),
       })
       sheetDone(client, t('plugin.restaurant.coversSaved', { covers }))
     }
