@@ -60,7 +60,7 @@ export interface PaymentWatcher {
 
 export interface CompletionDeps extends DrawerDeps {
   /** Money that came and is on no receipt yet. */
-  inHand: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf' | 'leave'>
+  inHand: Pick<MoneyInHand, 'recordSeen' | 'clearPayment' | 'currentRows' | 'bookPayments'>
   basket: Pick<Basket, 'salePayload' | 'pricedAt' | 'catalogState' | 'sellTo'>
   resetBasket(): void
   /** Opens a shift, and goes on after it. */
@@ -132,7 +132,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const now = paidSoFar(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
     const { held } = now
     // A share that the shop refused is a payment of this sheet again, also where a colleague took as much.
-    const rows = deps.inHand.rowsOf(open)
+    const rows = deps.inHand.currentRows(open)
     if (held === open.held && rows.length <= open.rows.length) return false
     setHeld(open, { ...now, rows })
     sheet.show(open)
@@ -232,7 +232,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     // The code that a guest is about to scan lies over the sheet.
     view.refuseQris(text)
     // Another window of this device may have made this sheet's money a share of the closed table.
-    const rows = deps.inHand.rowsOf(open)
+    const rows = deps.inHand.currentRows(open)
     const isSame = rows.length === open.rows.length
     open.rows = rows
     if (isSame) sheet.paint()
@@ -241,8 +241,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** Puts money for an order that others have paid on the list of refusals, from where somebody gives it back. */
   async function putOnList(open: PaySession): Promise<void> {
-    await deps.inHand.leave(true)
-    open.rows = deps.inHand.rowsOf(open)
+    await deps.inHand.bookPayments(true)
+    open.rows = deps.inHand.currentRows(open)
     if (open.rows.some(isThere)) return sheet.drawRows()
     leaveSheet()
     client.render()

@@ -48,8 +48,8 @@ export function createPayInput(
 
   /** The terminal's slip tells that a card has paid, whether its number or the amount was typed first. */
   function readSlip(row: PayRow, open: PaySession): void {
-    if (row.edcReference.trim() && row.amount > 0) inHand.seen(row, open)
-    else if (isSeen(row)) inHand.wentBack(row)
+    if (row.edcReference.trim() && row.amount > 0) inHand.recordSeen(row, open)
+    else if (isSeen(row)) inHand.clearPayment(row)
   }
 
   // ---------- what is tapped ----------

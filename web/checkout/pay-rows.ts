@@ -17,7 +17,7 @@ import type { PayView } from './pay-view.ts'
 import { paymentRow } from './sheet-markup.ts'
 
 /** The payments of the open sheet, changed there and on the page at once. */
-export function createPayRows(view: PayView, { session, paint }: ShownSheet, inHand: Pick<MoneyInHand, 'seen'>) {
+export function createPayRows(view: PayView, { session, paint }: ShownSheet, inHand: Pick<MoneyInHand, 'recordSeen'>) {
   const rowNamed = (id: string | undefined) => session()?.rows.find((row) => String(row.id) === id)
 
   const change = (work: (open: PaySession) => void): void => {
@@ -39,7 +39,7 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
     change((open) => {
       writingAmounts(open, () => keepingExact(open, work))
       // Money that has come is stored with its tip, which may be another now.
-      for (const row of open.rows.filter(isSeen)) inHand.seen(row, open)
+      for (const row of open.rows.filter(isSeen)) inHand.recordSeen(row, open)
     })
 
   /** Once the money of all payments has come, another one asks for the rest. */

@@ -102,10 +102,10 @@ export function createQris(
     if (!answer.verified && !isSeen(row)) return view.refuseQris(t('qris.tickFirst'))
     if (answer.verified) {
       row.reference = answer.reference.trim().slice(0, MAX_REFERENCE)
-      inHand.seen(row, session)
+      inHand.recordSeen(row, session)
       // What is tapped next is about the next guest.
       session.activeId = session.rows.find((other) => !isThere(other))?.id ?? row.id
-    } else inHand.wentBack(row)
+    } else inHand.clearPayment(row)
     view.closeQris()
     sheet.paint()
     if (!answer.verified) return undefined

@@ -53,7 +53,7 @@ test('a terminal that was asked in an outage asks nobody for money once the orde
     onRefusals() {},
   })
   for (const id of ['lost', 'arrived']) await status.start({ id, methodId: 'terminal', amount: 25_000, saleId: 's' })
-  expect(status.unclear()).toHaveLength(2)
+  expect(status.unclearAttempts()).toHaveLength(2)
   isDown = false
   for (const _time of [1, 2]) await status.recover(({ body }) => body.saleId === 's')
   expect([states, store.all()]).toEqual([{ arrived: 'cancelled' }, []])

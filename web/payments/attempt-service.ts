@@ -7,77 +7,78 @@ import type { StoredAttempt } from '../device/store/attempt-store.ts'
 import type { ServerError } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 
-/** The payments that this till asked a provider for, and money that waits for somebody to say where it belongs. */
+/** Tracks payments that this till asked a provider for, and payments without a sale that somebody has to settle. */
 
 interface PaymentStatusDeps extends RequestDeps {
   /** Where the shop tells this till of money without a sale. */
   leftPath(): string
-  /** Somebody may have to look at a payment, or no longer. */
+  /** The number of payments to look at has changed. */
   onChange(): void
-  /** Money was left while this till was at work. */
+  /** Payments without a sale were added since the last check. */
   onNews(left: readonly PaymentException[]): void
-  /** Others know more of money that the shop had refused here. */
+  /** The shop settled refusals of this till. */
   onRefusals(news: RefusalNews): void
 }
 
-/** What the shop knows of refused money of this till. */
+/** Refusals of this till that the shop has settled. */
 interface RefusalNews {
   settled?: ReadonlyArray<{ id: string; how: MoneyResolution['how'] }>
 }
 
-/** Whether only the till that had a refusal can mend it: by a PIN, or out of its drawer. */
-const isOfItsTill = ({ atCounter, attempt, detail }: PaymentException): boolean =>
+/** Only the till with the refusal can settle these: by a PIN, or from its drawer. */
+const isForOwnTill = ({ atCounter, attempt, detail }: PaymentException): boolean =>
   atCounter === true && (!attempt || [...RESIGN_CODES, ...APPROVAL_CODES].includes(detail?.code ?? ''))
 
-type Returned = Pick<AttemptStart, 'id' | 'methodId' | 'amount' | 'storeId'>
+type RefundedPayment = Pick<AttemptStart, 'id' | 'methodId' | 'amount' | 'storeId'>
 
 const PATH = '/api/payments/attempts'
-/** The provider took nothing. */
+/** States in which no money was taken. */
 const ENDED: readonly string[] = ['failed', 'cancelled', 'expired']
 
 export function createPaymentStatus(deps: PaymentStatusDeps) {
   const { request, leftPath, store, auth, onChange, onNews, onRefusals } = deps
   const requests = createAttemptRequests(deps, { path: PATH, cancelBy: 'POST' })
-  let told: readonly PaymentException[] = []
+  let allExceptions: readonly PaymentException[] = []
   let exceptions: readonly PaymentException[] = []
-  /** Ids that this till has heard of. Nothing in the first answer is news: it had waited before. */
-  let known: ReadonlySet<string> | undefined
+  /** Undefined before the first answer, none of which counts as new. */
+  let knownIds: ReadonlySet<string> | undefined
 
-  const unclear = () => store.all().flatMap(({ attempt }) => (attempt.state === 'outcome_unknown' ? attempt : []))
-  const attentionCount = () => exceptions.length + unclear().length
+  const unclearAttempts = () =>
+    store.all().flatMap(({ attempt }) => (attempt.state === 'outcome_unknown' ? attempt : []))
+  const attentionCount = () => exceptions.length + unclearAttempts().length
 
   async function refreshExceptions(): Promise<readonly PaymentException[]> {
     const before = attentionCount()
     try {
       const answer = await request('GET', leftPath())
       const { exceptions: rows = [], ...news } = answer as { exceptions?: PaymentException[] } & RefusalNews
-      told = rows
-      exceptions = told.filter((row) => !isOfItsTill(row))
+      allExceptions = rows
+      exceptions = allExceptions.filter((row) => !isForOwnTill(row))
       onRefusals(news)
-      const added = exceptions.filter(({ id }) => known && !known.has(id))
-      known = new Set([...(known ?? []), ...exceptions.map(({ id }) => id)])
+      const added = exceptions.filter(({ id }) => knownIds && !knownIds.has(id))
+      knownIds = new Set([...(knownIds ?? []), ...exceptions.map(({ id }) => id)])
       if (added.length) onNews(added)
     } catch {
-      // What was known before still has to be looked at.
+      // The earlier list stays valid.
     }
     if (attentionCount() !== before) onChange()
     return exceptions
   }
 
-  /** Asks what became of each payment, and forgets those that pay for something, or took nothing. */
+  /** Updates each stored payment, and forgets those that are booked or failed. */
   async function recover(isSold: (entry: StoredAttempt) => boolean): Promise<void> {
     for (const entry of store.all()) {
       const { attempt } = entry
-      // A cashier's word is known here alone.
+      // The server doesn't know payments that a cashier confirmed.
       if ('seen' in attempt) continue
       try {
-        const sold = isSold(entry)
-        const now = (await requests.consult(attempt.id, true))?.attempt
-        // The guest has paid another way, and the next one holds their card to the same terminal.
-        if (now && sold && nextActions(now).cancel) await requests.cancel(now.id)
-        if (now && (isAllocated(now) || ENDED.includes(now.state))) store.forget(now.id)
+        const hasSale = isSold(entry)
+        const latest = (await requests.consult(attempt.id, true))?.attempt
+        // The guest has paid another way, and the terminal must not charge the next one for this.
+        if (latest && hasSale && nextActions(latest).cancel) await requests.cancel(latest.id)
+        if (latest && (isAllocated(latest) || ENDED.includes(latest.state))) store.forget(latest.id)
       } catch {
-        // The next call asks for this payment again.
+        // Tried again on the next call.
       }
     }
     await refreshExceptions()
@@ -89,8 +90,8 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     await refreshExceptions()
   }
 
-  /** The id of the refund that is under way, also from another till; a new one after each that the provider refused. */
-  async function backId(refundOf: string): Promise<string> {
+  /** Reuses the id of a pending refund, even if another till started it. After a failed one, returns the next id. */
+  async function refundId(refundOf: string): Promise<string> {
     for (let turn = 1; ; turn++) {
       const id = turn > 1 ? `${refundOf}-back${turn}` : `${refundOf}-back`
       try {
@@ -103,11 +104,11 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     }
   }
 
-  /** Has the provider return a payment. Asking twice makes one refund. */
-  async function sendBack({ id: refundOf, methodId, amount, storeId }: Returned): Promise<void> {
-    const id = await backId(refundOf)
-    const about = { refundOf, methodId, amount, ...(storeId && { storeId }) }
-    const { attempt } = await requests.start({ id, kind: 'refund', ...about })
+  /** Repeating it makes no second refund. */
+  async function sendBack({ id: refundOf, methodId, amount, storeId }: RefundedPayment): Promise<void> {
+    const id = await refundId(refundOf)
+    const asked = { refundOf, methodId, amount, ...(storeId && { storeId }) }
+    const { attempt } = await requests.start({ id, kind: 'refund', ...asked })
     if (attempt.state !== 'succeeded') throw new Error(t('payBack.unsure'))
     for (const each of [refundOf, id]) store.forget(each)
     await refreshExceptions()
@@ -119,11 +120,11 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     recover,
     resolve,
     refreshExceptions,
-    unclear,
+    unclearAttempts,
     forget: store.forget,
     exceptions: () => exceptions,
-    /** All money without a sale, as the count of its shift has to know it. */
-    left: () => told,
+    /** Includes payments that only their own till can settle: the shift's count needs them all. */
+    allExceptions: () => allExceptions,
     attentionCount,
   }
 }

@@ -7,7 +7,7 @@ import type { Tone } from '../ui/kit.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 import { codeText } from './left-over.ts'
 
-/** A card terminal, or another provider without a code of its own: the till waits for its word. */
+/** Shows a payment at a card terminal, or at another provider without a code, until it is decided. */
 
 const INTERVAL = 1_500
 
@@ -43,10 +43,10 @@ export function createAttemptSheet({ status, document, money, methodName, storeN
   function steps({ state, actions }: ReturnType<typeof attemptView>, paid: boolean): PayStep[] {
     if (paid) return []
     const consults = actions.consult || state === 'cancel_requested'
-    const isAlone = consults && !actions.cancel && !actions.retry
+    const isOnlyStep = consults && !actions.cancel && !actions.retry
     return [
       ...(actions.cancel ? [{ label: t('payStatus.cancel'), does: 'cancel' }] : []),
-      ...(consults ? [{ label: t('payStatus.consult'), does: 'consult', main: isAlone }] : []),
+      ...(consults ? [{ label: t('payStatus.consult'), does: 'consult', main: isOnlyStep }] : []),
       ...(actions.retry ? [{ label: t('payStatus.retry'), does: 'retry', main: true }] : []),
     ]
   }
@@ -77,20 +77,20 @@ export function createAttemptSheet({ status, document, money, methodName, storeN
   }
 
   const isEnded = ({ attempt }: Followed) => isTerminal(attempt?.state)
-  const way: PayWay = {
+  const payWay: PayWay = {
     mark: 'data-pay-attempt',
     interval: INTERVAL,
-    // Its own refusal tells: a terminal may stand on a network that the browser knows nothing of.
+    // The terminal may have a network of its own, so the browser's state says nothing.
     online: () => true,
     start: status.start,
     consult: status.consult,
     cancel: status.cancel,
     forget: status.forget,
     view,
-    // Money may still come after a refusal or a cancellation.
+    // A refused or cancelled payment may still succeed.
     polls: (payment) => attemptView(payment).polling || isEnded(payment),
     holds: (payment) => !isEnded(payment),
     drops: () => false,
   }
-  return createPaySheet(document, way)
+  return createPaySheet(document, payWay)
 }

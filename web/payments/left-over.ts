@@ -18,9 +18,9 @@ import { type Attributes, attributes, type Content, classes, fill, html, type Ma
 import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
-import { cameOf } from './open-money.ts'
+import { receivedPayments } from './open-money.ts'
 
-/** Money without a sale, behind a mark in the top bar: somebody says where it belongs. */
+/** The list of payments without a sale, opened from the top bar: somebody decides what becomes of each. */
 
 export const RESOLUTIONS = ['allocated', 'refunded', 'written_off', 'dismissed'] as const
 const MAX_NOTE = 300
@@ -28,36 +28,36 @@ const MAX_NOTE = 300
 interface LeftOverDeps {
   status: PaymentStatus
   document: Document
-  /** Nobody works here now. */
+  /** The till is locked. */
   locked(): boolean
   methodName(id: string): string
-  /** Hands money out of the drawer. */
+  /** Pays out of the drawer. */
   payOut(given: PayingOut): void
 }
 
 export const codeText = (code: string): string => tIf(`payStatus.code.${code}`) ?? code
 
-const restIn = (exception: PaymentException) => restOf(cameOf(exception), exception.like)
+const surplusOf = (exception: PaymentException) => restOf(receivedPayments(exception), exception.like)
 const amountOf = ({ attempt, detail }: PaymentException): number => attempt?.amount ?? detail?.amount ?? 0
 
 function leftOverReason({ code, detail, attemptId }: PaymentException): string {
   return [codeText(code), detail?.code, attemptId ?? detail?.reference].filter(Boolean).join(' · ')
 }
 
-/** By what people find out whose money it is. */
+/** What helps to find the guest. */
 const factsOf = ({ table, at, by, atCounter, detail }: PaymentException): string =>
   [table, at && formatDate(at), by, atCounter && detail?.reference].filter(Boolean).join(' · ')
 
-/** Money that its provider can send back. */
-const SENT_BACK: readonly string[] = [
+/** Payments with these codes can be refunded by their provider. */
+const REFUNDABLE_CODES: readonly string[] = [
   'SETTLED_OTHERWISE',
   'WITHOUT_SALE',
   'COMMAND_REFUSED_AFTER_PAYMENT',
   'LATE_SUCCESS',
   'SUCCEEDED_AFTER_CANCEL_REQUEST',
 ]
-const isSentBack = ({ code, attemptId, atCounter }: PaymentException): boolean =>
-  SENT_BACK.includes(code) && attemptId !== undefined && !atCounter
+const isRefundable = ({ code, attemptId, atCounter }: PaymentException): boolean =>
+  REFUNDABLE_CODES.includes(code) && attemptId !== undefined && !atCounter
 
 type LeftClient = Pick<
   Client,
@@ -68,8 +68,8 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   const { status, document } = deps
   const { money } = client
   let list: Layer | null = null
-  /** Rows that others add, and that nobody can settle here. */
-  let beside: readonly Markup[] = []
+  /** Rows of other screens, without buttons. */
+  let extraRows: readonly Markup[] = []
 
   const nameOf = (methodId: string | undefined) => deps.methodName(methodId ?? '') || t('payStatus.title')
 
@@ -84,7 +84,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     title: string
     why: Content | readonly Content[]
     amount: number
-    /** What a tap does, where this member may. */
+    /** False if this member may not settle it. */
     go?: { label: string; attrs: Attributes } | false
   }
 
@@ -98,12 +98,13 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
 
   const mayReturn = () => givesBack(client)
 
-  function toDo(exception: PaymentException): string {
+  function instruction(exception: PaymentException): string {
     if (exception.code === 'WITHOUT_SALE') return t('payStatus.todo.WITHOUT_SALE')
-    if (exception.like) return [slipsText(exception.like), restText(restIn(exception), money)].filter(Boolean).join(' ')
+    if (exception.like)
+      return [slipsText(exception.like), restText(surplusOf(exception), money)].filter(Boolean).join(' ')
     const isRefusedSale = exception.code === 'COMMAND_REFUSED_AFTER_PAYMENT'
     if (exception.atCounter && !isRefusedSale && client.can('cash.move')) return t('payStatus.todo.atCounter')
-    const goesBack = exception.atCounter || isSentBack(exception)
+    const goesBack = exception.atCounter || isRefundable(exception)
     if (!mayReturn()) return t(goesBack ? 'payStatus.todo.manager' : 'payStatus.todo.managerSettles')
     return tIf(`payStatus.todo.${exception.code}`) ?? codeText(exception.code)
   }
@@ -113,29 +114,32 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const amount = amountOf(exception)
     const entry = row({
       title: nameOf(attempt?.methodId),
-      why: [factsOf(exception), toDo(exception)],
+      why: [factsOf(exception), instruction(exception)],
       amount,
       go: mayReturn() && {
         label: t('payStatus.resolve'),
         attrs: { 'data-pay-list': 'resolve', 'data-id': id, 'data-code': code },
       },
     })
-    const rest = totalOf(restIn(exception))
-    // Not the first choice where its sale may still be made, or where only a part is to go back.
-    const weight = code === 'WITHOUT_SALE' || rest > 0 ? 'ghost' : 'primary'
-    const way = (does: string, label: string, look = weight) =>
-      html`<button type="button" class="${look}" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button>`
-    // A cashier may hand it out of the drawer, once a manager agrees.
-    const [sends, pays] = [isSentBack(exception) && mayReturn(), exception.atCounter && client.can('cash.move')]
-    const ways = [
-      sends && way('send-back', t('payBack.send', { amount: money(amount) })),
-      pays && rest > 0 && way('pay-rest', t('payBack.cash', { amount: money(rest) }), 'primary'),
-      pays && way('pay-out', t('payBack.cash', { amount: money(amount) })),
+    const surplus = totalOf(surplusOf(exception))
+    // Less prominent if the sale may still be made, or only a part is to be returned.
+    const className = code === 'WITHOUT_SALE' || surplus > 0 ? 'ghost' : 'primary'
+    const button = (does: string, label: string, buttonClass = className) =>
+      html`<button type="button" class="${buttonClass}" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button>`
+    // Cashiers may pay out with a manager's approval.
+    const [canRefund, canPayOut] = [
+      isRefundable(exception) && mayReturn(),
+      exception.atCounter && client.can('cash.move'),
     ]
-    return html`${entry}${ways.some(Boolean) && html`<div class="left-ways wrap">${ways}</div>`}`
+    const buttons = [
+      canRefund && button('send-back', t('payBack.send', { amount: money(amount) })),
+      canPayOut && surplus > 0 && button('pay-rest', t('payBack.cash', { amount: money(surplus) }), 'primary'),
+      canPayOut && button('pay-out', t('payBack.cash', { amount: money(amount) })),
+    ]
+    return html`${entry}${buttons.some(Boolean) && html`<div class="left-ways wrap">${buttons}</div>`}`
   }
 
-  /** Nobody can say what became of it before the provider was asked. */
+  /** The provider must be asked before this can be settled. */
   const unclearRow = ({ id, methodId, amount }: KnownAttempt) =>
     row({
       title: nameOf(methodId),
@@ -145,7 +149,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     })
 
   function rows(): Markup {
-    const all = [...status.exceptions().map(exceptionRow), ...status.unclear().map(unclearRow), ...beside]
+    const all = [...status.exceptions().map(exceptionRow), ...status.unclearAttempts().map(unclearRow), ...extraRows]
     const none = html`<div class="panel">${empty(t('payStatus.noExceptions'), '', { icon: 'check' })}</div>`
     const leading = { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK } }
     const isMixed = status.exceptions().some(({ atCounter }) => atCounter)
@@ -157,7 +161,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     if (list?.root.isConnected) fill(list.root, rows())
   }
 
-  // ---------- what became of it ----------
+  // ---------- settling ----------
 
   function choices(chosen: string): Markup {
     const choice = (id: string) =>
@@ -165,8 +169,8 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     return html`${RESOLUTIONS.map(choice)}`
   }
 
-  /** The share of which nothing counts, since its table was closed without it. */
-  function wholeShare({ attemptId, attempt }: PaymentException): TicketPart | undefined {
+  /** A share that its table's receipt doesn't count at all. */
+  function uncountedShare({ attemptId, attempt }: PaymentException): TicketPart | undefined {
     const share = rowById(client.state.ticketPayments, shareOfOwedId(attemptId))
     const isWhole = share?.kind === 'payment' && share.amount + (share.tip ?? 0) === attempt?.amount
     return isWhole ? share : undefined
@@ -187,8 +191,8 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
         if (!chosen) throw new Error(t('form.required', { field: t('payStatus.resolution') }))
         const note = neededText(form, 'note', 'plugin.psp.noteRequired')
         await status.resolve(exception.id, chosen, note)
-        const share = chosen === 'allocated' && wholeShare(exception)
-        // One slip was typed at two tills: its shift expects it once.
+        const share = chosen === 'allocated' && uncountedShare(exception)
+        // The slip was entered at two tills: the shift must expect it once.
         if (share && isOnWord(share) && isDrawerOpen(client.state, share, client.now())) {
           await client.command('ticket.unseePayment', { paymentId: share.id, reason: note })
         }
@@ -204,25 +208,26 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     })
   }
 
-  /** No provider can return it: it leaves the drawer, which then expects that much less. */
-  function payOut(exception: PaymentException, rest?: readonly Came[]): void {
+  /** Returns money from the drawer, which then expects less. */
+  function payOut(exception: PaymentException, surplus?: readonly Came[]): void {
     const { attempt, table, by, detail } = exception
     const method = nameOf(attempt?.methodId)
     const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')
     const slip = [method, detail?.reference].filter(Boolean).join(' ')
-    // Its shift counts it already.
+    // The shift has counted this share.
     const isOwedShare = shareOfOwedId(exception.attemptId) !== undefined
     list?.close()
     deps.payOut({
-      amount: rest ? totalOf(rest) : amountOf(exception),
+      amount: surplus ? totalOf(surplus) : amountOf(exception),
       reason,
       moneyId: exception.attemptId ?? exception.id,
-      ...(!isOwedShare && exception.shiftId && { came: rest ?? cameOf(exception), cameIn: exception.shiftId }),
+      ...(!isOwedShare &&
+        exception.shiftId && { came: surplus ?? receivedPayments(exception), cameIn: exception.shiftId }),
       ...(!isOwedShare && by && { word: t('payBack.word', { name: by, what: slip }) }),
       isOwed: async () => (await status.refreshExceptions()).some(({ id }) => id === exception.id),
       noted: (why) => status.resolve(exception.id, 'refunded', why),
       async after() {
-        // The shop takes it off the list once it has heard.
+        // The shop updates its list after the sync.
         await client.sync(false)
         await status.refreshExceptions()
         if (status.attentionCount() > 0) await openList()
@@ -231,7 +236,6 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   }
 
   let isSending = false
-  /** The provider returns it to where it came from. */
   async function sendBack(exception: PaymentException): Promise<void> {
     const { attemptId: id, attempt, storeId } = exception
     if (isSending || !id || !attempt) return
@@ -245,14 +249,14 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     }
   }
 
-  async function tapped(button: HTMLElement): Promise<void> {
+  async function handleTap(button: HTMLElement): Promise<void> {
     const { payList, id = '' } = button.dataset
     if (payList === 'close') list?.close()
     const exception = status.exceptions().find((row) => row.id === id)
     if (payList === 'resolve' && exception) openResolution(exception)
     if (payList === 'send-back' && exception) await sendBack(exception)
     if (payList === 'pay-out' && exception) payOut(exception)
-    if (payList === 'pay-rest' && exception) payOut(exception, restIn(exception))
+    if (payList === 'pay-rest' && exception) payOut(exception, surplusOf(exception))
     if (payList !== 'consult') return
     await status.consult(id)
     await status.refreshExceptions()
@@ -261,7 +265,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
 
   async function openList(more: readonly Markup[] = []): Promise<void> {
     if (list) return draw()
-    beside = more
+    extraRows = more
     const label = t('payStatus.exceptions')
     const screen = html`<section id="pay-exceptions-sheet" class="qris-screen left-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${label}">${rows()}</section>`
     list = openLayer(document, screen, () => {
@@ -269,20 +273,20 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     })
     list.root.addEventListener('click', (event) => {
       const button = (event.target as Element).closest<HTMLElement>('[data-pay-list]')
-      if (button) tapped(button).catch(client.showError)
+      if (button) handleTap(button).catch(client.showError)
     })
     await status.refreshExceptions()
     draw()
   }
 
-  /** Said as soon as it is known: its guests may still be at the door. */
-  function tellNew([first]: readonly PaymentException[]): void {
+  /** Shown at once: the guests may still be at the door. */
+  function announce([first]: readonly PaymentException[]): void {
     if (!first) return
     const what = [money(amountOf(first)), nameOf(first.attempt?.methodId), first.table].filter(Boolean).join(' · ')
     const action = { label: t('common.open'), run: () => openList() }
-    client.toast(`${what}. ${toDo(first)}`, { error: true, ...(!deps.locked() && { action }) })
+    client.toast(`${what}. ${instruction(first)}`, { error: true, ...(!deps.locked() && { action }) })
   }
 
   const actions: ActionTable = { 'pay-exceptions': () => openList() }
-  return { chip, openList, draw, tellNew, actions }
+  return { chip, openList, draw, announce, actions }
 }

@@ -91,7 +91,7 @@ function till(others: string[] = []) {
 
 test('an order that is put aside takes along what was paid of it, once, whoever said that it came', async () => {
   const { money, store, page, open, pays, does, shares } = till()
-  money.seen(pays('qris'), open)
+  money.recordSeen(pays('qris'), open)
   // Its provider has answered, but the till never went on with it.
   const row = pays('terminal')
   const asked = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
@@ -99,12 +99,12 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
   store.put('attempt-1', { body: asked, attempt, sheet: savedSheet(open, row) })
   does(SAVED)
   page.basket = []
-  for (const _again of [1, 2]) await money.leave()
+  for (const _again of [1, 2]) await money.bookPayments()
   expect(shares()).toEqual([
     ['money-1', 'qris', 25_000],
     ['attempt-1', 'terminal', 25_000],
   ])
-  expect(money.open()).toEqual([])
+  expect(money.openPayments()).toEqual([])
 })
 
 test.each([
@@ -115,33 +115,33 @@ test.each([
   Object.assign(envelope, { shop })
   const tip: PayExtra = { name: 'tip', onTop: () => 5_000, sale: () => ({ tipStaff: [{ staffId: 'ana' }] }) }
   const row = Object.assign(pays('edc'), { edcReference: '4711' })
-  money.seen(row, { ...open, extras: [tip] })
+  money.recordSeen(row, { ...open, extras: [tip] })
   does(SAVED)
   page.basket = []
-  await money.leave()
+  await money.bookPayments()
   expect(state().ticketPayments).toMatchObject(shares)
 })
 
 test('a payment page shows what is in hand, whatever it looked like when that came', () => {
   const { money, open, pays } = till()
   const [first, second] = [pays('qris'), pays('qris')]
-  money.seen(first, open)
+  money.recordSeen(first, open)
   const early = structuredClone(open.rows)
-  money.seen(second, open)
-  const paid = (rows = early) => money.rowsOf({ saleId: 'sale-1', rows }).map(({ id, came }) => [id, came?.id])
+  money.recordSeen(second, open)
+  const paid = (rows = early) => money.currentRows({ saleId: 'sale-1', rows }).map(({ id, came }) => [id, came?.id])
   expect(paid()).toEqual([
     [1, 'money-1'],
     [2, 'money-2'],
   ])
-  money.wentBack(first)
+  money.clearPayment(first)
   expect(paid()).toEqual([[2, 'money-2']])
   expect(paid([])).toEqual([[2, 'money-2']])
 })
 
 test('what went back of it pays for nothing any more, out of a drawer or by its provider', () => {
   const { money, store, open, pays, does } = till()
-  money.seen(pays('qris'), open)
-  const amounts = () => [open.rows, []].map((rows) => money.rowsOf({ ...open, rows }).map(({ amount }) => amount))
+  money.recordSeen(pays('qris'), open)
+  const amounts = () => [open.rows, []].map((rows) => money.currentRows({ ...open, rows }).map(({ amount }) => amount))
   const back = { shiftId: 'day', type: 'out', amount: 10_000, reason: 'Smaller bill', moneyId: 'money-1' }
   does(command('shift.open', { id: 'day', staffId: 'ana', startingCash: 50_000 }), command('cash.move', back))
   expect(amounts()).toEqual([[15_000], [15_000]])
@@ -156,9 +156,9 @@ test('what went back of it pays for nothing any more, out of a drawer or by its 
   const sendsBack = (state: 'processing' | 'succeeded') =>
     store.put('back-1', { body: { ...body, id: 'back-1', refundOf: 'attempt-1' }, attempt: { ...attempt, state } })
   sendsBack('processing')
-  expect(money.open()).toHaveLength(1)
+  expect(money.openPayments()).toHaveLength(1)
   sendsBack('succeeded')
-  expect(money.open()).toEqual([])
+  expect(money.openPayments()).toEqual([])
 })
 
 test('a card whose answer was lost is asked about in its own row, though another way was chosen there meanwhile', () => {
@@ -168,7 +168,7 @@ test('a card whose answer was lost is asked about in its own row, though another
   const attempt = { ...body, state: 'outcome_unknown' as const, local: true as const }
   store.put('attempt-1', { body, attempt, sheet: savedSheet(open, row) })
   row.methodId = 'qris'
-  expect(money.rowsOf(open).map(({ id, methodId }) => [id, methodId])).toEqual([[row.id, 'terminal']])
+  expect(money.currentRows(open).map(({ id, methodId }) => [id, methodId])).toEqual([[row.id, 'terminal']])
 })
 
 test('a till goes on after an update with the money that the version before has stored', () => {
@@ -189,20 +189,22 @@ test('a till goes on after an update with the money that the version before has 
   ]
   const sheet = { saleId: 'sale-1', pricedAt: NOON, basket: LINES, rows, rowId: 1, due: 50_000 }
   store.put('money-0', { body, attempt: { ...body, state: 'succeeded', local: true, seen: true }, sheet })
-  expect(money.open()[0]?.sheet.rows.map(isThere)).toEqual([true, false])
-  expect(money.rowsOf({ saleId: 'sale-1', rows: [] })).toMatchObject([{ id: 1, came: { id: 'money-0', seen: true } }])
+  expect(money.openPayments()[0]?.sheet.rows.map(isThere)).toEqual([true, false])
+  expect(money.currentRows({ saleId: 'sale-1', rows: [] })).toMatchObject([
+    { id: 1, came: { id: 'money-0', seen: true } },
+  ])
 })
 
 test('what the shop refused stands in the list of refusals alone, also while it goes again from there', async () => {
   const { money, store, open, pays, does, envelope, page, shares } = till()
-  money.seen(pays('qris'), open)
+  money.recordSeen(pays('qris'), open)
   does(SAVED)
   page.basket = []
   const sale = command('sale.complete', { id: 'sale-1', payments: [{ methodId: 'qris', amount: 25_000 }] })
   for (const lists of [{ rejected: [{ id: 'c1', command: sale }] }, { rejected: [], outbox: [sale] }]) {
     Object.assign(envelope, lists)
-    await money.leave()
-    expect([money.open(), shares()]).toEqual([[], []])
+    await money.bookPayments()
+    expect([money.openPayments(), shares()]).toEqual([[], []])
   }
   money.afterSync()
   expect(store.all()).toEqual([])
@@ -210,7 +212,7 @@ test('what the shop refused stands in the list of refusals alone, also while it 
 
 test('a table gets what it owes, and what came above its bill stands in the list of refusals', async () => {
   const { money, page, open, pays, does, shares, listed } = till()
-  money.seen(pays('qris'), open)
+  money.recordSeen(pays('qris'), open)
   does(
     SAVED,
     command('ticket.pay', {
@@ -224,71 +226,71 @@ test('a table gets what it owes, and what came above its bill stands in the list
   page.basket = []
   // While nothing can be taken, nothing goes back either.
   does(command('settings.update', { requireShift: true }))
-  await money.leave()
+  await money.bookPayments()
   expect(listed()).toEqual([])
   does(command('settings.update', { requireShift: false }))
-  for (const _again of [1, 2]) await money.leave()
+  for (const _again of [1, 2]) await money.bookPayments()
   expect(shares()[1]).toEqual(['money-1', 'qris', 10_000])
   expect(listed()).toEqual([['TICKET_OVERPAID', 'money-1:over', 15_000]])
   money.afterSync()
-  expect(money.open()).toEqual([])
+  expect(money.openPayments()).toEqual([])
 })
 
 test('of a payment that was too much, its fee went back as well', async () => {
   const { money, open, pays, does } = till()
-  money.seen(pays('edc'), open)
+  money.recordSeen(pays('edc'), open)
   does(
     command('shift.open', { id: 'shift-1', staffId: 'ana', startingCash: 50_000 }),
     command('cash.move', { shiftId: 'shift-1', type: 'out', amount: 10_200, reason: 'Too much', moneyId: 'money-1' }),
   )
-  expect(money.open().map(({ attempt }) => attempt.amount)).toEqual([15_000])
+  expect(money.openPayments().map(({ attempt }) => attempt.amount)).toEqual([15_000])
 })
 
 test('a slip that its guest showed at another till too counts there, and no longer on the payment page here', () => {
   const { money, page, open, pays, does } = till()
   Object.assign(page, { currentTicket: 't1' })
-  money.seen(Object.assign(pays('edc'), { edcReference: '590183599' }), open)
+  money.recordSeen(Object.assign(pays('edc'), { edcReference: '590183599' }), open)
   const slip = { ticketId: 't1', methodId: 'edc', amount: 25_000, reference: '590183599' }
   does(SAVED)
-  expect(money.open()).toHaveLength(1)
+  expect(money.openPayments()).toHaveLength(1)
   does(command('ticket.pay', slip, { deviceId: 'till-2' }))
-  expect([money.open(), money.rowsOf(open)]).toEqual([[], []])
+  expect([money.openPayments(), money.currentRows(open)]).toEqual([[], []])
 })
 
 test('what came for a table that others closed pays nothing of its guests’ next order', async () => {
   const { money, page, open, pays, does, shares, listed } = till()
   Object.assign(page, { currentTicket: 't1' })
-  money.seen(pays('qris'), open)
+  money.recordSeen(pays('qris'), open)
   does(command('ticket.save', { id: 't1-2', name: 'Table 1', lines: LINES }))
   page.basket = []
-  await money.leave()
+  await money.bookPayments()
   expect([shares(), listed()]).toEqual([[], [['TICKET_CLOSED', 'money-1', 25_000]]])
 })
 
 test('what came for an order that another till has handed over goes back by the list of refusals', async () => {
   const { money, page, open, pays, listed } = till()
   Object.assign(page, { basket: LINES.map((line) => ({ ...line, pickupEngagementId: 'o' })) })
-  money.seen(pays('qris'), open)
-  await money.leave(true)
+  money.recordSeen(pays('qris'), open)
+  await money.bookPayments(true)
   expect(listed()).toEqual([['TICKET_CLOSED', 'money-1', 25_000]])
 })
 
 test('a locked till leaves its order, and nobody takes a slip whose number is being typed', async () => {
   const { money, open, pays, does, shares, typing } = till()
-  money.seen(pays('qris'), open)
+  money.recordSeen(pays('qris'), open)
   does(SAVED)
-  await money.leave()
+  await money.bookPayments()
   expect(shares()).toEqual([])
   typing.now = true
-  await money.leave()
-  await money.leave(true)
+  await money.bookPayments()
+  await money.bookPayments(true)
   expect(shares()).toEqual([['money-1', 'qris', 25_000]])
 })
 
 test('another window leaves the money of an open one alone, and takes over that of one that was closed', async () => {
   const others = ['w1']
   const { money, anew, page, open, pays, does, shares } = till(others)
-  money.seen(pays('qris'), open)
+  money.recordSeen(pays('qris'), open)
   does(SAVED)
   page.basket = []
   const second = anew()
@@ -302,12 +304,12 @@ test('another window leaves the money of an open one alone, and takes over that 
 test('who has paid for a new card gets the money back where its code went with the page', async () => {
   const { money, anew, open, pays, listed } = till()
   const row = pays('qris')
-  money.seen(row, { ...open, basket: [{ id: 'l2', itemId: 'gift', quantity: 1, code: 'ref' }] })
+  money.recordSeen(row, { ...open, basket: [{ id: 'l2', itemId: 'gift', quantity: 1, code: 'ref' }] })
   const back = anew()
   await back.start()
   // No table had this order, so that no other till has closed it.
   expect(listed()).toEqual([['UNKNOWN_TICKET', 'money-1', 25_000]])
-  expect(back.open()).toEqual([])
+  expect(back.openPayments()).toEqual([])
 })
 
 test.each([
@@ -319,15 +321,15 @@ test.each([
 ])('a guest shows their slip at a colleague’s till while this one is off: %s', async (_name, here, there, by, left) => {
   const { money, anew, page, open, pays, does, shares, listed, envelope } = till()
   envelope.deviceId = 'till-1'
-  money.seen(Object.assign(pays('qris'), { reference: here }), open)
+  money.recordSeen(Object.assign(pays('qris'), { reference: here }), open)
   const share = { id: 'there', ticketId: 't1', methodId: 'qris', amount: 25_000, reference: there, verified: true }
   does(SAVED, { ...command('ticket.pay', share), at: LATER_ON, deviceId: by })
   page.basket = []
   const back = anew()
   await back.start()
   // Its table isn't paid twice with it: people compare the slips, on its payment page and once it is closed.
-  expect([shares().length, back.open().length]).toEqual([1, left[0]])
-  expect(back.likeOf(open.rows[0] as PayRow)?.there).toBe(left[0] ? there : undefined)
+  expect([shares().length, back.openPayments().length]).toEqual([1, left[0]])
+  expect(back.similarSlipOf(open.rows[0] as PayRow)?.there).toBe(left[0] ? there : undefined)
   does({
     ...command('sale.complete', {
       id: 's',
@@ -337,7 +339,7 @@ test.each([
     }),
     at: LATER_ON,
   })
-  await back.leave()
+  await back.bookPayments()
   expect(listed()?.length).toBe(left[1])
 })
 
@@ -348,7 +350,7 @@ test('a sale of before whose slip went back meanwhile asks for it no more, but f
     [[slip, { methodId: 'cash', amount: 25_000 }], undefined],
   ] as const) {
     const { money, open, pays, does, envelope } = till()
-    money.seen(pays('qris'), open)
+    money.recordSeen(pays('qris'), open)
     const back = { shiftId: 'day', type: 'out', amount: 25_000, reason: 'Paid twice', moneyId: 'money-1' }
     does(command('shift.open', { id: 'day', staffId: 'ana', startingCash: 50_000 }), command('cash.move', back))
     const sale = command('sale.complete', { id: 'sale-1', payments })

@@ -9,12 +9,12 @@ import type { Client } from '../client/client.ts'
 import { isDecided, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
 import type { AttemptStore, StoredAttempt } from '../device/store/attempt-store.ts'
-import { createLeaving, type LeavingDeps } from './leave-order.ts'
-import { createMoneyPlaces, hasCome, isRowOf, isSeenAttempt, withMoney } from './money-place.ts'
+import { createTableBooking, type LeavingDeps } from './leave-order.ts'
+import { createMoneyPlaces, hasCome, isPaymentOf, isSeenAttempt, withPayment } from './money-place.ts'
 
 /**
- * Money that came at this till, or is being asked for, and that no receipt counts yet. What a cashier saw is known here alone until
- * it is a share of a table or on a receipt; of what a provider was asked for, the server knows too.
+ * Payments at this till that no receipt counts yet, received or pending. Those that a cashier confirmed are known only
+ * here until they are booked; the server also knows those of providers.
  */
 
 type MoneyClient = Pick<
@@ -22,96 +22,108 @@ type MoneyClient = Pick<
   'state' | 'envelope' | 'page' | 'uid' | 'command' | 'currentShift' | 'persist' | 'actor' | 'now' | 'money' | 'toast'
 >
 
-export function createMoneyInHand(client: MoneyClient, real: AttemptStore, deps: LeavingDeps) {
-  const places = createMoneyPlaces(client, real)
-  const { store, all, refused, backOf, placeOf, open } = places
-  const { start, leave, likeOf } = createLeaving(client, places, deps)
+export function createMoneyInHand(client: MoneyClient, savedStore: AttemptStore, deps: LeavingDeps) {
+  const places = createMoneyPlaces(client, savedStore)
+  const { store, allPayments, refusedCommands, refundOf, placeOf, openPayments } = places
+  const { start, bookPayments, similarSlipOf } = createTableBooking(client, places, deps)
 
-  /** The sale of a payment was made, with its money or other money. */
+  /** The sale exists, whether this payment is part of it or not. */
   const isSold = ({ body }: StoredAttempt): boolean => rowById(client.state.sales, body.saleId) !== undefined
 
-  /** What came for the order at hand, whatever its guests ordered or sent back since. */
-  const ofOrder = (basket: readonly BasketLine[]) =>
-    open().filter(({ sheet }) => sheet.saleId === client.page.saleId || isSameOrder(sheet.basket, basket))
+  /** Finds payments by their sale or by the dishes, which may have changed since. */
+  const paymentsForOrder = (basket: readonly BasketLine[]) =>
+    openPayments().filter(({ sheet }) => sheet.saleId === client.page.saleId || isSameOrder(sheet.basket, basket))
 
-  /** A cashier saw money come, or typed its slip. Called again, it stores what is known of the same money now. */
-  function seen(row: PayRow, session: PaySession): void {
+  /** Stores a payment that a cashier confirmed. A repeated call updates it. */
+  function recordSeen(row: PayRow, session: PaySession): void {
     row.came ??= { id: client.uid(), amount: row.amount, seen: true }
     const { methodId, came } = row
     const { id, amount } = came
     const { activeStore: storeId, pendingTicketName: table } = client.page
     const ticketId = orderAtHand(client.page)
     const shift = client.currentShift()
-    const subject = { ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
+    const about = { ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
     store().put(id, {
-      body: { id, methodId, amount, storeId, saleId: session.saleId, ...subject },
+      body: { id, methodId, amount, storeId, saleId: session.saleId, ...about },
       attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
       window: deps.windows.own,
       sheet: { ...savedSheet(session, row), table, ...tipWith(session, row) },
     })
   }
 
-  /** The money of a payment went back to its guest, or had never come. */
-  function wentBack(row: PayRow): void {
-    const known = row.came && store().get(row.came.id)
-    if (known && isSeenAttempt(known)) store().forget(known.attempt.id)
-    else if (known) store().put(known.attempt.id, { attempt: { ...known.attempt, state: 'cancelled' } })
+  /** Clears a payment that was returned, or confirmed by mistake. */
+  function clearPayment(row: PayRow): void {
+    const stored = row.came && store().get(row.came.id)
+    if (stored && isSeenAttempt(stored)) store().forget(stored.attempt.id)
+    else if (stored) store().put(stored.attempt.id, { attempt: { ...stored.attempt, state: 'cancelled' } })
     row.came = null
   }
 
-  /** The payments of a page, brought up to date: without money that is elsewhere by now, and with all that came since. */
-  function rowsOf({ saleId, rows }: Pick<SavedSheet, 'saleId' | 'rows'>): PayRow[] {
-    const here = open().filter((entry) => entry.sheet.saleId === saleId)
-    const entryOf = (row: PayRow) => here.find((entry) => isRowOf(entry, row))
-    const known = rows.filter((row) => !row.came || entryOf(row))
-    const missing = here.flatMap((entry) => {
-      const isThere = known.some((row) => entryOf(row) === entry)
-      return isThere ? [] : entry.sheet.rows.filter((row) => entryOf(row) === entry)
+  /** Updates the rows of a payment page: drops payments that are booked elsewhere, and adds new ones. */
+  function currentRows({ saleId, rows }: Pick<SavedSheet, 'saleId' | 'rows'>): PayRow[] {
+    const payments = openPayments().filter((entry) => entry.sheet.saleId === saleId)
+    const paymentOf = (row: PayRow) => payments.find((entry) => isPaymentOf(entry, row))
+    const kept = rows.filter((row) => !row.came || paymentOf(row))
+    const missing = payments.flatMap((entry) => {
+      const isThere = kept.some((row) => paymentOf(row) === entry)
+      return isThere ? [] : entry.sheet.rows.filter((row) => paymentOf(row) === entry)
     })
-    // Another way may have been chosen in the same row while a provider's answer was missing: that payment comes first.
-    const stays = (row: PayRow) => row.came !== null || !missing.some(({ id }) => id === row.id)
-    return [...known.filter(stays), ...missing].map((row) => {
-      const entry = entryOf(row)
-      return entry && hasCome(entry) ? withMoney(row, entry) : row
+    // While a provider's answer was missing, the row may have got another method. The provider's payment replaces it.
+    const staysInRow = (row: PayRow) => row.came !== null || !missing.some(({ id }) => id === row.id)
+    return [...kept.filter(staysInRow), ...missing].map((row) => {
+      const entry = paymentOf(row)
+      return entry && hasCome(entry) ? withPayment(row, entry) : row
     })
   }
 
-  /** Settles refusals whose money went back, or whose payments by a provider pay for something else by now. */
+  /** Settles refusals whose payments were returned or are used by another sale. */
   function settleRefusals(): void {
-    const entries = all()
-    const isBack = ({ id, command: { data } }: RejectedRow) => {
-      // What a cashier saw may have gone back from its payment page, and not from the list of refusals.
-      const back = entries.filter(
-        (each) => isSeenAttempt(each) && each.body.saleId === data.id && placeOf(each) === 'back',
+    const entries = allPayments()
+    const isReturned = ({ id, command: { data } }: RejectedRow) => {
+      // Payments that a cashier confirmed may have been returned on their payment page.
+      const returned = entries.filter(
+        (entry) => isSeenAttempt(entry) && entry.body.saleId === data.id && placeOf(entry) === 'back',
       )
-      const isAll = back.length > 0 && back.length === (data.payments as unknown[] | undefined)?.length
-      return isAll || paidOutFor(client.state, id).length > 0
+      const isAllReturned = returned.length > 0 && returned.length === (data.payments as unknown[] | undefined)?.length
+      return isAllReturned || paidOutFor(client.state, id).length > 0
     }
     const isListed = ({ attemptId }: PaymentInput) =>
       entries.some(({ attempt }) => attempt.id === attemptId && attempt.state !== 'cancelled')
-    const isUsed = (row: RejectedRow) => {
-      const named = listedElsewhere(row.command)
-      return !moneyTaken(row) && named.length > 0 && !named.some(isListed)
+    const isSpentElsewhere = (row: RejectedRow) => {
+      const elsewhere = listedElsewhere(row.command)
+      return !moneyTaken(row) && elsewhere.length > 0 && !elsewhere.some(isListed)
     }
-    const over = refused().filter((row) => !isDecided(row) && (isBack(row) || isUsed(row)))
-    if (!over.length) return
+    const settled = refusedCommands().filter((row) => !isDecided(row) && (isReturned(row) || isSpentElsewhere(row)))
+    if (!settled.length) return
     const [actor, at] = [client.actor(), client.now()]
     const settle = (rows: readonly RejectedRow[], row: RejectedRow) =>
-      resolveMoney(rows, row.id, isBack(row) ? 'returned' : 'repaid', actor, at)
-    void client.persist((latest) => ({ ...latest, rejected: over.reduce(settle, latest.rejected ?? []) }))
+      resolveMoney(rows, row.id, isReturned(row) ? 'returned' : 'repaid', actor, at)
+    void client.persist((latest) => ({ ...latest, rejected: settled.reduce(settle, latest.rejected ?? []) }))
   }
 
-  /** Forgets money that a cashier saw once it has left its payment page. */
+  /** Forgets payments of cashiers once they are booked, refused or returned. */
   function afterSync(): void {
     settleRefusals()
-    for (const entry of all()) {
+    for (const entry of allPayments()) {
       if (isSeenAttempt(entry) && placeOf(entry) !== 'page') store().forget(entry.attempt.id)
     }
-    // Others may have closed a table whose money is still here.
-    void leave()
+    // Another till may have closed the table.
+    void bookPayments()
   }
 
-  return { open, ofOrder, isSold, backOf, likeOf, seen, wentBack, rowsOf, start, leave, afterSync }
+  return {
+    openPayments,
+    paymentsForOrder,
+    isSold,
+    refundOf,
+    similarSlipOf,
+    recordSeen,
+    clearPayment,
+    currentRows,
+    start,
+    bookPayments,
+    afterSync,
+  }
 }
 
 export type MoneyInHand = ReturnType<typeof createMoneyInHand>

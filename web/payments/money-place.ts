@@ -15,32 +15,29 @@ import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
 
-/** Where money is that came at this till, or is being asked for, and how much of it is left. */
+/** Tells where each payment of this till is, and how much of it is left. */
 
-/** One payment, with the payment page that it belongs to. It may still be on its way. */
+/** A payment, received or pending, with its payment page. */
 export interface InHand extends StoredAttempt {
   sheet: SavedSheet
 }
 
-/** The money has come: a provider says so, or a cashier saw it. */
+/** Confirmed by a provider or a cashier. */
 export const hasCome = ({ attempt }: StoredAttempt): boolean => attempt.state === 'succeeded'
 
-/** The attempt ended without money: the provider took, or returned, nothing. */
-const isOver = (entry: StoredAttempt): boolean => isTerminal(entry.attempt.state) && !hasCome(entry)
+/** No money was taken or refunded. */
+const hasFailed = (entry: StoredAttempt): boolean => isTerminal(entry.attempt.state) && !hasCome(entry)
 
-/** The money came on a cashier's word. */
+/** Confirmed by a cashier, not by a provider. */
 export const isSeenAttempt = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
 
-/** What comes of a payment: its method may add a fee. */
-export const withFee = (method: PaymentMethod | undefined, amount: number): number =>
+export const amountWithFee = (method: PaymentMethod | undefined, amount: number): number =>
   amount + surchargeFor(method, amount)
 
-/** The row of a payment page that asked for this money. */
-export const isRowOf = ({ attempt, sheet }: InHand, { id, methodId }: PayRow): boolean =>
+export const isPaymentOf = ({ attempt, sheet }: InHand, { id, methodId }: PayRow): boolean =>
   sheet.rowId === id && attempt.methodId === methodId
 
-/** A row of the payment page with the money that came for it. */
-export function withMoney(row: PayRow, entry: InHand): PayRow {
+export function withPayment(row: PayRow, entry: InHand): PayRow {
   const { id, amount } = entry.attempt
   const reference = row.reference || ('providerRef' in entry.attempt && entry.attempt.providerRef) || ''
   return { ...row, amount, reference, came: { id, amount, ...(isSeenAttempt(entry) && { seen: true }) } }
@@ -48,37 +45,38 @@ export function withMoney(row: PayRow, entry: InHand): PayRow {
 
 type PlaceClient = Pick<Client, 'state' | 'envelope' | 'page' | 'currentShift' | 'now'>
 
-export function createMoneyPlaces(client: PlaceClient, real: AttemptStore) {
-  /** Practice has money of its own, which goes with the page. */
+export function createMoneyPlaces(client: PlaceClient, savedStore: AttemptStore) {
+  /** Training has its own payments, which are lost with the page. */
   const practice = createAttemptStore(undefined)
-  const store = () => (client.envelope && isTrainingState(client.state) ? practice : real)
+  const store = () => (client.envelope && isTrainingState(client.state) ? practice : savedStore)
 
-  /** Also refunds that a provider was asked for, which have no `sheet`. */
-  const all = () => store().all() as InHand[]
-  const refused = () => client.envelope?.rejected ?? []
+  /** Includes refunds, which have no `sheet`. */
+  const allPayments = () => store().all() as InHand[]
+  const refusedCommands = () => client.envelope?.rejected ?? []
 
-  /** What the provider was asked to return of a payment. Its answer may never have come. */
-  const backOf = (id: string) => all().find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
+  /** The refund of a payment, pending or done. */
+  const refundOf = (id: string) =>
+    allPayments().find((entry) => entry.body.refundOf === id && !hasFailed(entry))?.attempt
 
-  /** What is left of a payment without what went back to its guest, and what the list of refusals names as above the bill. */
-  function leftOf(entry: InHand): number {
+  /** The amount without what was returned, or is listed as a surplus. */
+  function remainingAmount(entry: InHand): number {
     const { id, amount } = entry.attempt
-    if (isOver(entry) || backOf(id)?.state === 'succeeded') return 0
-    const listed = refused().filter(({ command }) => String(command.data.id).startsWith(surplusId(id)))
-    const back = sum(paidOutFor(client.state, id), (row) => row.amount)
-    // A cashier sees money come with its fee, and gives some of that back too. What a provider took is told as it came.
+    if (hasFailed(entry) || refundOf(id)?.state === 'succeeded') return 0
+    const surplus = refusedCommands().filter(({ command }) => String(command.data.id).startsWith(surplusId(id)))
+    const paidOut = sum(paidOutFor(client.state, id), (row) => row.amount)
+    // Cashiers confirm, and return, amounts that include the fee.
     const method = isSeenAttempt(entry) ? findById(client.state.paymentMethods, entry.attempt.methodId) : undefined
-    const left = back ? withoutSurcharge(method, withFee(method, amount) - back) : amount
-    return left - sum(listed, ({ command }) => Number(command.data.amount))
+    const left = paidOut ? withoutSurcharge(method, amountWithFee(method, amount) - paidOut) : amount
+    return left - sum(surplus, ({ command }) => Number(command.data.amount))
   }
 
-  /** What `ticket.pay` is told of a payment. */
-  function shareOf(entry: InHand, ticketId: string | undefined) {
+  /** The data of `ticket.pay`. */
+  function shareDataOf(entry: InHand, ticketId: string | undefined) {
     const { attempt, body, sheet } = entry
-    const asked = sheet.rows.find((row) => isRowOf(entry, row))
+    const requestedRow = sheet.rows.find((row) => isPaymentOf(entry, row))
     const method = findById(client.state.paymentMethods, attempt.methodId)
-    if (!asked || !method || !ticketId) return null
-    const row = withMoney(asked, entry)
+    if (!requestedRow || !method || !ticketId) return null
+    const row = withPayment(requestedRow, entry)
     const { onTop: heldTip = 0, tipStaff } = sheet
     const takesTip = isOwnServer(client.envelope)
     return {
@@ -87,59 +85,58 @@ export function createMoneyPlaces(client: PlaceClient, real: AttemptStore) {
       storeId: body.storeId ?? client.page.activeStore,
       shiftId: client.currentShift()?.id ?? null,
       methodId: attempt.methodId,
-      // Where a share can't hold a tip, that pays for the table too, and for its fee.
-      amount: takesTip ? row.amount : withoutSurcharge(method, withFee(method, row.amount) + heldTip),
+      // On servers whose shares have no tip, the tip pays for the table.
+      amount: takesTip ? row.amount : withoutSurcharge(method, amountWithFee(method, row.amount) + heldTip),
       ...proofOf(method, row),
       ...(row.part?.label && { payer: row.part.label }),
       ...(takesTip && heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
     }
   }
 
-  /** A share as the shop would hear of it from this till. */
-  function paying(share: NonNullable<ReturnType<typeof shareOf>>) {
+  function payCommandOf(share: NonNullable<ReturnType<typeof shareDataOf>>) {
     const { deviceId = '' } = client.envelope ?? {}
     return { id: share.id, type: 'ticket.pay', data: share, at: client.now(), deviceId }
   }
 
-  /** Its guest showed the slip at another till too, which has taken it as a share of this table. */
-  function isCountedThere(entry: InHand): boolean {
-    const share = shareOf(entry, entry.body.ticketId)
-    return share !== null && isShareAtOtherTill(client.state, paying(share))
+  /** Another till has booked the same slip for this table. */
+  function isCountedElsewhere(entry: InHand): boolean {
+    const share = shareDataOf(entry, entry.body.ticketId)
+    return share !== null && isShareAtOtherTill(client.state, payCommandOf(share))
   }
 
   /**
-   * Where the money of a payment is, as in the first table of `shared/payments/money-that-came.md`: a row of its payment `page`,
-   * `counted` by a share or a receipt, or `refused`. Once nothing is left of it, it is `back` with its guest.
+   * Where a payment is, as in the first table of `shared/payments/money-that-came.md`: on its payment `page`, `counted`
+   * by a share or a receipt, `refused`, or `back` with its guest.
    */
   function placeOf(entry: InHand): 'page' | 'counted' | 'refused' | 'back' {
-    if (leftOf(entry) <= 0) return 'back'
+    if (remainingAmount(entry) <= 0) return 'back'
     const { state, envelope } = client
     const [{ id }, { saleId }] = [entry.attempt, entry.sheet]
     const isNamed = ({ data }: ClientCommand) => [id, saleId].includes(String(data.id))
-    const isRefused = refused().some(({ command }) => isNamed(command))
+    const isRefused = refusedCommands().some(({ command }) => isNamed(command))
     if (isSeenAttempt(entry)) {
       if (rowById(state.ticketPayments, id) ?? rowById(state.sales, saleId)) return 'counted'
-      if (isCountedThere(entry)) return 'counted'
-      // Money that is sent again counts as refused until the shop has answered.
+      if (isCountedElsewhere(entry)) return 'counted'
+      // A payment that is being sent again counts as refused until the shop answers.
       return isRefused || envelope?.outbox.some(isNamed) ? 'refused' : 'page'
     }
-    // Where the shop refused what this till had made of it, a provider's money is on its page again.
-    const by = bookedIn(state, id)
-    const isOpen = !by || (isRefused && by.deviceId === envelope?.deviceId)
+    // If the shop refused the sale or share, a provider's payment returns to its page.
+    const booking = bookedIn(state, id)
+    const isOpen = !booking || (isRefused && booking.deviceId === envelope?.deviceId)
     return isOpen && !isAllocated(entry.attempt) ? 'page' : 'counted'
   }
 
-  /** All that is on a payment page, the latest last. */
-  function open(): InHand[] {
+  /** All payments on payment pages, latest last. */
+  function openPayments(): InHand[] {
     if (!client.envelope) return []
-    return all().flatMap((entry) => {
+    return allPayments().flatMap((entry) => {
       if (!entry.sheet || placeOf(entry) !== 'page') return []
-      return { ...entry, attempt: { ...entry.attempt, amount: leftOf(entry) }, sheet: readSheet(entry.sheet) }
+      return { ...entry, attempt: { ...entry.attempt, amount: remainingAmount(entry) }, sheet: readSheet(entry.sheet) }
     })
   }
 
-  return { store, all, refused, backOf, placeOf, open, shareOf, paying }
+  return { store, allPayments, refusedCommands, refundOf, placeOf, openPayments, shareDataOf, payCommandOf }
 }
 
 export type MoneyPlaces = ReturnType<typeof createMoneyPlaces>
-export type Share = NonNullable<ReturnType<MoneyPlaces['shareOf']>>
+export type Share = NonNullable<ReturnType<MoneyPlaces['shareDataOf']>>

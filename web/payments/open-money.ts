@@ -2,7 +2,7 @@ import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { MoneyInHand } from './money-in-hand.ts'
 import { hasCome } from './money-place.ts'
 
-/** Money that came in a shift, and that no sale counts yet: its slips and its drawer hold more than its sales. */
+/** A payment of a shift that no sale counts: its slips and drawer hold more than its sales. */
 export interface OpenMoney {
   id: string
   methodId: string
@@ -11,22 +11,22 @@ export interface OpenMoney {
   table?: string
 }
 
-/** The ways by which it came. What a provider took came by one, that of its attempt. */
-export const cameOf = ({ came, attempt }: PaymentException) => came ?? (attempt ? [attempt] : [])
+/** Payments by method. A provider's attempt has one. */
+export const receivedPayments = ({ came, attempt }: PaymentException) => came ?? (attempt ? [attempt] : [])
 
-/** What this till holds, and what the shop knows of the others. */
+/** Joins the payments of this till with those that the shop knows of. */
 export function openMoneyOf(
   shiftId: string,
-  inHand: ReturnType<MoneyInHand['open']>,
+  inHand: ReturnType<MoneyInHand['openPayments']>,
   left: readonly PaymentException[],
 ): readonly OpenMoney[] {
-  const here = inHand
+  const atThisTill = inHand
     .filter((entry) => hasCome(entry) && entry.body.shiftId === shiftId)
     .map(({ attempt: { id, methodId, amount } }) => ({ id, methodId, name: methodId, amount }))
-  const known = left
+  const knownToShop = left
     .filter((row) => row.shiftId === shiftId && row.code !== 'REFUND_WITHOUT_RECEIPT')
     .flatMap((row) =>
-      cameOf(row).map(({ methodId, amount }) => ({
+      receivedPayments(row).map(({ methodId, amount }) => ({
         id: row.attemptId ?? row.id,
         methodId,
         name: methodId,
@@ -34,5 +34,5 @@ export function openMoneyOf(
         ...(row.table && { table: row.table }),
       })),
     )
-  return [...known, ...here.filter(({ id }) => !known.some((row) => row.id === id))]
+  return [...knownToShop, ...atThisTill.filter(({ id }) => !knownToShop.some((row) => row.id === id))]
 }

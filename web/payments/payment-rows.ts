@@ -7,7 +7,7 @@ import { listGroup, listRow } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
 
-/** Payments as the office reads them, on their page and in the sheet of a customer. */
+/** Payments as listed on the review page and for a customer. */
 
 const NEWEST = 25
 
@@ -37,16 +37,18 @@ export function totalsList(totals: readonly MethodTotal[], money: Client['money'
   return html`<section class="panel method-totals"><h2>${r('totals')}</h2>${listGroup(totals.map(line), 'ranked')}</section>`
 }
 
-/** In the sheet of a customer, from what this device holds. */
 export function customerPaymentsSection(
   { state, money }: Pick<Client, 'state' | 'money'>,
   customerId: string,
 ): Content {
   const { rows, totals } = customerPaymentReview(state, customerId)
   if (!rows.length) return false
-  const named = <Row extends MethodTotal | ReviewRow>(row: Row): Row => ({ ...row, name: methodName(state, row) })
-  const newest = rows.slice(0, NEWEST).map((row) => reviewedPayment(named(row), money))
-  // Sums of some receipts would read as those of all.
-  const isWhole = !valueById(state.history?.bought, customerId)?.count
-  return html`<details class="fold customer-payments"><summary>${r('customer.title')}${isWhole && ` · ${rows.length}`}</summary>${isWhole && totalsList(totals.map(named), money)}${listGroup(newest)}</details>`
+  const withMethodName = <Row extends MethodTotal | ReviewRow>(row: Row): Row => ({
+    ...row,
+    name: methodName(state, row),
+  })
+  const newest = rows.slice(0, NEWEST).map((row) => reviewedPayment(withMethodName(row), money))
+  // No totals unless all receipts are on this device.
+  const isComplete = !valueById(state.history?.bought, customerId)?.count
+  return html`<details class="fold customer-payments"><summary>${r('customer.title')}${isComplete && ` · ${rows.length}`}</summary>${isComplete && totalsList(totals.map(withMethodName), money)}${listGroup(newest)}</details>`
 }

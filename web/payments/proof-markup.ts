@@ -3,32 +3,32 @@ import { t } from '../i18n.ts'
 import { type Attributes, attributes, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 
-/** Photos and tags that prove a payment, at the till and under its receipt. */
+/** Photos and tags that prove a payment. */
 
 interface ProofThumbs {
   photos: readonly string[]
-  /** Where a photo, as it is or kept by the server, is read from. */
+  /** The URL of a new or a stored photo. */
   src(photo: string): string
-  /** The action that takes a photo away, where it may be. */
+  /** The action that removes a photo, if allowed. */
   remove?: string | false
-  /** Whose photos these are. */
+  /** Identifies the payment to the actions. */
   attrs: Attributes
 }
 
 export function proofThumbsHTML({ photos, src, remove, attrs }: ProofThumbs): Markup {
-  const thumbs = photos.map((photo, at) => {
-    const n = at + 1
-    const own = attributes({ ...attrs, 'data-at': at })
-    return html`<span class="proof-thumb"><button type="button" class="proof-photo" data-action="proof-view" ${own} aria-label="${t('proof.view', { n })}"><img src="${src(photo)}" alt="${t('proof.photoAlt', { n })}"></button>${
+  const thumbs = photos.map((photo, index) => {
+    const n = index + 1
+    const photoAttrs = attributes({ ...attrs, 'data-at': index })
+    return html`<span class="proof-thumb"><button type="button" class="proof-photo" data-action="proof-view" ${photoAttrs} aria-label="${t('proof.view', { n })}"><img src="${src(photo)}" alt="${t('proof.photoAlt', { n })}"></button>${
       remove &&
-      html`<button type="button" class="icon-button" ${attributes({ 'data-action': remove })} ${own} aria-label="${t('proof.remove', { n })}">${uiIcon('close')}</button>`
+      html`<button type="button" class="icon-button" ${attributes({ 'data-action': remove })} ${photoAttrs} aria-label="${t('proof.remove', { n })}">${uiIcon('close')}</button>`
     }</span>`
   })
   return html`${thumbs}`
 }
 
-/** A payment with more tags would be refused as a whole. */
-export const toggled = (tags: readonly string[], name: string): string[] =>
+/** The server refuses payments with more tags. */
+export const toggleTag = (tags: readonly string[], name: string): string[] =>
   tags.includes(name) ? tags.filter((tag) => tag !== name) : [...tags, name].slice(0, PROOF_TAGS_MAX)
 
 export function proofTagChips(

@@ -18,9 +18,9 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listRow } from '../ui/kit.ts'
 import { notice, searchBox, tag } from '../ui/states.ts'
-import { proofTagChips, proofThumbsHTML, toggled } from './proof-markup.ts'
+import { proofTagChips, proofThumbsHTML, toggleTag } from './proof-markup.ts'
 
-/** What proves the payments of an open receipt, and whose sale it is: both can be put right afterwards. */
+/** Shows and corrects the proofs and the customer of a receipt. */
 
 interface ReceiptProofDeps {
   document: Document
@@ -35,25 +35,25 @@ type ProofClient = Pick<
 
 type Change = Partial<Pick<PaymentProofRow, 'photos' | 'photoRef' | 'label' | 'tags'>>
 
-type Proven = Pick<SaleRow, 'id' | 'payments' | 'storeId'> & { type: string; archived?: true }
+type ProvenReceipt = Pick<SaleRow, 'id' | 'payments' | 'storeId'> & { type: string; archived?: true }
 
 export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) {
   const { document } = deps
 
-  /** The receipt as it was written: proofs name its own payments, whatever was corrected since. */
-  function stored(id: string | undefined): Proven | undefined {
+  /** Without later corrections: proofs refer to the original payments. */
+  function stored(id: string | undefined): ProvenReceipt | undefined {
     const { state } = client
     return rowById(state.sales, id) ?? settlementById(state, id)
   }
 
-  function isEditable(receipt: Proven): boolean {
+  function isEditable(receipt: ProvenReceipt): boolean {
     const { id, type, archived } = receipt
     if (archived || otherShop(client, receipt) || refundedSoFar(client.state, id).some((refund) => refund.void))
       return false
     return client.can(type === 'SETTLEMENT' ? 'account.settle' : 'sale.complete')
   }
 
-  const waits = (type: string, saleId: string, payment?: number) =>
+  const isQueued = (type: string, saleId: string, payment?: number) =>
     (client.envelope?.outbox ?? []).some(
       (command) =>
         command.type === type &&
@@ -62,7 +62,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     )
   const pending = (isWaiting: boolean): Content => isWaiting && tag(t('proof.pending'), 'orange')
 
-  function payment(receipt: Proven, proof: EffectiveProof, at: number, edits: boolean): Markup {
+  function payment(receipt: ProvenReceipt, proof: EffectiveProof, at: number, edits: boolean): Markup {
     const { methodId, name, amount } = receipt.payments[at] as SaleRow['payments'][number]
     const { photos, label, tags, missing } = proof
     const attrs = { 'data-sale': receipt.id, 'data-payment': at }
@@ -71,25 +71,25 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
       title,
       subtitle: [label, ...tags].filter(Boolean).join(' · '),
       trailing: html`<b class="amount">${client.money(amount)}</b>`,
-    })}${missing && tag(t('proof.missing'), 'red')}${pending(waits('sale.paymentProof', receipt.id, at))}
+    })}${missing && tag(t('proof.missing'), 'red')}${pending(isQueued('sale.paymentProof', receipt.id, at))}
       ${proofThumbsHTML({ photos, src: client.mediaSrc, remove: edits && 'proof-remove', attrs })}${
         edits &&
         html`${ghost(t('proof.photoAdd'), 'proof-add', { attrs, small: true, icon: 'camera' })}${ghost(t('proof.edit'), 'proof-edit', { attrs, small: true })}`
       }</div>`
   }
 
-  function customer(sale: Proven, edits: boolean): Markup {
+  function customer(sale: ProvenReceipt, edits: boolean): Markup {
     const { customerId } = saleCustomerOf(client.state, sale)
     const attrs = { 'data-sale': sale.id }
     return html`<div class="proof-row wrap">${listRow({
       title: t('proof.customer'),
       subtitle: findById(client.state.customers, customerId)?.name ?? (customerId || t('proof.walkIn')),
-      trailing: pending(waits('sale.setCustomer', sale.id)),
+      trailing: pending(isQueued('sale.setCustomer', sale.id)),
     })}${edits && ghost(t('proof.changeCustomer'), 'proof-customer', { attrs, small: true })}</div>`
   }
 
-  /** Folded away where nothing is missing: whoever sells goes on to the next customer. */
-  function inside(receipt: Proven, open = false): Markup {
+  /** Collapsed unless a proof is missing. */
+  function proofsMarkup(receipt: ProvenReceipt, open = false): Markup {
     const edits = isEditable(receipt)
     const proofs = paymentProofsOf(client.state, receipt)
     const rows = proofs.map((proof, at) => payment(receipt, proof, at, edits))
@@ -100,19 +100,23 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   function section({ id }: Pick<ReceiptRecord, 'id'>): Content {
     const receipt = stored(id)
     if (!receipt?.payments?.length || !['SALE', 'SETTLEMENT'].includes(receipt.type)) return false
-    return html`<div data-proof-section data-sale="${id}">${inside(receipt)}</div>`
+    return html`<div data-proof-section data-sale="${id}">${proofsMarkup(receipt)}</div>`
   }
 
   function redraw(id: string): void {
     const place = document.querySelector(`[data-proof-section][data-sale="${id}"]`)
     const receipt = stored(id)
     const isOpen = place?.querySelector('details')?.open
-    if (place && receipt) fill(place, inside(receipt, isOpen))
+    if (place && receipt) fill(place, proofsMarkup(receipt, isOpen))
   }
 
   // ---------- changes ----------
 
-  async function send({ saleId, payment }: Named, action: PaymentProofRow['action'], change: Change): Promise<void> {
+  async function send(
+    { saleId, payment }: ProofTarget,
+    action: PaymentProofRow['action'],
+    change: Change,
+  ): Promise<void> {
     try {
       await client.command('sale.paymentProof', { id: client.uid(), saleId, payment, action, ...change })
       client.toast(t('proof.saved'))
@@ -121,30 +125,30 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     }
   }
 
-  interface Named {
+  interface ProofTarget {
     saleId: string
     payment: number
     proof: EffectiveProof
     storeId: string
   }
 
-  function named({ dataset }: HTMLElement): Named | null {
+  function targetOf({ dataset }: HTMLElement): ProofTarget | null {
     const [receipt, at] = [stored(dataset.sale), Number(dataset.payment)]
     const proof = paymentProofsOf(client.state, receipt)[at]
     return receipt && proof ? { saleId: receipt.id, payment: at, proof, storeId: receipt.storeId } : null
   }
 
   async function add(button: HTMLElement): Promise<void> {
-    const about = named(button)
-    const photo = about && (await deps.takePhoto())
-    if (photo) await send(about, 'add', { photos: [photo] })
+    const target = targetOf(button)
+    const photo = target && (await deps.takePhoto())
+    if (photo) await send(target, 'add', { photos: [photo] })
   }
 
   function remove(button: HTMLElement): void {
-    const about = named(button)
+    const target = targetOf(button)
     const at = Number(button.dataset.at)
-    const photoRef = about?.proof.refs[at]
-    if (!about || !photoRef) return
+    const photoRef = target?.proof.refs[at]
+    if (!target || !photoRef) return
     openFormLayer(document, {
       id: 'proof-sheet',
       title: t('proof.remove', { n: at + 1 }),
@@ -152,15 +156,15 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
       body: notice(t('proof.removeConfirm')),
       submit: t('proof.removeAction'),
       danger: true,
-      send: () => send(about, 'remove', { photoRef }),
+      send: () => send(target, 'remove', { photoRef }),
     })
   }
 
   function edit(button: HTMLElement): void {
-    const about = named(button)
-    if (!about) return
-    const { proof } = about
-    const known = storeProofTags(client.state, about.storeId)
+    const target = targetOf(button)
+    if (!target) return
+    const { proof } = target
+    const known = storeProofTags(client.state, target.storeId)
     let chosen = proof.tags.filter((name) => known.includes(name))
     const chips = () => proofTagChips(known, chosen, 'proof-pick-tag')
     const layer = openFormLayer(document, {
@@ -177,14 +181,14 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
         const label = formText(form, 'label')
         const tags = known.filter((name) => chosen.includes(name))
         const isSame = label === (proof.label ?? '') && tags.join('\n') === proof.tags.join('\n')
-        if (!isSame) await send(about, 'label', { label, tags })
+        if (!isSame) await send(target, 'label', { label, tags })
       },
     })
     layer.root.addEventListener('click', (event) => {
       const name = (event.target as Element).closest<HTMLElement>('[data-proof-tag]')?.dataset.proofTag
       const place = layer.root.querySelector('[data-tags]')
       if (!name || !place) return
-      chosen = toggled(chosen, name)
+      chosen = toggleTag(chosen, name)
       fill(place, chips())
     })
   }
@@ -237,7 +241,6 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     })
   }
 
-  /** A photo as large as the screen. */
   function view(photo: string, n: number): void {
     openFormLayer(document, {
       id: 'proof-viewer',
@@ -252,11 +255,11 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     'proof-remove': remove,
     'proof-edit': edit,
     'proof-customer': changeCustomer,
-    // Answered by the sheets that they stand in.
+    // Handled by their own sheets.
     'proof-pick-tag': () => undefined,
     'proof-pick': () => undefined,
   }
-  /** What waited for the server may have arrived. */
+  /** Queued changes may have been sent. */
   function afterSync(): void {
     const open = document.querySelector<HTMLElement>('[data-proof-section]')
     if (open?.dataset.sale) redraw(open.dataset.sale)

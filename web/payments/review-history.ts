@@ -3,27 +3,27 @@ import type { Client } from '../client/client.ts'
 import type { TextKey } from '../i18n.ts'
 import type { OlderReceipts, SalesPage } from '../sales/older-receipts.ts'
 
-/** The payments from before what this device holds, read for the page alone. */
+/** Loads payments that are older than this device's data, for the review page only. */
 
 const PAGE = 200
 
 type Lists = Pick<State, 'sales' | 'paymentProofs' | 'saleCustomers' | 'paymentCorrections'>
 
 interface Entry {
-  /** What it was read for: another shop, another reader, or news from the server ask again. */
+  /** Changes with the shop, the user and the server's data, and then loads again. */
   key: string
   pending: boolean
   notice: TextKey | null
   lists: Lists
 }
 
-/** Each id once, where it stood first, with the content that came last. */
+/** Keeps the first position and the last content of each id. */
 export function mergedById<Row extends { id: string }>(rows: readonly Row[] = [], more: readonly Row[] = []): Row[] {
   return [...new Map([...rows, ...more].map((row) => [row.id, row])).values()]
 }
 
-/** All at once: years come in hundreds of parts. */
-const joined = (...parts: ReadonlyArray<Partial<Lists>>): Lists => ({
+/** Merged once, since years arrive in hundreds of pages. */
+const mergeLists = (...parts: ReadonlyArray<Partial<Lists>>): Lists => ({
   sales: mergedById(parts.flatMap(({ sales = [] }) => sales)),
   paymentProofs: mergedById(parts.flatMap(({ paymentProofs = [] }) => paymentProofs)),
   saleCustomers: mergedById(parts.flatMap(({ saleCustomers = [] }) => saleCustomers)),
@@ -47,56 +47,56 @@ export function createReviewHistory(
     return JSON.stringify([deviceId, principal, client.page.activeStore, pullTag])
   }
 
-  async function load(own: Entry): Promise<void> {
+  async function load(request: Entry): Promise<void> {
     const query = { storeId: client.page.activeStore, to: older.windowFrom(), limit: PAGE }
-    const seen = new Set<string>()
+    const readPages = new Set<string>()
     const parts: Array<Partial<Lists>> = []
     let before = ''
     try {
       do {
-        seen.add(before)
+        readPages.add(before)
         const page = await older.readSales({ ...query, before })
-        // Somebody asks for something else by now.
-        if (entry !== own) return
+        // A newer request has replaced this one.
+        if (entry !== request) return
         parts.push(listsOf(page))
         before = page.next ?? ''
-        if (before && seen.has(before)) throw new Error('The same page came twice')
+        if (before && readPages.has(before)) throw new Error('The same page came twice')
       } while (before)
     } catch (error) {
-      own.notice = 'payrev.historyFailed'
+      request.notice = 'payrev.historyFailed'
       client.showError(error)
     }
-    own.lists = joined(...parts)
-    own.pending = false
-    if (entry === own) client.render()
+    request.lists = mergeLists(...parts)
+    request.pending = false
+    if (entry === request) client.render()
   }
 
-  /** Starts reading where that is due, and tells how it stands. */
-  function follow(): Pick<Entry, 'pending' | 'notice'> {
+  /** Starts loading if needed, and returns the progress. */
+  function loadIfNeeded(): Pick<Entry, 'pending' | 'notice'> {
     if (!older.partial()) return { pending: false, notice: null }
     if (client.networkDown()) return { pending: false, notice: 'payrev.historyOffline' }
     const key = keyNow()
     if (entry?.key !== key) {
-      const lists = joined()
-      const own: Entry = { key, pending: true, notice: null, lists }
-      entry = own
-      // Once the page stands.
-      setTimeout(() => load(own))
+      const lists = mergeLists()
+      const request: Entry = { key, pending: true, notice: null, lists }
+      entry = request
+      // After the page is drawn.
+      setTimeout(() => load(request))
     }
     return entry
   }
 
-  const read = () => (entry?.key === keyNow() ? entry.lists : null)
+  const loadedLists = () => (entry?.key === keyNow() ? entry.lists : null)
 
-  /** What this device holds counts for more than what was read before. */
+  /** This device's data takes precedence over loaded rows. */
   function state(): State {
-    const lists = read()
-    return lists ? { ...client.state, ...joined(lists, client.state) } : client.state
+    const lists = loadedLists()
+    return lists ? { ...client.state, ...mergeLists(lists, client.state) } : client.state
   }
 
   return {
-    follow,
-    read,
+    loadIfNeeded,
+    loadedLists,
     state,
     retry() {
       entry = null

@@ -24,7 +24,7 @@ import { empty, notice, pageSearch, phoneFold } from '../ui/states.ts'
 import { r, reviewedPayment, totalsList } from './payment-rows.ts'
 import { createReviewHistory } from './review-history.ts'
 
-/** Every payment with its proof: what is missing comes first to the eye, and is one tap away. */
+/** The office's list of payments and their proofs, with a filter for missing ones. */
 
 export const REVIEW_PAGE_SIZE = 25
 const ROW = { height: 56 }
@@ -45,7 +45,7 @@ const NO_FILTER: Required<Omit<ReviewFilter, 'query'>> & { page: number } = {
   page: 0,
 }
 
-/** As it was left, also after a look at another page. */
+/** Kept while other pages are open. */
 const filter = { ...NO_FILTER }
 /** @public */
 export const resetReviewFilters = (): void => void Object.assign(filter, NO_FILTER)
@@ -66,16 +66,16 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   const { page, money } = client
   const history = createReviewHistory(client, deps.older)
 
-  let known: { of: unknown[]; rows: ReviewRow[] } | null = null
+  let cache: { of: unknown[]; rows: ReviewRow[] } | null = null
 
-  /** Years of receipts are gone through when one of them changes, and not at each letter of a search. */
+  /** Recomputed when receipts change, not on each key of a search. */
   function allRows(): ReviewRow[] {
-    const of = [client.state, history.read(), page.activeStore]
-    if (!known?.of.every((each, at) => each === of[at])) {
+    const sources = [client.state, history.loadedLists(), page.activeStore]
+    if (!cache?.of.every((each, at) => each === sources[at])) {
       const rows = paymentReviewRows(history.state(), { storeId: page.activeStore })
-      known = { of, rows: rows.map((row) => ({ ...row, name: methodName(client.state, row) })) }
+      cache = { of: sources, rows: rows.map((row) => ({ ...row, name: methodName(client.state, row) })) }
     }
-    return known.rows
+    return cache.rows
   }
 
   const shownRows = (all: readonly ReviewRow[]) => filterPaymentRows(all, { ...filter, query: page.search })
@@ -83,10 +83,10 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   function toggle(
     name: 'missing' | 'missingTransfers',
     label: string,
-    more: { asks?: boolean; disabled?: boolean } = {},
+    options: { asks?: boolean; disabled?: boolean } = {},
   ) {
     const on = filter[name]
-    return html`<button type="button" class="${classes('chip', on && 'active', more.asks && !on && 'is-asking')}" ${dataAttr('payrev-toggle', name)} aria-pressed="${String(on)}" ${more.disabled && html`disabled`}>${label}</button>`
+    return html`<button type="button" class="${classes('chip', on && 'active', options.asks && !on && 'is-asking')}" ${dataAttr('payrev-toggle', name)} aria-pressed="${String(on)}" ${options.disabled && html`disabled`}>${label}</button>`
   }
 
   function filters(all: readonly ReviewRow[]): Markup {
@@ -94,7 +94,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     const used = new Set(all.map(({ methodId }) => methodId))
     const methods = paymentMethods.filter(({ id, active }) => active !== false || used.has(id))
     const tags = new Set([...storeProofTags(client.state, page.activeStore), ...all.flatMap((row) => row.tags)])
-    const own = (name: string) => ({ attrs: { 'data-payrev': name } })
+    const attrsFor = (name: string) => ({ attrs: { 'data-payrev': name } })
     const choice = (key: string, rows: ReadonlyArray<{ id: string; name: string }>) => [
       { id: '', name: r(key) },
       ...rows,
@@ -102,22 +102,22 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     const tagRows = [...tags].map((name) => ({ id: name, name }))
     const isFiltered = Boolean(filter.methodId || filter.tag || filter.from || filter.to)
     return html`${phoneFold(r('filters'), isFiltered)}<div class="payment-filters" role="group" aria-label="${r('filters')}">
-      ${field('methodId', r('method'), filter.methodId, 'select', { options: choice('allMethods', methods), ...own('methodId') })}${field('tag', r('tag'), filter.tag, 'select', { options: choice('allTags', tagRows), ...own('tag') })}
-      ${field('from', r('from'), filter.from, 'date', own('from'))}${field('to', r('to'), filter.to, 'date', own('to'))}</div>`
+      ${field('methodId', r('method'), filter.methodId, 'select', { options: choice('allMethods', methods), ...attrsFor('methodId') })}${field('tag', r('tag'), filter.tag, 'select', { options: choice('allTags', tagRows), ...attrsFor('tag') })}
+      ${field('from', r('from'), filter.from, 'date', attrsFor('from'))}${field('to', r('to'), filter.to, 'date', attrsFor('to'))}</div>`
   }
 
   function pages(count: number): Markup | false {
     const last = Math.max(1, Math.ceil(count / REVIEW_PAGE_SIZE))
     filter.page = Math.min(filter.page, last - 1)
-    const turn = (key: string, step: number, disabled: boolean) =>
+    const pageButton = (key: string, step: number, disabled: boolean) =>
       ghost(r(key), 'payrev-page', { id: step, small: true, disabled })
     return (
       last > 1 &&
-      html`<nav class="payment-pages" aria-label="${r('list', { count })}">${turn('prev', -1, filter.page === 0)}<span class="muted">${r('pageOf', { page: filter.page + 1, pages: last })}</span>${turn('next', 1, filter.page === last - 1)}</nav>`
+      html`<nav class="payment-pages" aria-label="${r('list', { count })}">${pageButton('prev', -1, filter.page === 0)}<span class="muted">${r('pageOf', { page: filter.page + 1, pages: last })}</span>${pageButton('next', 1, filter.page === last - 1)}</nav>`
     )
   }
 
-  function standing({ pending, notice: key }: ReturnType<typeof history.follow>): Markup | null {
+  function historyNotice({ pending, notice: key }: ReturnType<typeof history.loadIfNeeded>): Markup | null {
     if (pending) return notice(r('historyLoading'), 'off')
     return key === null
       ? null
@@ -125,12 +125,12 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   }
 
   function renderPaymentReviewPage(): Markup {
-    const loading = history.follow()
+    const loading = history.loadIfNeeded()
     const all = allRows()
     const rows = shownRows(all)
     const transfers = all.filter(missesTransfer)
-    const asked = { count: transfers.length, amount: money(sum(transfers, ({ amount }) => amount)) }
-    const turning = pages(rows.length)
+    const missing = { count: transfers.length, amount: money(sum(transfers, ({ amount }) => amount)) }
+    const pagination = pages(rows.length)
     const start = filter.page * REVIEW_PAGE_SIZE
     const list = rows.slice(start, start + REVIEW_PAGE_SIZE)
     const totals = paymentTotalsByMethod(rows)
@@ -139,26 +139,30 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       small: true,
       disabled: !rows.length || loading.pending,
     })
-    const asks = html`<div class="payment-asks wrap">${toggle('missingTransfers', r('transfersMissing', asked), {
-      asks: transfers.length > 0,
-      disabled: loading.pending,
-    })}${toggle('missing', r('missing'))}</div>`
-    const found = live(
+    const quickFilters = html`<div class="payment-asks wrap">${toggle(
+      'missingTransfers',
+      r('transfersMissing', missing),
+      {
+        asks: transfers.length > 0,
+        disabled: loading.pending,
+      },
+    )}${toggle('missing', r('missing'))}</div>`
+    const results = live(
       'section',
       { class: 'panel payment-list' },
       html`<header class="panel-head"><h2>${r('list', { count: rows.length })}</h2>${save}</header>`,
       list.length
-        ? [longList('div', { class: 'list-group' }, list, (row) => reviewedPayment(row, money), ROW), turning]
+        ? [longList('div', { class: 'list-group' }, list, (row) => reviewedPayment(row, money), ROW), pagination]
         : empty(r(all.length ? 'empty' : 'none'), '', { icon: 'payment-review' }),
     )
     return live(
       'main',
       { class: 'main payments' },
-      standing(loading),
-      asks,
+      historyNotice(loading),
+      quickFilters,
       live('div', { class: 'payment-search' }, pageSearch(r('search'))),
       filters(all),
-      live('div', { class: 'payment-columns' }, found, totals.length > 0 && totalsList(totals, money)),
+      live('div', { class: 'payment-columns' }, results, totals.length > 0 && totalsList(totals, money)),
     )
   }
 
@@ -190,7 +194,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       {
         in: 'page:payment-review',
         on: '[data-payrev]',
-        // A field that is being left must still be there.
+        // Wait for the field's own blur handlers.
         run: ({ dataset, value }) => void setTimeout(() => change({ [dataset.payrev ?? '']: value })),
       },
     ],

@@ -19,9 +19,9 @@ import { field } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { tag } from '../ui/states.ts'
-import { proofTagChips, proofThumbsHTML, toggled } from './proof-markup.ts'
+import { proofTagChips, proofThumbsHTML, toggleTag } from './proof-markup.ts'
 
-/** The proof that is taken with a payment: a photo, its label, and the shop's own tags. */
+/** The proof taken with a payment: photos, a label and the shop's tags. */
 
 const proofOf = extraNote('proof', () => ({ photos: [] as string[], label: '', tags: [] as string[] }))
 
@@ -36,20 +36,20 @@ export function createRowProof(
   { sheet, takePhoto, view }: RowProofDeps,
 ): PayExtra & Screen {
   const { t, page } = client
-  /** Once the shop no longer asks for photos, an order that was begun before needs none either. */
+  /** Both the order's settings and the current ones must require it. */
   const isRequired = (session: PaySession, row: PayRow): boolean =>
     proofRequiredOf(rowMethod(session, row)) && proofRequiredOf(findById(client.state.paymentMethods, row.methodId))
 
-  const byProvider = (session: PaySession, row: PayRow): boolean => {
+  const isByProvider = (session: PaySession, row: PayRow): boolean => {
     const method = rowMethod(session, row)
     return method !== undefined && providerOf(session.extras, method) !== undefined
   }
 
-  /** Cash proves itself, and so does money that its provider confirmed. */
+  /** Cash and provider payments need no proof. */
   function takesProof(session: PaySession, row: PayRow): boolean {
     const method = rowMethod(session, row)
-    const isSure = method?.type === 'cash' || byProvider(session, row)
-    return isRequired(session, row) || (proofEligible(method) && !isSure)
+    const provesItself = method?.type === 'cash' || isByProvider(session, row)
+    return isRequired(session, row) || (proofEligible(method) && !provesItself)
   }
 
   function missing(row: PayRow, session: PaySession): string | null {
@@ -58,10 +58,10 @@ export function createRowProof(
   }
 
   type Proof = ReturnType<typeof proofOf>
-  function change(id: string | undefined, to: (proof: Proof) => Partial<Proof>): void {
+  function change(id: string | undefined, update: (proof: Proof) => Partial<Proof>): void {
     const row = sheet.row(id)
     if (!row) return
-    Object.assign(proofOf(row), to(proofOf(row)))
+    Object.assign(proofOf(row), update(proofOf(row)))
     sheet.paint()
   }
 
@@ -72,7 +72,7 @@ export function createRowProof(
       const { id } = row
       const { photos, label, tags } = proofOf(row)
       const isNeeded = isRequired(session, row)
-      const more =
+      const addPhoto =
         photos.length < PROOF_ROW_PHOTOS &&
         ghost(t('proof.photo'), 'pay-proof-photo', { id, icon: 'camera', small: !isNeeded || photos.length > 0 })
       const thumbs = proofThumbsHTML({
@@ -81,9 +81,9 @@ export function createRowProof(
         remove: 'pay-proof-remove',
         attrs: { 'data-id': id },
       })
-      // A slip and a code have a number of their own.
+      // Cards and QRIS have a reference number.
       const hasNumber = ['card', 'qris'].includes(rowMethod(session, row)?.type ?? '')
-      const words =
+      const details =
         (photos.length > 0 || !hasNumber) &&
         html`${proofTagChips(storeProofTags(client.state, page.activeStore), tags, 'pay-proof-tag', { 'data-id': id })}${field(
           `proofLabel${id}`,
@@ -96,12 +96,12 @@ export function createRowProof(
             attrs: { maxlength: PROOF_LABEL_MAX, 'data-proof-label': id },
           },
         )}`
-      return html`<div class="pay-proof wrap">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
+      return html`<div class="pay-proof wrap">${addPhoto}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${details}</div>`
     },
     missing,
     waits(session) {
-      // Of money that is asked for by a code or a terminal, there is nothing to take a photo of before it has come.
-      const isAsked = (row: PayRow) => isManualQris(rowMethod(session, row)) || byProvider(session, row)
+      // Payments by code or terminal can't be photographed before they arrive.
+      const isAsked = (row: PayRow) => isManualQris(rowMethod(session, row)) || isByProvider(session, row)
       const row = session.rows.find((each) => missing(each, session) && (isThere(each) || !isAsked(each)))
       return row && missing(row, session)
     },
@@ -114,21 +114,21 @@ export function createRowProof(
       'pay-proof-photo': async ({ dataset }) => {
         const row = sheet.row(dataset.id)
         const photo = row && (await takePhoto())
-        // The sheet may have closed while the camera was open.
+        // The sheet may have been closed meanwhile.
         if (!photo || !sheet.session()?.rows.includes(row)) return
         const proof = proofOf(row)
         if (proof.photos.length >= PROOF_ROW_PHOTOS) throw new Error(t('proof.photoMax'))
         if (!proof.photos.includes(photo)) proof.photos = [...proof.photos, photo]
         sheet.paint()
-        // Others at this table have yet to pay: a share that only waited for its photo is known at all tills now.
+        // Others are still to pay: book this share now that its photo is there.
         const session = sheet.session()
         if (session && isThere(row) && !isAllSaid(session)) await sheet.keepShare(row)
       },
       'pay-proof-remove': ({ dataset: { id, at } }) =>
         change(id, ({ photos }) => ({ photos: photos.filter((_, index) => index !== Number(at)) })),
       'pay-proof-tag': ({ dataset: { id, proofTag = '' } }) =>
-        change(id, ({ tags }) => ({ tags: toggled(tags, proofTag) })),
-      // Under a receipt too, which names its payment instead.
+        change(id, ({ tags }) => ({ tags: toggleTag(tags, proofTag) })),
+      // Also used under receipts.
       'proof-view'(button) {
         const photo = button.querySelector('img')
         if (photo) view(photo.src, Number(button.dataset.at) + 1)

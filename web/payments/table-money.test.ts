@@ -14,13 +14,13 @@ test('money that is on a receipt by now is not offered to the next guests of its
     request: async () => ({ tables: [heard] }),
   }
   const session = { rows: [{ id: 1, amount: 25_000, came: null }], extras: [], methods: [] } as unknown as PaySession
-  const { extra, follow } = createTableMoney(client as never, {
+  const { extra, refresh } = createTableMoney(client as never, {
     session: () => session,
     paint: () => undefined,
     own: () => [],
     keepShare: async () => undefined,
   })
-  await follow()
+  await refresh()
   expect(String(extra.news?.(session))).toContain('pay-use-here')
 
   // What a guest has paid here meanwhile stays beside it.

@@ -23,124 +23,123 @@ import { ghost } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
 
-/**
- * Guests of one order may stand at two tills. The server knows what a provider is asked for there, or has just taken: whoever
- * charges that order reads it before they take anything.
- */
+/** Warns a cashier of payments for the same table at other tills, pending or just received. The server knows them. */
 
 interface TableMoneyDeps {
-  /** The payment that is open on the page. */
+  /** The open payment page. */
   session(): PaySession | null
-  /** Draws the open payment again. */
+  /** Redraws it. */
   paint(): void
-  /** Ids of payments that came, or were asked for, at this till. */
+  /** Ids of this till's payments. */
   own(): readonly string[]
-  /** Makes money that is there a share of the order at hand. */
+  /** Books a received payment as a share. */
   keepShare(row: PayRow): Promise<void>
 }
 
 type TableClient = HearingClient & Pick<Client, 'state' | 'request' | 'money'>
 
-/** The longest that a payment waits for news from other tills. */
+/** How long taking a payment waits for the server's answer. */
 const LONGEST_WAIT = 3_000
 
 export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   const { page } = client
   let tables: readonly TableMoney[] = []
 
-  const isAlone = () => !client.envelope?.shop || isTrainingState(client.state) || client.networkDown()
+  const isStandalone = () => !client.envelope?.shop || isTrainingState(client.state) || client.networkDown()
 
-  async function hear(): Promise<void> {
-    if (isAlone()) return
+  async function loadTables(): Promise<void> {
+    if (isStandalone()) return
     try {
-      const { tables: heard } = (await client.request('GET', '/api/payments/tables')) as TableNews
-      // While the shop answered, a payment of this till may have begun.
-      tables = heard.filter(({ id }) => !deps.own().includes(id))
+      const { tables: loaded } = (await client.request('GET', '/api/payments/tables')) as TableNews
+      // A payment of this till may have started meanwhile.
+      tables = loaded.filter(({ id }) => !deps.own().includes(id))
     } catch {
-      // What was heard last holds until the next time.
+      // Keep the last answer.
     }
   }
 
-  /** Payments for the order at hand that were asked for elsewhere, and that no receipt counts yet. */
-  const elsewhere = () =>
+  /** Payments for the order at hand at other tills, without those on a receipt. */
+  const paymentsElsewhere = () =>
     tables.filter(
       ({ id, tables: its }) => its.some((table) => table === orderAtHand(page)) && !bookedIn(client.state, id),
     )
 
-  // ---------- the payment that is open ----------
+  // ---------- open payment page ----------
 
-  const atTable = () => (orderAtHand(page) ? deps.session() : null)
+  const tableSession = () => (orderAtHand(page) ? deps.session() : null)
 
-  /** Asks again while a payment is open, and draws it where something is new. */
-  async function follow(): Promise<void> {
-    if (!atTable()) return
-    const before = JSON.stringify(elsewhere())
-    await hear()
-    if (atTable() && JSON.stringify(elsewhere()) !== before) deps.paint()
+  /** Redraws the payment page if something has changed. */
+  async function refresh(): Promise<void> {
+    if (!tableSession()) return
+    const before = JSON.stringify(paymentsElsewhere())
+    await loadTables()
+    if (tableSession() && JSON.stringify(paymentsElsewhere()) !== before) deps.paint()
   }
 
   let shown: PaySession | null = null
-  /** A payment was opened, changed or closed. */
+  /** Call this whenever a payment page was opened, changed or closed. */
   function update(): void {
-    const session = atTable()
+    const session = tableSession()
     const isNew = session !== null && session !== shown
     shown = session
-    if (isNew) void follow()
+    if (isNew) void refresh()
   }
 
-  const tell = ({ methodId, amount, by }: TableMoney): string => {
+  const describe = ({ methodId, amount, by }: TableMoney): string => {
     const method = methodName(client.state, { methodId })
     return [`${client.money(amount)} · ${method}`, by].filter(Boolean).join(' · ')
   }
 
-  /** Payments that the cashier has read of: they are warned once of each. */
-  const read = new Set<string>()
-  const mark = ({ id, hasCome }: TableMoney) => `${id} ${hasCome}`
+  /** Warnings that were shown: each comes once. */
+  const announced = new Set<string>()
+  const announcementKey = ({ id, hasCome }: TableMoney) => `${id} ${hasCome}`
 
-  /** Makes money that another till took a share of its table here, as where that till is off or broken. */
+  /** Books a payment of another till here, if that till is off or broken. */
   async function useHere(id: string | undefined): Promise<void> {
     const session = deps.session()
-    const come = findById(elsewhere(), id)
-    if (!come || !session) return
-    const { methodId, amount, reference = '' } = come
+    const payment = findById(paymentsElsewhere(), id)
+    if (!payment || !session) return
+    const { methodId, amount, reference = '' } = payment
     const asked = activeRow(session)
     const row = asked && isUndecided(session, asked) ? asked : addRow(session, methodId)
-    Object.assign(row, { methodId, amount, reference, notes: {}, came: { id: come.id, amount } })
+    Object.assign(row, { methodId, amount, reference, notes: {}, came: { id: payment.id, amount } })
     await deps.keepShare(row)
-    await hear()
+    await loadTables()
     deps.paint()
   }
 
-  const uses = (row: TableMoney): Markup =>
+  const useButton = (row: TableMoney): Markup =>
     ghost(t('tableMoney.use', { amount: client.money(row.amount) }), 'pay-use-here', { id: row.id, small: true })
 
   const extra: PayExtra & Screen = {
     name: 'tables',
     actions: { 'pay-use-here': ({ dataset }) => useHere(dataset.id) },
     news(session) {
-      const others = session.rows.every(isThere) ? [] : elsewhere()
-      const [come, coming] = [others.filter((row) => row.hasCome), others.filter((row) => !row.hasCome)]
-      return html`${come.length > 0 && notice(t('tableMoney.hasCome', { payments: come.map(tell).join(', ') }), 'warn', { actions: html`${come.map(uses)}` })}${
-        coming.length > 0 && notice(t('tableMoney.isComing', { payments: coming.map(tell).join(', ') }), 'warn')
+      const others = session.rows.every(isThere) ? [] : paymentsElsewhere()
+      const [arrived, pending] = [others.filter((row) => row.hasCome), others.filter((row) => !row.hasCome)]
+      return html`${arrived.length > 0 && notice(t('tableMoney.hasCome', { payments: arrived.map(describe).join(', ') }), 'warn', { actions: html`${arrived.map(useButton)}` })}${
+        pending.length > 0 && notice(t('tableMoney.isComing', { payments: pending.map(describe).join(', ') }), 'warn')
       }`
     },
     async hears(session, rows) {
-      if (!orderAtHand(page) || isAlone()) return
+      if (!orderAtHand(page) || isStandalone()) return
       const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
-      await Promise.all([hearOthers(client), Promise.race([hear(), enough])])
+      await Promise.all([hearOthers(client), Promise.race([loadTables(), enough])])
       const isAsking = rows.some((row) => row.amount > 0 && !isThere(row))
-      // Friends may pay at several tills at once: of 80.000, one pays 30.000 there and the other 50.000 here.
-      const isTooMuch = sum([...rows, ...elsewhere()], ({ amount }) => amount) > payDue(session)
-      const news = isAsking && isTooMuch ? elsewhere().filter((row) => !read.has(mark(row))) : []
+      // Two tills may each take a part: of 80.000, 30.000 there and 50.000 here.
+      const isTooMuch = sum([...rows, ...paymentsElsewhere()], ({ amount }) => amount) > payDue(session)
+      const news =
+        isAsking && isTooMuch ? paymentsElsewhere().filter((row) => !announced.has(announcementKey(row))) : []
       if (!news.length) return
-      for (const row of news) read.add(mark(row))
+      for (const row of news) announced.add(announcementKey(row))
       deps.paint()
       throw new Error(t(news.some((row) => row.hasCome) ? 'tableMoney.again' : 'tableMoney.againComing'))
     },
   }
 
-  /** Payments at other tills that the cashier goes on beside. */
-  const known = (): string[] => elsewhere().flatMap((row) => (read.has(mark(row)) ? row.id : []))
+  /** Payments that the cashier continues beside after the warning. */
+  const announcedIds = (): string[] =>
+    paymentsElsewhere().flatMap((row) => (announced.has(announcementKey(row)) ? row.id : []))
 
-  return { extra, update, follow, known }
+  return { extra, update, refresh, announcedIds }
 }

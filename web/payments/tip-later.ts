@@ -14,13 +14,13 @@ import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 
-/** A tip written on a card slip, or left on the table, after the receipt was made. */
+/** Adds a tip to a finished sale, as written on a card slip. */
 
 const MAX_NOTE = 300
 
 interface TipLaterDeps {
   document: Document
-  /** With the change and the next sale, where the sale has just ended. */
+  /** Shows the receipt again, with the change if the sale has just ended. */
   backToReceipt(id: string): void
 }
 
@@ -51,9 +51,9 @@ export function createTipLater(
     const sale = rowById(state.sales, id)
     if (!sale || !tipLaterOK(sale)) throw new Error(t('error.TIP_INVALID'))
     const shift = client.currentShift()
-    // Nobody fills in a tip, and reads at the end that a manager has to add it.
+    // Refused before the form opens: after the shift, only managers may add tips.
     if (client.role() === 'cashier' && sale.shiftId !== shift?.id) throw new Error(t('error.TIP_WINDOW_CLOSED'))
-    // Cash goes into a drawer, and a card's slip needs none.
+    // Cash tips need an open shift.
     const methods = state.paymentMethods.filter(
       (method) => method.active !== false && tipEligible(method) && (shift || method.type !== 'cash'),
     )

@@ -28,7 +28,7 @@ import { ghost, statusLine } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { tag } from '../ui/states.ts'
 
-/** A tip beside a payment. It stays with the guest who gives it, whoever pays next. */
+/** Tips given with a payment. A tip belongs to its payment, whoever pays next. */
 
 const tipOf = extraNote('tip', () => ({ amount: 0, typed: false, kept: false, staff: [] as string[] }))
 
@@ -36,54 +36,57 @@ type TipClient = Pick<Client, 'state' | 'page' | 'money' | 'actor' | 'currentShi
 
 export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (PayExtra & Screen)[] {
   const { page, money } = client
-  /** Whether a tip can be given: for what was served, and not for balances and gift cards, nor on a bill that is paid. */
-  const isOn = (session: PaySession) =>
+  /** Tips are for served goods that are still to be paid, not for gift cards and balances. */
+  const takesTips = (session: PaySession) =>
     payDue(session) > 0 &&
     session.priced.sale.total > 0 &&
-    // By the rules that the basket was begun under, as the sale is judged.
+    // The sale is judged by the settings that the basket started with.
     tipsEnabled(session.priced.state, page.activeStore)
-  const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
+  const isTippable = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
   /**
-   * The tip that comes with a payment: none with an order's deposit, nor once a provider has confirmed the bill it was asked for.
-   * One that has come stays with its money, and goes back with it, whatever is due by then.
+   * The tip of a payment. Deposits and payments that a provider confirmed have none; one that was received stays with
+   * its payment, whatever is due later.
    */
-  function given(session: PaySession, row: PayRow): number {
+  function tipGiven(session: PaySession, row: PayRow): number {
     const isFixed = paidAheadFor(session, row) === 'order' || rowAttempt(row) !== null
-    return (isOn(session) || isSeen(row)) && !isFixed ? tipOf(row).amount : 0
+    return (takesTips(session) || isSeen(row)) && !isFixed ? tipOf(row).amount : 0
   }
 
-  /** The payment that a tip is for: the one at hand, if it is money. Once all have come, it is the last card: its slip tells a tip. */
+  /**
+   * The payment that gets the tip: the active one, or the last card once all are paid, since its slip may show a tip.
+   */
   function tipTarget(session: PaySession): PayRow | undefined {
     const open = session.rows.filter((row) => !isThere(row))
     if (!open.length) return session.rows.findLast((row) => isSeen(row) && row.edcReference)
     const active = activeRow(session)
-    if (active && (isMoney(session, active) || given(session, active))) return active
-    return open.find((row) => given(session, row)) ?? open.findLast((row) => isMoney(session, row))
+    if (active && (isTippable(session, active) || tipGiven(session, active))) return active
+    return open.find((row) => tipGiven(session, row)) ?? open.findLast((row) => isTippable(session, row))
   }
 
   const chip = (label: Content, on: boolean, action: string, id: string | number = ''): Markup =>
     ghost(label, action, { id, className: on ? 'chip active' : 'chip', attrs: { 'aria-pressed': String(on) } })
 
-  /** The change that a guest may leave as a tip, or has left. */
-  function changeOf(session: PaySession, row: PayRow): number {
+  /** Change that the guest may leave as a tip, or has left. */
+  function offeredChange(session: PaySession, row: PayRow): number {
     const { amount, kept } = tipOf(row)
     const change = row.share === null ? payFigures(session).change : ownChange(session, row)
     return rowMethod(session, row)?.type === 'cash' && (change > 0 || kept) ? change + amount : 0
   }
 
-  /** What the guest hands over without a tip. Suggestions round it up. */
+  /** The amount due from this guest, which suggestions round up. */
   function collected(session: PaySession, row: PayRow): number {
     const { bill, fees, rounding } = payFigures(session)
     if (row.share === null) return bill + fees + rounding
     return rowDue(session, row) - (rowMethod(session, row)?.type === 'cash' ? tipOf(row).amount : 0)
   }
 
-  /** Why the sale can't take a tip as it stands. */
+  /** Why the tip can't be taken now. */
   function missing(row: PayRow, session: PaySession): string | null {
-    const amount = given(session, row)
+    const amount = tipGiven(session, row)
     if (!amount) return null
-    if (!isMoney(session, row)) return t(rowMethod(session, row)?.type === 'account' ? 'tip.offAccount' : 'tip.inMoney')
+    if (!isTippable(session, row))
+      return t(rowMethod(session, row)?.type === 'account' ? 'tip.offAccount' : 'tip.inMoney')
     const { remaining } = payFigures(session)
     if (rowMethod(session, row)?.type === 'cash' && (remaining > 0 || row.amount < amount)) return t('tip.cashShort')
     if (remaining > 0) return null
@@ -93,16 +96,16 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   function status(session: PaySession, row: PayRow): Content {
     const { amount } = tipOf(row)
     const due = session.priced.sale.total
-    const tips = sum(session.rows, (each) => given(session, each))
+    const tips = sum(session.rows, (each) => tipGiven(session, each))
     if (!amount) return false
     const why = missing(row, session)
-    if (why && (!isMoney(session, row) || !payFigures(session).remaining)) return statusLine(why, 'error')
+    if (why && (!isTippable(session, row) || !payFigures(session).remaining)) return statusLine(why, 'error')
     if (tips > due) return statusLine(t('error.TIP_TOO_HIGH'), 'error')
     return amount * 100 > due * TIP_WARN_PERCENT && statusLine(t('tip.high'), 'warn')
   }
 
-  /** Who gets a tip as long as nobody was chosen. */
-  function usual(): string | null {
+  /** Gets the tip if nobody is chosen. */
+  function defaultRecipient(): string | null {
     const staffId = client.currentShift()?.staffId ?? client.actor()
     return defaultTipStaff(client.state, { ticketId: page.currentTicket }, { staffId })
   }
@@ -111,16 +114,18 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   function recipients(session: PaySession): NonNullable<SalePayload['tipStaff']> {
     const tipped = settlingRows(session)
       .flatMap((row) => [row, ...(row.more ?? [])])
-      .filter((row) => given(session, row) > 0)
+      .filter((row) => tipGiven(session, row) > 0)
     const chosen = [...new Set(tipped.flatMap((row) => tipOf(row).staff))]
     if (!chosen.length || tipped.length === 1) return chosen.map((staffId) => ({ staffId }))
     // Whoever left the team can't be named.
-    const others = client.state.staff.filter(({ id, active }) => id === usual() && active !== false).map(({ id }) => id)
+    const others = client.state.staff
+      .filter(({ id, active }) => id === defaultRecipient() && active !== false)
+      .map(({ id }) => id)
     const shares = tipped.flatMap((row) => {
       const { staff } = tipOf(row)
       const to = [staff, others, chosen].find((ids) => ids.length) ?? []
       const parts = allocate(
-        given(session, row),
+        tipGiven(session, row),
         to.map(() => 1),
       )
       return to.map((id, at) => [id, parts[at] ?? 0] as const)
@@ -133,22 +138,22 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     return (
       team.length > 1 &&
       !poolsTips(client.state, page.activeStore) &&
-      html`<span class="muted">${t('tip.staff')}${!staff.length && ` · ${staffName(client.state, usual())}`}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
+      html`<span class="muted">${t('tip.staff')}${!staff.length && ` · ${staffName(client.state, defaultRecipient())}`}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
     )
   }
 
   function whole(session: PaySession): Markup {
-    const row = isOn(session) && tipTarget(session)
+    const row = takesTips(session) && tipTarget(session)
     if (!row) return html``
     const tip = tipOf(row)
     const store = findById(client.state.stores, page.activeStore)
-    const change = changeOf(session, row)
-    // Nobody is proposed a tip above what they pay.
-    const own = collected(session, row)
-    const most = Math.min(own, session.priced.sale.total)
-    // One that was chosen stays in sight, also where the bill was divided since.
+    const change = offeredChange(session, row)
+    // Suggest no tip above the amount paid.
+    const collectedAmount = collected(session, row)
+    const most = Math.min(collectedAmount, session.priced.sale.total)
+    // The chosen tip stays visible, even after the bill was divided.
     const chosen = tip.amount > 0 && !tip.typed ? [tip.amount] : []
-    const offered = tipSuggestions(own, store?.tipSuggestions).filter((amount) => amount <= most)
+    const offered = tipSuggestions(collectedAmount, store?.tipSuggestions).filter((amount) => amount <= most)
     const suggestions = [...new Set([...offered, ...chosen])].filter((amount) => amount !== change)
     const isPicked = (amount: number) => tip.amount === amount && !tip.typed
     const keep = html`${t('tip.fromChange')} <span class="amount">${money(change)}</span>`
@@ -169,22 +174,22 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   }
 
   const typedTip = (session: PaySession) => {
-    const row = isOn(session) && tipTarget(session)
+    const row = takesTips(session) && tipTarget(session)
     return row && tipOf(row).typed && tipOf(row)
   }
 
   const chips: PayExtra & Screen = {
     name: 'tip',
-    /** The tips of payments that nobody is changing now. */
+    /** Tips of the other payments. */
     part(row, session) {
-      const amount = given(session, row)
+      const amount = tipGiven(session, row)
       return html`${amount > 0 && row !== tipTarget(session) && tag(`${t('tip.label')} ${money(amount)}`)}`
     },
     whole,
-    onTop: (row, session) => given(session, row),
+    onTop: (row, session) => tipGiven(session, row),
     missing,
     sends(row, session) {
-      const tip = sum([row, ...(row.more ?? [])], (each) => given(session, each))
+      const tip = sum([row, ...(row.more ?? [])], (each) => tipGiven(session, each))
       return tip > 0 ? { tip } : {}
     },
     sale(session) {
@@ -207,7 +212,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
       },
     },
   }
-  /** Apart from the chips, which are drawn again at each digit. */
+  /** Separate from the chips, which are redrawn on each key. */
   const typed: PayExtra & Screen = {
     name: 'tip-amount',
     whole(session) {

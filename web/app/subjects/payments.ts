@@ -46,7 +46,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     auth,
     leftPath: () => leftMoneyPath(client.envelope),
     onChange: () => client.render(),
-    onNews: (rows) => left.tellNew(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
+    onNews: (rows) => left.announce(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
     onRefusals({ settled = [] }) {
       const [actor, at] = [client.actor(), client.now()]
       if (!settled.length) return
@@ -92,7 +92,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const tables = createTableMoney(client, {
     session: () => openPayment(document, client, sheet),
     paint: sheet.paint,
-    own: () => inHand.open().map(({ attempt }) => attempt.id),
+    own: () => inHand.openPayments().map(({ attempt }) => attempt.id),
     keepShare: sheet.keepShare,
   })
   adds.add('payment', tables.extra)
@@ -107,7 +107,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
       warm: () => void psp().catch(() => undefined),
       pay: async (...asked) => (await psp()).pay(...asked),
     },
-    knows: tables.known,
+    knows: tables.announcedIds,
     payOut,
     isBusy: () => page.busy || identity.locked() || sheets.modalOpen(),
   })
@@ -115,16 +115,16 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const reconcile = createPspReconcile(client, left.openList)
   adds.add('settingsRow', () => pspRow(client, status.exceptions()))
   adds.add('topBar', left.chip)
-  adds.add('openMoney', (shiftId) => openMoneyOf(shiftId, inHand.open(), status.left()))
+  adds.add('openMoney', (shiftId) => openMoneyOf(shiftId, inHand.openPayments(), status.allExceptions()))
   const takesMoney = () => identity.profile() === 'till'
   const recover = () => void (takesMoney() && row.recover().catch(console.error))
   let wasIdle = true
   adds.add('session', {
-    holdsMoney: () => inHand.ofOrder(page.basket).some(isSeenAttempt),
+    holdsMoney: () => inHand.paymentsForOrder(page.basket).some(isSeenAttempt),
     afterSync() {
       recover()
       inHand.afterSync()
-      if (takesMoney()) void tables.follow()
+      if (takesMoney()) void tables.refresh()
     },
     // Whoever has just signed in sees money that is there already, before they take it once more.
     shown({ idle }) {

@@ -54,14 +54,14 @@ export function createTill(core: Core, hands: TillHands) {
   adds.add('session', {
     async saveDrafts() {
       // Whoever comes next finds the table as others do. An order with unsaved dishes stays at this till, with its money.
-      if (isAsOpened(client.page)) await inHand.leave(true)
+      if (isAsOpened(client.page)) await inHand.bookPayments(true)
     },
   })
   function resetBasket(): void {
     const { currentTicket } = client.page
     core.resetBasket()
     void claimedTable.giveBack(currentTicket)
-    void inHand.leave()
+    void inHand.bookPayments()
   }
 
   const { paper, ...equipment } = createEquipment(core, {
@@ -93,7 +93,7 @@ export function createTill(core: Core, hands: TillHands) {
     ...reasons,
     ...shifts,
     resetBasket,
-    moneyHere: () => sum(inHand.ofOrder(client.page.basket).filter(hasCome), ({ attempt }) => attempt.amount),
+    moneyHere: () => sum(inHand.paymentsForOrder(client.page.basket).filter(hasCome), ({ attempt }) => attempt.amount),
     pendingVoids: () => tickets.pendingVoids(),
     checkout,
     editItem: (id) =>
