@@ -1,6 +1,6 @@
 import { hasPhotos, type Photos, photoId, withReferences } from '../subjects/media.ts'
 import { copiesOf } from './copies.ts'
-import { countedNow, countedThen, countOf, hasCounts, type KeptTable, keptTables } from './counts.ts'
+import { type CountedTable, countedTables, currentTotal, hasCounts, storedCount, storedTotal } from './counts.ts'
 import { DamagedRow, isDamage } from './file-fault.ts'
 import { linesIn } from './journal-lines.ts'
 import { closeFile, createList, type Database, openFile, sealedText, tableOfList } from './shop-file.ts'
@@ -8,8 +8,8 @@ import { closeFile, createList, type Database, openFile, sealedText, tableOfList
 /** A shop's file written anew, without what a disk damaged of the one before. */
 
 /** Writes a table as each of its rows was noted a second time. It raises where that isn't all that the table held. */
-function restore(from: Database, to: Database, { table, key }: KeptTable): void {
-  const counted = countOf(from, table)
+function restore(from: Database, to: Database, { table, key }: CountedTable): void {
+  const counted = storedCount(from, table)
   if (!(counted?.copied ?? hasCounts(from))) throw new DamagedRow(`${table} was noted only once`)
   // In the place of the one before: the order of facts tells which came first.
   const put = to.prepare(
@@ -21,8 +21,8 @@ function restore(from: Database, to: Database, { table, key }: KeptTable): void 
     else put.run(name, ...sealedText(row))
   }
   // Where a disk lost the counts and no row, these are those that still stand there.
-  const now = countedNow(to, table)
-  if (now !== (counted && countedThen(counted)) && now !== countedNow(from, table)) {
+  const now = currentTotal(to, table)
+  if (now !== (counted && storedTotal(counted)) && now !== currentTotal(from, table)) {
     throw new DamagedRow(`${table} is not what was noted`)
   }
 }
@@ -33,7 +33,7 @@ function copyTable(to: Database, table: string, order = 'rowid'): void {
 }
 
 function copyLists(from: Database, to: Database, damaged: ReadonlySet<string>): void {
-  const kept = keptTables(from).filter(({ table }) => table !== 'journal')
+  const kept = countedTables(from).filter(({ table }) => table !== 'journal')
   const names = kept.flatMap(({ list }) => list ?? [])
   for (const name of names) createList(to, name)
   for (const each of kept) {
@@ -42,7 +42,7 @@ function copyLists(from: Database, to: Database, damaged: ReadonlySet<string>): 
   }
   const oldOf = damaged.has('lists') ? undefined : from.prepare('select old from lists where name = ?')
   const add = to.prepare('insert into lists values (?, ?)')
-  for (const name of names) add.run(name, countOf(from, tableOfList(name))?.old ?? oldOf?.get(name)?.old ?? 0)
+  for (const name of names) add.run(name, storedCount(from, tableOfList(name))?.old ?? oldOf?.get(name)?.old ?? 0)
 }
 
 /** What is worked out from years of rows: without it, the first sale waits for that. */

@@ -1,6 +1,6 @@
 import { statfsSync, statSync } from 'node:fs'
 import { deflateSync, inflateSync } from 'node:zlib'
-import { type KeptTable, keptTables } from './counts.ts'
+import { type CountedTable, countedTables } from './counts.ts'
 import type { Database } from './shop-file.ts'
 
 /**
@@ -50,8 +50,8 @@ export function* copyOlder(db: Database, inOne: InOne): Generator<void> {
   const add = packer(db)
   const due = db.prepare("select name from tallies where not copied and name <> 'journal'").all()
   if (!due.length || !hasRoom(db)) return
-  const isDue = ({ table }: KeptTable) => due.some(({ name }) => name === table)
-  for (const { table, key } of keptTables(db).filter(isDue)) {
+  const isDue = ({ table }: CountedTable) => due.some(({ name }) => name === table)
+  for (const { table, key } of countedTables(db).filter(isDue)) {
     const next = db.prepare(
       `select rowid place, ${key} key, row from ${table} where rowid > ? order by rowid limit ${FEWEST}`,
     )

@@ -1,5 +1,5 @@
 import { photoId } from '../subjects/media.ts'
-import { countOf, hasCounts, keptTables, NONE, SUM, withRow } from './counts.ts'
+import { addRow, countedTables, hasCounts, NO_ROWS, SUM_SQL, storedCount } from './counts.ts'
 import { DamagedRow } from './file-fault.ts'
 import { type Database, isWhole, namesIn, tableOfList } from './shop-file.ts'
 
@@ -23,36 +23,36 @@ function* rowsOf(db: Database, table: string, members = '') {
 
 /** Rows that are other texts than those that were written, and rows that are missing. */
 function* changedRows(db: Database, table: string): Search {
-  const before = countOf(db, table)
+  const before = storedCount(db, table)
   // While the shop goes on, its journal only grows, and its old rows hardly ever change.
   const isJournal = table === 'journal'
   const { old = 0, past = 0 } = before ?? {}
   const last = isJournal ? db.prepare('select max(line) last from journal').get()?.last : old - 1
   const expected = isJournal ? before : { rows: old, sum: past }
-  let found = NONE
+  let found = NO_ROWS
   for (const rows of rowsOf(db, table, ', row, sum')) {
     for (const row of rows) {
-      if (row.place <= last) found = withRow(found, row)
+      if (row.place <= last) found = addRow(found, row)
       if (!isWhole(row)) yield `row ${row.place} is not what was written`
     }
     yield undefined
   }
   const isSame = found.rows === expected?.rows && found.sum === expected.sum
-  if (before && !isSame && countOf(db, table)?.past === past) yield LACKS
+  if (before && !isSame && storedCount(db, table)?.past === past) yield LACKS
 }
 
 /** The other rows are counted at once, for the shop changes them. */
 function* miscounted(db: Database, table: string): Search {
-  const counted = countOf(db, table)
+  const counted = storedCount(db, table)
   if (!counted || table === 'journal') return
-  const found = db.prepare(`select count(*) rows, ${SUM} sum from ${table} where rowid >= ?`).get(counted.old)
+  const found = db.prepare(`select count(*) rows, ${SUM_SQL} sum from ${table} where rowid >= ?`).get(counted.old)
   if (found?.rows !== counted.rows - counted.old || found.sum !== counted.sum) yield LACKS
 }
 
 function* changedPhotos(db: Database): Search {
   const bytesOf = db.prepare('select bytes from photos where id = ?')
   const ids = db.prepare('select id from photos').all()
-  if (ids.length !== (countOf(db, 'photos')?.rows ?? ids.length)) yield LACKS
+  if (ids.length !== (storedCount(db, 'photos')?.rows ?? ids.length)) yield LACKS
   for (const { id } of ids) {
     yield photoId(bytesOf.get(id)?.bytes) === id ? undefined : `photo ${id} is not what was taken`
   }
@@ -61,36 +61,36 @@ function* changedPhotos(db: Database): Search {
 /** Counting them reads them all. */
 function* lostFindings(db: Database): Search {
   const count = db.prepare('select count(value) rows from found where reading = ?')
-  const before = countOf(db, 'found')
+  const before = storedCount(db, 'found')
   let found = 0
   for (const { key } of db.prepare('select key from readings').all()) {
     found += count.get(key)?.rows
     yield undefined
   }
-  if (before && found !== before.rows && before.rows === countOf(db, 'found')?.rows) yield LACKS
+  if (before && found !== before.rows && before.rows === storedCount(db, 'found')?.rows) yield LACKS
 }
 
 /** What every start reads of each table. */
 function* names(db: Database): Search {
   const lists = db.prepare('select name, old from lists').all()
-  const isOther = ({ name, old }: (typeof lists)[number]) => old !== (countOf(db, tableOfList(name))?.old ?? old)
+  const isOther = ({ name, old }: (typeof lists)[number]) => old !== (storedCount(db, tableOfList(name))?.old ?? old)
   if (lists.some(isOther)) yield LACKS
 }
 
 /** A shop that can't note a row a second time can't write it at all. */
 function* unreadable(db: Database, table: string): Search {
-  const before = countOf(db, table)?.rows
+  const before = storedCount(db, table)?.rows
   let found = 0
   for (const rows of rowsOf(db, table)) {
     found += rows.length
     if (rows.length === SOME) yield undefined
   }
-  if (found !== before && before === countOf(db, table)?.rows) yield LACKS
+  if (found !== before && before === storedCount(db, table)?.rows) yield LACKS
 }
 
 function* missingCounts(db: Database): Search {
   const counted = new Set(namesIn(db, 'tallies'))
-  if (keptTables(db).some(({ table }) => !counted.has(table))) yield LACKS
+  if (countedTables(db).some(({ table }) => !counted.has(table))) yield LACKS
 }
 
 function* told(table: string, search: Search): Generator<Damage | undefined> {
@@ -131,7 +131,7 @@ export function* damageIn(db: Database): Generator<Damage | undefined> {
     yield* told('packs', unreadable(db, 'packs'))
   }
   yield* told('lists', names(db))
-  for (const { table } of keptTables(db)) {
+  for (const { table } of countedTables(db)) {
     yield* told(table, changedRows(db, table))
     yield* told(table, miscounted(db, table))
   }

@@ -1,6 +1,6 @@
 import { listWithPast, partsOf, recentOf } from '../../shared/core/long-list.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
-import { added, assertCounted, countNewList, keepCountOf } from './counts.ts'
+import { addSums, assertCounted, countNewList, createListTriggers } from './counts.ts'
 import type { Looked } from './looked-for.ts'
 import { type OldRows, oldRows } from './old-rows.ts'
 import { createList, type Database, type Sealed, sealed, tableOfList, textIn } from './shop-file.ts'
@@ -44,7 +44,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
 
   /** From here on the database counts what changes in it: call `writing` before any of that. */
   function openToWrite() {
-    keepCountOf(db, name)
+    createListTriggers(db, name)
     return {
       put: db.prepare(`replace into ${table} values (?, ?, ?)`),
       cut: db.prepare(`delete from ${table} where place >= ?`),
@@ -81,7 +81,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
       from += SOME
       for (const [row, rowSum] of rows) {
         recent.push(JSON.parse(textIn({ row, sum: rowSum }, table)))
-        sum = added(sum, rowSum)
+        sum = addSums(sum, rowSum)
       }
     } while (rows.length)
     assertCounted(db, table, { rows: recent.length, sum }, length)

@@ -9,7 +9,7 @@ import { inSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
 import { programVersion } from '../versions.ts'
 import { copyOlder, packCopies } from './copies.ts'
-import { assertCounted, countAll, hasCounts, keepCounts, keptTables, NONE, withRow } from './counts.ts'
+import { addRow, assertCounted, countAll, countedTables, createTriggers, hasCounts, NO_ROWS } from './counts.ts'
 import { assertSound, damageIn } from './damage.ts'
 import { DamagedRow, isDamage, LEAVE_OUT, OwnerError } from './file-fault.ts'
 import { type ListTable, listTable } from './list-table.ts'
@@ -100,7 +100,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
   try {
     assertSound(db)
     if (!hasCounts(db)) inOne(() => countAll(db))
-    keepCounts(db)
+    createTriggers(db)
     if (formOf(db) < FORM) inOne(() => setForm(db))
   } catch (error) {
     const { cause = error } = error as Error
@@ -188,7 +188,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
   /** All rows of a table, none of which is missing. */
   function allOf(table: string) {
     const rows = db.prepare(`select * from ${table} order by rowid`).all()
-    assertCounted(db, table, rows.reduce(withRow, NONE))
+    assertCounted(db, table, rows.reduce(addRow, NO_ROWS))
     return rows
   }
 
@@ -200,7 +200,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
     if (!counted && last) throw new Error('it has a journal, and no shop')
     if (!counted) return undefined
     const names = namesIn(db, 'lists')
-    if (keptTables(db).some(({ list }) => list && !names.includes(list)))
+    if (countedTables(db).some(({ list }) => list && !names.includes(list)))
       throw new DamagedRow('lists lacks one of them')
     for (const name of names) state[name] = listOf(name).read()
     const { [CATALOGUES]: catalogues, ...own } = state

@@ -1,7 +1,7 @@
 import { showInForm } from '../shell/form-check.ts'
 import { type Layer, openLayer } from '../shell/layer.ts'
 import { fill, type Markup } from '../ui/html.ts'
-import { refill } from '../ui/update-element.ts'
+import { updateContent } from '../ui/update-element.ts'
 
 interface PaintedFor {
   row: number
@@ -34,7 +34,7 @@ export function createPayView(page: Document) {
         // Somebody is typing there: the field says already what they have typed.
         const typed = place.querySelector<HTMLInputElement>('input:focus')
         if (typed && markup.text.includes(`name="${typed.name}"`)) continue
-        refill(place, markup)
+        updateContent(place, markup)
         painted.set(place, markup.text)
       }
       const submit = find<HTMLButtonElement>('[type="submit"]')

@@ -15,7 +15,7 @@ import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
 import { stepRow } from '../ui/step-row.ts'
-import { refill } from '../ui/update-element.ts'
+import { updateContent } from '../ui/update-element.ts'
 import { dishTitle, lineWords, ticketById } from './ticket-words.ts'
 
 /** Moves part of an open ticket to a new one, for guests who leave or pay apart. */
@@ -66,7 +66,7 @@ export function createSplitTicket(
     const next = roundQuantity((moved.get(dataset.id) ?? 0) + Number(dataset.step) * by)
     moved.set(dataset.id, Math.min(line.quantity, Math.max(0, next)))
     const list = ownerDocument.querySelector('[data-split-lines]')
-    if (list) refill(list, rows())
+    if (list) updateContent(list, rows())
   }
 
   /** Whole lines keep their ids; of others a part goes. */

@@ -1,7 +1,7 @@
 import { type Attributes, fill, html, Markup } from './html.ts'
 import { atFirst, LiveMarkup, watchSpace } from './live.ts'
 import { FIELDS, keepFocus, retype, type Typed, typedIn } from './typed-fields.ts'
-import { become } from './update-element.ts'
+import { updateElement } from './update-element.ts'
 import { retell } from './update-words.ts'
 
 /** Brings a page from what it shows to what it is to show. */
@@ -42,7 +42,7 @@ const isSamePlace = (element: Element, next: Element): boolean =>
 
 /** What stays of a piece keeps its scroll place, and a button the press that is under way on it. */
 function put(element: Element, next: Element): void {
-  if (typed && element.childNodes.length && isSamePlace(element, next)) become(element, next)
+  if (typed && element.childNodes.length && isSamePlace(element, next)) updateElement(element, next)
   else element.replaceWith(next)
 }
 

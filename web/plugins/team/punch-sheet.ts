@@ -19,7 +19,7 @@ import { attributes, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { statusLine } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
-import { refill } from '../../ui/update-element.ts'
+import { updateContent } from '../../ui/update-element.ts'
 import {
   clockAction,
   dayWithWeekday,
@@ -98,7 +98,10 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     const staffId = formText(open, 'staffId')
     const left = formText(open, 'leftAt')
     const shown = standing(staffId)
-    refill(between, staffId ? choices(shown, shown.offers.find((kind) => kind === wanted) ?? shown.offers[0]) : html``)
+    updateContent(
+      between,
+      staffId ? choices(shown, shown.offers.find((kind) => kind === wanted) ?? shown.offers[0]) : html``,
+    )
     const leftField = between.querySelector<HTMLInputElement>('[name="leftAt"]')
     // The time at which somebody left is that person's only.
     if (leftField) leftField.value = wanted ? left : ''
