@@ -17,8 +17,8 @@ export const typedCode = (length: number): string =>
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest()
 
-export function sameText(one: string, other: string): boolean {
-  return timingSafeEqual(hashOf(one), hashOf(other))
+export function sameText(a: string, b: string): boolean {
+  return timingSafeEqual(hashOf(a), hashOf(b))
 }
 
 /** Makes a secret, `<name>.<random text>`: the name finds it, the rest proves it. */

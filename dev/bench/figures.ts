@@ -5,7 +5,7 @@ export const figure = (name: string, value: string, limit: string): void =>
   console.log(`${name.padEnd(58)} ${value.padStart(10)}   ${limit}`)
 
 export const median = (values: readonly number[]): number =>
-  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? Number.NaN
+  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 
 export function medians(all: readonly Figures[]): Figures {
   const names = Object.keys(all[0] ?? {})

@@ -82,7 +82,7 @@ export function providerRoutes(shop: Shop): Routes {
   const list = () => ({
     transactions: provider
       .all()
-      .sort((one, other) => other.startedAt - one.startedAt)
+      .sort((a, b) => b.startedAt - a.startedAt)
       .slice(0, NEWEST),
     connected: isConnected(),
   })

@@ -26,7 +26,7 @@ export function oldRows(db: Database, list: Omit<OldList, 'read'>) {
   /** The first rows, some of which are others since: whoever looks for a value gets those in any case. */
   function view(length: number, changed: ReadonlyMap<number, object>): PastRows {
     const withChanged = (places: Places): Places =>
-      changed.size ? [...new Set([...places, ...changed.keys()])].sort((one, other) => one - other) : places
+      changed.size ? [...new Set([...places, ...changed.keys()])].sort((a, b) => a - b) : places
     return {
       length,
       changed,

@@ -50,8 +50,7 @@ export function createNumbersView(shop: Pick<Shop, 'state'>) {
 }
 
 export function historyRoutes(shop: Shop): Routes {
-  const newest = (rows: readonly ReceiptRow[]) =>
-    rows.toSorted((one, other) => (cursorOf(one) < cursorOf(other) ? 1 : -1))
+  const newest = (rows: readonly ReceiptRow[]) => rows.toSorted((a, b) => (cursorOf(a) < cursorOf(b) ? 1 : -1))
 
   /** Those that hold a text, newest first: some weeks are read, and after a pause those before them. */
   function* searched(query: URLSearchParams): Generator<ReceiptRow | null> {

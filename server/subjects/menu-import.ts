@@ -107,7 +107,7 @@ export function menuImportRoutes(shop: Shop): Routes {
 
   function settings() {
     forgetOld()
-    const newest = jobs.all().sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))
+    const newest = jobs.all().sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1))
     return {
       configured: shop.outside !== undefined,
       maxPages: MOST_PAGES,

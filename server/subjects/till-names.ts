@@ -6,7 +6,7 @@ import type { Shop } from '../shop.ts'
 
 /** How its owner tells one till from another. */
 
-const sameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase()
+const sameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
 
 export const tillsCalled = (tills: readonly Device[], name: string): Device[] =>
   tills.filter((till) => sameName(till.name, name))

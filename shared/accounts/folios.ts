@@ -18,7 +18,7 @@ export const foliosOf = ({ accounts }: Pick<State, 'accounts'>, customerId: stri
   rowsWith(accounts, 'customerId', customerId)
     .filter(isOpenFolio)
     .filter((row) => servesStore(row, storeId))
-    .sort((one, other) => Number(other.kind === 'folio') - Number(one.kind === 'folio'))
+    .sort((a, b) => Number(b.kind === 'folio') - Number(a.kind === 'folio'))
 
 /** Who pays later for a customer: such a folio comes before their own account. */
 export const payerOf = (state: State, customerId: string, storeId: string): Account | null =>
@@ -51,10 +51,7 @@ export function openRows(state: State, storeId: string, now: string): OpenFolio[
       balance: receivableBalance(state, account.id),
       leaving: isLeaving(account, now),
     }))
-    .sort(
-      (one, other) =>
-        Number(other.leaving) - Number(one.leaving) || one.account.label.localeCompare(other.account.label),
-    )
+    .sort((a, b) => Number(b.leaving) - Number(a.leaving) || a.account.label.localeCompare(b.account.label))
 }
 
 export const holderOf = (state: State, { customerId }: Pick<Account, 'customerId'>) =>

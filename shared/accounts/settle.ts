@@ -231,7 +231,7 @@ function spreadOverGroup(state: State, accounts: readonly Account[], amount: num
       .rows.filter((row) => row.remaining > 0)
       .map((row) => ({ share, row })),
   )
-  open.sort((one, other) => byTime(one.row, other.row))
+  open.sort((a, b) => byTime(a.row, b.row))
   let rest = amount
   const take = (share: GroupShare, most: number) => {
     const part = Math.min(rest, most, share.room)

@@ -237,8 +237,8 @@ export function receivablesReport(state: State, filters: ReceivablesFilters = {}
       ...(account?.parentId && { parentId: account.parentId }),
     })
   }
-  const later = (one: ReceivableRow, other: ReceivableRow) =>
-    other.over90 - one.over90 || other.d90 - one.d90 || other.total - one.total || one.label.localeCompare(other.label)
+  const later = (a: ReceivableRow, b: ReceivableRow) =>
+    b.over90 - a.over90 || b.d90 - a.d90 || b.total - a.total || a.label.localeCompare(b.label)
   return { kind: 'receivables', at, storeId, totals, rows: rows.sort(later) }
 }
 

@@ -25,4 +25,4 @@ export const openSettlements = (state: State, accountId: string): Settlement[] =
   receivableMoves(state, accountId)
     .flatMap(({ id, kind }) => (kind === 'settlement' && settlementById(state, id)) || [])
     .filter(({ id }) => leftOfSettlement(state, id) > 0)
-    .sort((one, other) => (one.at < other.at ? 1 : -1))
+    .sort((a, b) => (a.at < b.at ? 1 : -1))

@@ -39,7 +39,7 @@ export function closeDenominations(value: unknown): DenominationCount[] {
   })
   assertMoney(gridTotal(rows), path)
   assertUnique(rows, path, 'value', (row) => row.value)
-  return rows.filter((row) => row.count > 0).sort((one, other) => other.value - one.value)
+  return rows.filter((row) => row.count > 0).sort((a, b) => b.value - a.value)
 }
 
 export const gridTotal = (rows: readonly DenominationCount[]): number => sum(rows, (row) => row.value * row.count)

@@ -126,7 +126,7 @@ export function menuCandidates(state: State, lines: readonly BasketLine[], optio
     if (after === null || after >= before) return []
     return [{ itemId: item.id, name: item.name, saving: before - after, before, after, choices, lines: basket }]
   })
-  return candidates.sort((one, other) => other.saving - one.saving || one.name.localeCompare(other.name))
+  return candidates.sort((a, b) => b.saving - a.saving || a.name.localeCompare(b.name))
 }
 
 /** A set menu that the basket could be turned into, with the basket that this would give. */

@@ -70,7 +70,7 @@ export function orderTypeDining(type: OrderType): string {
 export function offeredOrderTypes(types: readonly OrderType[] | undefined, storeId: string): OrderType[] {
   return (types ?? [])
     .filter((type) => type.active !== false && (!type.storeIds?.length || type.storeIds.includes(storeId)))
-    .sort((one, other) => (one.sortOrder ?? 0) - (other.sortOrder ?? 0))
+    .sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
 }
 
 /** What an order is sold as that tells only how it is eaten: the first that is offered for that. */

@@ -40,7 +40,7 @@ export function eligibleLists(state: State, { at, storeId, groupId, diningOption
   return state.priceLists
     .filter((list) => meets(list.customerGroupIds, groupId) && meets(list.diningOptions, diningOption))
     .filter((list) => promotionActive(list, window))
-    .sort((one, other) => general(one) - general(other) || (one.priority ?? 0) - (other.priority ?? 0))
+    .sort((a, b) => general(a) - general(b) || (a.priority ?? 0) - (b.priority ?? 0))
 }
 
 export function roundPrice(value: number, step = 0, mode: RoundMode = 'nearest'): number {

@@ -69,7 +69,7 @@ export function runningPromotions(
   const offsetMinutes = offsetOf(state.settings?.utcOffsetMinutes)
   return promotions
     .filter((promotion) => promotionActive(promotion, { at, offsetMinutes, ...(storeId && { storeId }) }))
-    .sort((one, other) => APPLICATION_ORDER[one.type] - APPLICATION_ORDER[other.type])
+    .sort((a, b) => APPLICATION_ORDER[a.type] - APPLICATION_ORDER[b.type])
 }
 
 /** @public */

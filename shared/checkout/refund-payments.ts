@@ -105,7 +105,7 @@ function keepAccountShare(state: State, sale: EffectiveSale, rows: readonly Paym
 /** Which payment takes up a difference: money first, and the largest of it. */
 export function closingRow(rows: readonly PaymentRow[]): PaymentRow | undefined {
   const money = rows.filter((row) => !isCredit(row))
-  return [...(money.length ? money : rows)].sort((one, other) => other.amount - one.amount)[0]
+  return [...(money.length ? money : rows)].sort((a, b) => b.amount - a.amount)[0]
 }
 
 function namedPayments(

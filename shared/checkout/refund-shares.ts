@@ -29,7 +29,7 @@ function spreadDue(due: number, remaining: readonly number[]): number[] {
     return { room, share: Number(product / BigInt(whole)), rest: Number(product % BigInt(whole)) }
   })
   let left = due - sum(parts, (part) => part.share)
-  for (const part of [...parts].sort((one, other) => other.rest - one.rest)) {
+  for (const part of [...parts].sort((a, b) => b.rest - a.rest)) {
     if (left === 0) break
     if (part.share === part.room) continue
     part.share += 1

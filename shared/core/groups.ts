@@ -15,4 +15,4 @@ export function groupBy<Row, Key>(
 }
 
 /** Orders texts by their letters' codes, which every device does alike. */
-export const byText = (one: string, other: string): number => (one < other ? -1 : one > other ? 1 : 0)
+export const byText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

@@ -11,19 +11,19 @@ export function clone<T>(value: T): T {
 }
 
 /** Whether two pieces of data hold the same, in whatever order their keys were written; a member without a value is none. */
-export function sameJson(one: unknown, other: unknown): boolean {
-  if (one === other) return true
-  if (typeof one !== 'object' || typeof other !== 'object' || one === null || other === null) return false
-  if (Array.isArray(one) !== Array.isArray(other)) return false
-  const [first, second] = [one, other] as Array<Record<string, unknown>>
+export function sameJson(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
+  if (Array.isArray(a) !== Array.isArray(b)) return false
+  const [first, second] = [a, b] as Array<Record<string, unknown>>
   let more = 0
-  for (const key of Object.keys(one)) {
+  for (const key of Object.keys(a)) {
     const value = first?.[key]
     if (value === undefined) continue
     if (!sameJson(value, second?.[key])) return false
     more++
   }
-  for (const key of Object.keys(other)) if (second?.[key] !== undefined) more--
+  for (const key of Object.keys(b)) if (second?.[key] !== undefined) more--
   return more === 0
 }
 

@@ -36,7 +36,7 @@ function addPlace({ places }: Index, value: unknown, place: number): void {
   else if (!known.includes(place)) {
     // Another copy has grown beyond this place.
     known.push(place)
-    known.sort((one, other) => one - other)
+    known.sort((a, b) => a - b)
   }
 }
 
@@ -252,7 +252,7 @@ export function placesWhere<T extends object, Value>(
     for (const [value, places] of past.values(reading)) {
       if (accepts(value as Value)) for (const place of places) found.push(place)
     }
-    found.sort((one, other) => one - other)
+    found.sort((a, b) => a - b)
     for (const place of placesWhere(recent as T[], reading, accepts)) found.push(past.length + place)
     return found
   }
@@ -260,7 +260,7 @@ export function placesWhere<T extends object, Value>(
     if (!accepts(value as Value)) continue
     for (const place of listed(places)) if (valueIn(rows[place], reading) === value) found.push(place)
   }
-  return found.sort((one, other) => one - other)
+  return found.sort((a, b) => a - b)
 }
 
 export function rowsWhere<T extends object, Value>(

@@ -118,7 +118,7 @@ interface SearchOptions {
 /** The first of the alphabet: sorting tens of thousands takes longer than a picker may take to open. */
 function firstByName<Row extends Known>(rows: readonly Row[], limit: number): Row[] {
   const first: Row[] = []
-  const after = (one: Row, other: Row) => searched(one).name.localeCompare(searched(other).name) > 0
+  const after = (a: Row, b: Row) => searched(a).name.localeCompare(searched(b).name) > 0
   for (const row of rows) {
     const last = first[limit - 1]
     if (last && !after(last, row)) continue

@@ -160,7 +160,7 @@ function drawTimes(draw: Draw, midnight: number, days: number, daysAgo: number):
     const minute = Math.floor(draw() * 60)
     return midnight + hour * HOUR + minute * MINUTE + Math.floor(draw() * 60) * 1000
   })
-  return times.sort((one, other) => one - other)
+  return times.sort((a, b) => a - b)
 }
 
 function record(type: string, data: Command['data'] & { id: string }, actor: string, time: number): Command {
@@ -219,7 +219,7 @@ export function demoHistory(
       const at = Math.min(time + visit.returnsAfter, midnight + CLOSING_HOUR * HOUR)
       if (sale && visit.returns && at <= now) returns.push({ at, sale, reason: visit.returnReason })
     }
-    for (const refund of returns.sort((one, other) => one.at - other.at)) giveBack(scratch, refund)
+    for (const refund of returns.sort((a, b) => a.at - b.at)) giveBack(scratch, refund)
   }
-  return scratch.sales.toSorted((one, other) => Date.parse(one.at) - Date.parse(other.at))
+  return scratch.sales.toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at))
 }

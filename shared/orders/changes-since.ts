@@ -39,10 +39,8 @@ export const toldOrder = (order: Engagement): ToldOrder => ({
   lines: order.lines.map(unchangedLine),
 })
 
-const isGoods = (one: SentLine, other: SentLine): boolean =>
-  one.itemId === other.itemId &&
-  isSameValue(one.variantId, other.variantId) &&
-  sameJson(one.modifierIds ?? [], other.modifierIds ?? [])
+const isGoods = (a: SentLine, b: SentLine): boolean =>
+  a.itemId === b.itemId && isSameValue(a.variantId, b.variantId) && sameJson(a.modifierIds ?? [], b.modifierIds ?? [])
 
 /** What a save leaves out of a line stays as it is. */
 const isUntouched = (was: SentLine, wanted: SentLine): boolean =>

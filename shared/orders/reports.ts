@@ -44,9 +44,7 @@ export function depositsHeldReport(
 ) {
   const held = deposits(state).filter((row) => row.remaining > 0 && (!storeId || row.storeId === storeId))
   const groups = groupBy(held, ({ id, engagementId }) => (engagementId ? `order ${engagementId}` : id))
-  const rows = [...groups.values()]
-    .map((group) => heldRow(state, group, at))
-    .sort((one, other) => byText(one.since, other.since))
+  const rows = [...groups.values()].map((group) => heldRow(state, group, at)).sort((a, b) => byText(a.since, b.since))
   return {
     at,
     rows,

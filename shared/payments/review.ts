@@ -106,9 +106,9 @@ function writtenRows(receipt: Receipt): ReviewRow[] {
   return rows
 }
 
-const newestFirst = (one: ReviewRow, other: ReviewRow): number => {
-  if (one.at !== other.at) return one.at < other.at ? 1 : -1
-  return one.key < other.key ? 1 : -1
+const newestFirst = (a: ReviewRow, b: ReviewRow): number => {
+  if (a.at !== b.at) return a.at < b.at ? 1 : -1
+  return a.key < b.key ? 1 : -1
 }
 
 export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: string | null } = {}): ReviewRow[] {
@@ -174,7 +174,7 @@ export function paymentTotalsByMethod(rows: readonly ReviewRow[]) {
   const totals = [...groupBy(kept, ({ methodId }) => methodId)].map(([methodId, own]) => {
     return { methodId, name: own[0].name, count: own.length, total: sum(own, ({ amount }) => amount) }
   })
-  return totals.sort((one, other) => other.total - one.total || (one.name < other.name ? -1 : 1))
+  return totals.sort((a, b) => b.total - a.total || (a.name < b.name ? -1 : 1))
 }
 
 export type MethodTotal = ReturnType<typeof paymentTotalsByMethod>[number]

@@ -79,5 +79,5 @@ export function prepaidMoves(state: State): LotMove[] {
       if (!lot) return []
       return [{ ...move, storeId: move.storeId ?? lot.storeId ?? null, account: lot.account, type: lotKind(lot) }]
     })
-    .sort((one, other) => byText(one.at, other.at))
+    .sort((a, b) => byText(a.at, b.at))
 }

@@ -52,8 +52,7 @@ function boundOf(value: unknown, name: string): Bound {
   return Number.isNaN(instant) ? fail('INVALID_FILTER', `${name} must be an ISO date`) : { day: null, instant }
 }
 
-const after = <T extends string | number>(one: T | null, other: T | null) =>
-  one !== null && other !== null && one > other
+const after = <T extends string | number>(a: T | null, b: T | null) => a !== null && b !== null && a > b
 
 export function checkedFilters(state: State, filters: ReportFilters) {
   assertFilters(filters)

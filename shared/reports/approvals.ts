@@ -149,8 +149,8 @@ export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection,
   })
   return {
     totals: { count: rows.length, offline: rows.filter((row) => row.offline).length, self: selfOf(rows) },
-    byApprover: approvers.sort((one, other) => other.count - one.count || labelOrder(one.staffId, other.staffId)),
-    rows: rows.sort((one, other) => Date.parse(other.at) - Date.parse(one.at) || labelOrder(one.id, other.id)),
+    byApprover: approvers.sort((a, b) => b.count - a.count || labelOrder(a.staffId, b.staffId)),
+    rows: rows.sort((a, b) => Date.parse(b.at) - Date.parse(a.at) || labelOrder(a.id, b.id)),
   }
 }
 

@@ -35,7 +35,7 @@ export function cashOutSummary(state: State, { keep }: Pick<Selection, 'keep'>) 
   const categories = groupsOf(rows, reasonKey, ['reasonId', 'reason'], figures)
   return {
     totals: { count: rows.length, amount: amount(rows), photos: rows.filter((row) => row.photos).length },
-    byCategory: categories.sort((one, other) => other.amount - one.amount || labelOrder(one.reason, other.reason)),
+    byCategory: categories.sort((a, b) => b.amount - a.amount || labelOrder(a.reason, b.reason)),
     rows: newestFirst(rows),
   }
 }

@@ -128,8 +128,8 @@ const figures = (rows: readonly ControlRow[]) => ({
 
 type Grouped = ReturnType<typeof figures>
 
-const largest = (one: Grouped & { type: string }, other: Grouped & { type: string }) =>
-  other.amount - one.amount || byText(one.type, other.type)
+const largest = (a: Grouped & { type: string }, b: Grouped & { type: string }) =>
+  b.amount - a.amount || byText(a.type, b.type)
 
 export function controlSummary(
   state: State,
@@ -172,7 +172,7 @@ export function controlSummary(
       largest,
     ),
     byDay: groups(day, (row) => ({ date: day(row), type: row.type })).sort(
-      (one, other) => byText(one.date, other.date) || byText(one.type, other.type),
+      (a, b) => byText(a.date, b.date) || byText(a.type, b.type),
     ),
     rows: rows.map((row) => ({ ...row, staffName: staffNameOf(state, row.staffId) })),
   }

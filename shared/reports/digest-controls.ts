@@ -68,7 +68,7 @@ export function controlGroups(state: State, events: readonly ControlEvent[]) {
         amount: amountsOf(group, (event) => event.amount),
       }
     })
-    .sort((one, other) => (one.type === other.type ? other.amount - one.amount : one.type < other.type ? -1 : 1))
+    .sort((a, b) => (a.type === b.type ? b.amount - a.amount : a.type < b.type ? -1 : 1))
 }
 
 export type ControlGroup = ReturnType<typeof controlGroups>[number]
@@ -92,5 +92,5 @@ export function weekRows(
     if (difference) addSums(of(staffId), { differences: 1, differenceAmount: Math.abs(difference) })
   }
   const weight = (row: WeekRow) => row.voidAmount + row.compAmount + row.differenceAmount
-  return [...rows.values()].sort((one, other) => weight(other) - weight(one))
+  return [...rows.values()].sort((a, b) => weight(b) - weight(a))
 }

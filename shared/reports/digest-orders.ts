@@ -13,7 +13,7 @@ export function ordersOfDay(state: State, storeId: string, { end, next }: { end:
     .map(({ id, kind, customerName = '', dueAt, total, status }): OrderRow => {
       return { id, kind, customerName, dueAt, total, status }
     })
-    .sort((one, other) => Date.parse(one.dueAt) - Date.parse(other.dueAt))
+    .sort((a, b) => Date.parse(a.dueAt) - Date.parse(b.dueAt))
   const due = ({ dueAt }: OrderRow) => Date.parse(dueAt)
   const orders = {
     tomorrow: open.filter((row) => due(row) >= next.start && due(row) < next.end),

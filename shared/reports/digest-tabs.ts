@@ -26,7 +26,7 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
   const customerOf = ({ accountId }: ReceivableMove) => accountCustomerId(accountId)
   const moves = receivableMoves(state)
     .filter((move) => move.kind !== 'carry' && customerOf(move) !== null && move.at < end)
-    .sort((one, other) => byText(one.at, other.at))
+    .sort((a, b) => byText(a.at, b.at))
   const queues = new Map<string, Charge[]>()
   for (const move of moves) {
     const customerId = customerOf(move) as string
@@ -53,9 +53,7 @@ export function namedAccounts(state: State, storeId: string, end: string) {
       const { accountId, label, kind, balance, over90 } = row
       return { accountId, label, kind, amount: overdueOf(row, balance), balance, over90 }
     })
-    .sort(
-      (one, other) => other.over90 - one.over90 || other.amount - one.amount || one.label.localeCompare(other.label),
-    )
+    .sort((a, b) => b.over90 - a.over90 || b.amount - a.amount || a.label.localeCompare(b.label))
   const balances = receivableBalances(state)
   const departures = state.accounts.flatMap((account) => {
     if (account.kind !== 'folio' || account.status === 'closed' || !servesStore(account, storeId)) return []
@@ -66,7 +64,7 @@ export function namedAccounts(state: State, storeId: string, end: string) {
     const { receivable: balance, deposit, guarantee } = pockets
     return { accountId, label, to, balance, held: deposit + guarantee }
   })
-  departures.sort((one, other) => Date.parse(one.to) - Date.parse(other.to))
+  departures.sort((a, b) => Date.parse(a.to) - Date.parse(b.to))
   return { ...(overdue.length && { overdue }), ...(departures.length && { departures }) }
 }
 
@@ -81,5 +79,5 @@ export function ageingTabs(state: State, storeId: string, end: number) {
     const name = rowById(state.customers, customerId)?.name ?? customerId
     return { customerId, name, balance: sum(queue, (charge) => charge.amount), since: oldest.at, days }
   })
-  return tabs.sort((one, other) => other.days - one.days || other.balance - one.balance)
+  return tabs.sort((a, b) => b.days - a.days || b.balance - a.balance)
 }

@@ -137,7 +137,7 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, who
     ].join(' · ')
   }
 
-  const cashOuts = digest.cashOuts.toSorted((one, other) => other.amount - one.amount || (one.at < other.at ? -1 : 1))
+  const cashOuts = digest.cashOuts.toSorted((a, b) => b.amount - a.amount || (a.at < b.at ? -1 : 1))
   return [
     ...section(tr('digest.controls'), digest.controls, controlRow, {
       limit: DIGEST_LIMITS.controls,

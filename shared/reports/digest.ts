@@ -99,7 +99,7 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
         })),
     }))
     .filter((row) => row.difference !== 0 || row.methods.length > 0)
-    .sort((one, other) => byText(one.closedAt, other.closedAt))
+    .sort((a, b) => byText(a.closedAt, b.closedAt))
 }
 
 /** Cash that left a drawer without a note or a photo. What guests got back of money without a receipt has neither. */
@@ -138,7 +138,7 @@ function openTickets(state: State, store: Store, end: string) {
       lines: ticket.lines.length,
       amount: ticketAmount(state, ticket, end),
     }))
-    .sort((one, other) => byText(one.createdAt, other.createdAt))
+    .sort((a, b) => byText(a.createdAt, b.createdAt))
 }
 
 function lowStock(state: State, store: Store) {
@@ -152,7 +152,7 @@ function lowStock(state: State, store: Store) {
         ...(variantId !== null && { variantId }),
       })),
     )
-    .sort((one, other) => one.quantity - other.quantity || one.name.localeCompare(other.name))
+    .sort((a, b) => a.quantity - b.quantity || a.name.localeCompare(b.name))
 }
 
 /** Favourites that nobody bought all week. */
@@ -197,7 +197,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const week = filters(window(weekStart), today)
   const opened = ofStore(state.shifts).filter((shift) => Date.parse(shift.openedAt) < today.end)
   const empty = !summary.transactions && !summary.refundTransactions
-  const [last] = empty ? opened.toSorted((one, other) => byText(other.openedAt, one.openedAt)) : []
+  const [last] = empty ? opened.toSorted((a, b) => byText(b.openedAt, a.openedAt)) : []
   const granted = breakdown.discounts.filter((row) => row.kind !== 'comp')
   const { approvals, losses, orderTypes } = breakdown
 
@@ -248,7 +248,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     openShifts: opened
       .filter((shift) => shift.status === 'open')
       .map(({ id, staffId, openedAt }) => ({ shiftId: id, staff: personOf(state, staffId), openedAt }))
-      .sort((one, other) => byText(one.openedAt, other.openedAt)),
+      .sort((a, b) => byText(a.openedAt, b.openedAt)),
     cashOuts: unjustified(state, store, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),

@@ -42,5 +42,5 @@ export const amountsOf = <Row>(rows: readonly Row[], pick: (row: Row) => number)
 
 export function newestFirst<Row extends { at: string }>(rows: readonly Row[]): Row[] {
   const stamps = new Map(rows.map((row) => [row, Date.parse(row.at) || 0]))
-  return [...rows].sort((one, other) => (stamps.get(other) ?? 0) - (stamps.get(one) ?? 0))
+  return [...rows].sort((a, b) => (stamps.get(b) ?? 0) - (stamps.get(a) ?? 0))
 }

@@ -137,7 +137,7 @@ export function createLineLists(state: State) {
     if (![...takers.keys()].some(Boolean)) return null
     return [...takers.values()]
       .map(({ documents, ...row }) => ({ ...row, receipts: documents.size }))
-      .sort((one, other) => Number(!one.staffId) - Number(!other.staffId) || byNet(one, other))
+      .sort((a, b) => Number(!a.staffId) - Number(!b.staffId) || byNet(a, b))
   }
 
   return {
@@ -147,10 +147,7 @@ export function createLineLists(state: State) {
     categories: () => [...categories.values()].sort(byNet),
     options: () =>
       [...options.values()].sort(
-        (one, other) =>
-          other.quantity - one.quantity ||
-          labelOrder(one.groupName, other.groupName) ||
-          labelOrder(one.name, other.name),
+        (a, b) => b.quantity - a.quantity || labelOrder(a.groupName, b.groupName) || labelOrder(a.name, b.name),
       ),
   }
 }

@@ -47,7 +47,7 @@ const figures = (rows: readonly LossRow[]) => ({
 
 type Lost = ReturnType<typeof figures>
 
-const dearest = (one: Lost, other: Lost) => other.cost - one.cost || other.amount - one.amount
+const dearest = (a: Lost, b: Lost) => b.cost - a.cost || b.amount - a.amount
 
 export function lossSummary(state: State, { receipts, keep }: Selection) {
   const refunds = receipts.filter(lossy).filter(keep)

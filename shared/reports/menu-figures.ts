@@ -86,12 +86,12 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
     }
   }
 
-  const text = (one: string, other: string) => one.localeCompare(other)
+  const text = (a: string, b: string) => a.localeCompare(b)
   const result = () =>
     menus.size
       ? {
-          rows: [...menus.values()].sort((one, other) => other.net - one.net || text(one.name, other.name)),
-          parts: [...parts.values()].sort((one, other) => text(one.menuName, other.menuName)),
+          rows: [...menus.values()].sort((a, b) => b.net - a.net || text(a.name, b.name)),
+          parts: [...parts.values()].sort((a, b) => text(a.menuName, b.menuName)),
           lines,
         }
       : null

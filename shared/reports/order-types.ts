@@ -48,7 +48,7 @@ export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: Rec
   row.commission = plus(row.commission, sign * amountOf(sale.channelCommission, 'sale.channelCommission'))
 }
 
-export const labelOrder = (one: string, other: string) => one.localeCompare(other)
+export const labelOrder = (a: string, b: string) => a.localeCompare(b)
 
 /** The rows, or none when no receipt has a type. */
 export function orderTypeRows(state: State, rows: OrderTypeRows): OrderTypeRow[] | null {
@@ -62,7 +62,7 @@ export function orderTypeRows(state: State, rows: OrderTypeRows): OrderTypeRow[]
     row.margin = row.netSales - row.cost - row.commission
   }
   const label = ({ name, key, id }: OrderTypeRow) => name || key || id
-  return [...rows.values()].sort((one, other) => other.total - one.total || labelOrder(label(one), label(other)))
+  return [...rows.values()].sort((a, b) => b.total - a.total || labelOrder(label(a), label(b)))
 }
 
 export const averageOf = (total: number, count: number) => (count ? roundMoney(total / count) : 0)

@@ -41,7 +41,7 @@ export function serviceRows(state: State, scope: ReportScope): ServiceRow[] {
     addTurnover(row, amountOf(sale.total, 'sale.total'), sign)
   }
   const key = ({ day, storeId, serviceId }: ServiceRow) => [day, storeId, serviceId].join('\n')
-  return [...rows.values()].sort((one, other) => (key(one) < key(other) ? -1 : 1))
+  return [...rows.values()].sort((a, b) => (key(a) < key(b) ? -1 : 1))
 }
 
 /** @public */

@@ -78,7 +78,7 @@ export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals)
     if (type === 'account') addSums(totals, { accountSales: amount }, sign)
   }
 
-  const rows = () => [...methods.values()].sort((one, other) => other.net - one.net)
+  const rows = () => [...methods.values()].sort((a, b) => b.net - a.net)
   return { add, rows }
 }
 
@@ -117,8 +117,7 @@ export function createImputations(state: State) {
     if (sale.type === 'SALE') addSums(imputation, { count: 1, amount: row.amount })
     else addSums(imputation, { amount: row.amount }, -1)
   }
-  const result = () =>
-    [...rows.values()].sort((one, other) => other.amount - one.amount || labelOrder(one.label, other.label))
+  const result = () => [...rows.values()].sort((a, b) => b.amount - a.amount || labelOrder(a.label, b.label))
   return { add, result }
 }
 
@@ -143,7 +142,7 @@ export function shiftSettlements(state: State, shiftId: string) {
     settlementCount: rows.length,
     settlementsTotal: total(rows),
     cashSettlements,
-    settlements: [...methods.values()].sort((one, other) => other.amount - one.amount),
+    settlements: [...methods.values()].sort((a, b) => b.amount - a.amount),
     ...(back.length && { settlementsBack: { count: back.length, amount: total(back) } }),
   }
 }

@@ -67,8 +67,8 @@ export function stockReport(state: State, storeId: string | null = null, number:
     row.type === 'purchase_order' && OPEN_ORDERS.includes(row.status) ? orderLines(row) : [],
   )
   // What has no due date can wait longest.
-  const dueFirst = (one: { dueDate: string }, other: { dueDate: string }) =>
-    Number(!one.dueDate) - Number(!other.dueDate) || one.dueDate.localeCompare(other.dueDate)
+  const dueFirst = (a: { dueDate: string }, b: { dueDate: string }) =>
+    Number(!a.dueDate) - Number(!b.dueDate) || a.dueDate.localeCompare(b.dueDate)
   const payables = documents
     .flatMap((row) =>
       row.type === 'supplier_invoice' && row.status === 'approved' && row.balance > 0 ? payable(row) : [],

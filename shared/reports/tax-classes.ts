@@ -88,5 +88,5 @@ export function addTaxClasses(
 }
 
 export function classRows(classes: TaxClasses): TaxClassRow[] {
-  return [...classes.values()].sort((one, other) => (one.taxClass < other.taxClass ? -1 : 1))
+  return [...classes.values()].sort((a, b) => (a.taxClass < b.taxClass ? -1 : 1))
 }

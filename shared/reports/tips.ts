@@ -21,5 +21,5 @@ export function windowTips(state: State, scope: ReportScope): WindowTips | null 
     days.set(day, plus(days.get(day) ?? 0, amount))
   }
   const byDay = [...days].map(([date, amount]) => ({ date, amount }))
-  return { ...tipSummary(state, movements), byDay: byDay.sort((one, other) => (one.date < other.date ? -1 : 1)) }
+  return { ...tipSummary(state, movements), byDay: byDay.sort((a, b) => (a.date < b.date ? -1 : 1)) }
 }

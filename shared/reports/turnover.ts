@@ -21,4 +21,4 @@ interface Named extends Turnover {
 const labelOf = ({ name, staffId }: Named) => name ?? staffId ?? ''
 
 /** Larger first, then by name, or by id for staff who have none. */
-export const byNet = (one: Named, other: Named) => other.net - one.net || labelOrder(labelOf(one), labelOf(other))
+export const byNet = (a: Named, b: Named) => b.net - a.net || labelOrder(labelOf(a), labelOf(b))

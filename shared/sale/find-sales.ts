@@ -59,8 +59,8 @@ function textOf(state: State): (sale: ReceiptRow) => string {
 }
 
 /** Instants of one form are compared as texts: there are years of them. */
-function newestFirst(one: ReceiptRow, other: ReceiptRow): number {
-  const [time, otherTime] = [saleTime(one), saleTime(other)]
+function newestFirst(a: ReceiptRow, b: ReceiptRow): number {
+  const [time, otherTime] = [saleTime(a), saleTime(b)]
   if (time === otherTime) return 0
   return time < otherTime ? 1 : -1
 }

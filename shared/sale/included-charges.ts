@@ -71,7 +71,7 @@ export function applyIncludedCharges(
   rate: number,
 ): number {
   const charged = lines.filter((line, index) => {
-    const taxes = [...new Set(orderTaxes[index])].sort((one, other) => (one.id < other.id ? -1 : 1))
+    const taxes = [...new Set(orderTaxes[index])].sort((a, b) => (a.id < b.id ? -1 : 1))
     if (!includedChargeLine(state, store, line, taxes)) return false
     line.taxDetails.push(...taxes.map((tax) => orderTaxDetail(tax, true, 0)))
     line.pricesInclude = 'all'

@@ -35,7 +35,7 @@ const paidBy = (rows: readonly PaidShare[]) => sum(rows, amountOf)
 export function quickAmounts(due: number, steps: readonly number[] = QUICK_STEPS): number[] {
   if (!(due > 0)) return []
   const amounts = steps.map((step) => Math.ceil(due / step) * step).filter((amount) => amount > due)
-  return [...new Set(amounts)].sort((one, other) => one - other)
+  return [...new Set(amounts)].sort((a, b) => a - b)
 }
 
 /** The notes a customer is likely to hand over. */

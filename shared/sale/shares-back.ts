@@ -76,9 +76,7 @@ export function sharesBack(
   const isOwn = ({ deviceId }: TicketPart) => deviceId === trail.deviceId
   // With a share, the staff lose its tip: where the till had heard of all, those go back last.
   const isLast = ({ tip }: TicketPart) => held === expectedPaid && Boolean(tip)
-  const inTurn = parts.toSorted(
-    (one, other) => Number(isLast(one)) - Number(isLast(other)) || Number(isOwn(other)) - Number(isOwn(one)),
-  )
+  const inTurn = parts.toSorted((a, b) => Number(isLast(a)) - Number(isLast(b)) || Number(isOwn(b)) - Number(isOwn(a)))
   const left = new Map(parts.map((part) => [part, part.amount]))
 
   /** Takes so much off the shares, part by part. */

@@ -25,7 +25,7 @@ export function resolveTaxes(state: State, item: Item, storeId: string): Tax[] {
   const targeted = state.taxes.filter(
     (tax) => isOrderTax(tax) && tax.taxClass === taxClass && charged(tax) && !own.includes(tax),
   )
-  return [...own, ...targeted.sort((one, other) => (one.id < other.id ? -1 : 1))]
+  return [...own, ...targeted.sort((a, b) => (a.id < b.id ? -1 : 1))]
 }
 
 function detail({ id, name, rate }: Tax, included: boolean, amount: number): TaxDetail {

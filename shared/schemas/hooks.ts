@@ -123,7 +123,7 @@ export function definePlugins(...lists: ReadonlyArray<readonly PluginInput[]>): 
     taken.add(registration.id)
     return registration
   })
-  return Object.freeze(registrations.sort((one, other) => one.order - other.order || (one.id < other.id ? -1 : 1)))
+  return Object.freeze(registrations.sort((a, b) => a.order - b.order || (a.id < b.id ? -1 : 1)))
 }
 
 let installed: readonly PluginRegistration[] = Object.freeze([])

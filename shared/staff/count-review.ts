@@ -51,7 +51,7 @@ export function countsOf(state: State, document: CountDocument, line: CountDocum
       const { quantity, countedAt } = by.lines.find((row) => staffLineKey(row) === staffLineKey(line)) ?? {}
       return countedAt === undefined ? [] : { by, place: placeOf(by), quantity: quantity ?? 0, countedAt }
     })
-    .sort((one, other) => instantAt(one.countedAt) - instantAt(other.countedAt))
+    .sort((a, b) => instantAt(a.countedAt) - instantAt(b.countedAt))
   return found.map((count, at) => {
     const later = found.slice(at + 1)
     return { ...count, counts: !later.some(({ place }) => !place || !count.place || place === count.place) }
@@ -110,7 +110,7 @@ export function countComparison(state: State, document: CountDocument): CountCom
     rows.push({ itemId, variantId, counted, countedAt, ...nothing })
   }
   const order = new Map(document.lines.map(({ itemId }, index) => [itemId, index]))
-  return rows.sort((one, other) => (order.get(one.itemId) ?? 0) - (order.get(other.itemId) ?? 0))
+  return rows.sort((a, b) => (order.get(a.itemId) ?? 0) - (order.get(b.itemId) ?? 0))
 }
 
 /** What each difference is worth. */

@@ -86,7 +86,7 @@ export function findCollection(name: string): CollectionEntry | null {
 export function collectionNames(kind: 'writable' | 'history' | 'catalog'): string[] {
   if (kind === 'catalog') {
     return COLLECTION_REGISTRY.filter((entry) => entry.catalog > 0)
-      .sort((one, other) => one.catalog - other.catalog)
+      .sort((a, b) => a.catalog - b.catalog)
       .map((entry) => entry.name)
   }
   if (kind !== 'writable' && kind !== 'history') throw new Error(`Unknown collection kind: ${kind}`)

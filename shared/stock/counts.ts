@@ -72,7 +72,7 @@ export function openingStock(state: State, storeId: string, count: SlotCount): n
 function settled(state: State, storeId: string, count: SlotCount): SettledCount {
   const { item, variantId, quantity } = count
   const since = movedSince(state, storeId, count)
-  const later = since.filter(isCount).sort((one, other) => movedAt(other) - movedAt(one))[0]
+  const later = since.filter(isCount).sort((a, b) => movedAt(b) - movedAt(a))[0]
   if (later) {
     const now = stockOf(item, storeId, variantId)
     // What tells of the slot from here on is the later count, not this one.

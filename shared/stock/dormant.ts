@@ -61,7 +61,7 @@ export function dormant(
       },
     ]
   })
-  rows.sort((one, other) => other.value - one.value || one.name.localeCompare(other.name))
+  rows.sort((a, b) => b.value - a.value || a.name.localeCompare(b.name))
   return { storeId, days, at: new Date(at).toISOString(), rows, total: sum(rows, (row) => row.value) }
 }
 

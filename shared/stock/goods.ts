@@ -4,5 +4,5 @@ export interface Goods {
   variantId?: string | null | undefined
 }
 
-export const sameGoods = (one: Goods, other: Goods): boolean =>
-  one.itemId === other.itemId && (one.variantId ?? null) === (other.variantId ?? null)
+export const sameGoods = (a: Goods, b: Goods): boolean =>
+  a.itemId === b.itemId && (a.variantId ?? null) === (b.variantId ?? null)

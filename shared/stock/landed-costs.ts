@@ -23,7 +23,7 @@ export function allocateLandedCosts(lines: readonly LandedLine[], total: number,
   const raw = lines.map((line) => (total * line[by]) / basis)
   const shares = raw.map(Math.floor)
   const rest = (index: number) => (raw[index] ?? 0) - (shares[index] ?? 0)
-  const byRest = [...shares.keys()].sort((one, other) => rest(other) - rest(one))
+  const byRest = [...shares.keys()].sort((a, b) => rest(b) - rest(a))
   for (const index of byRest.slice(0, Math.max(0, total - sum(shares)))) shares[index] = (shares[index] ?? 0) + 1
   return shares
 }

@@ -150,9 +150,7 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
     })
   }
   const suppliers = [...groups.values()].sort(
-    (one, other) =>
-      one.supplierName.localeCompare(other.supplierName) ||
-      String(one.supplierId).localeCompare(String(other.supplierId)),
+    (a, b) => a.supplierName.localeCompare(b.supplierName) || String(a.supplierId).localeCompare(String(b.supplierId)),
   )
   return { storeId: store.id, horizon, days, at: new Date(at).toISOString(), suppliers, insufficient }
 }

@@ -25,8 +25,7 @@ export function supplierPrice(state: State, { refId, itemId, variantId, unitCost
 }
 
 /** The later of two times; either may not be known. */
-export const latest = (one: string | undefined, other: string | undefined) =>
-  one && other && one > other ? one : (other ?? one)
+export const latest = (a: string | undefined, b: string | undefined) => (a && b && a > b ? a : (b ?? a))
 
 /** The slots of an item with what one more movement tells of them. It may arrive weeks after those that came later. */
 export function withMovement(state: State, slots: readonly PastSlot[], row: StockMovement): PastSlot[] {
@@ -60,7 +59,7 @@ export function pastPrice(
     const counts = (variantId === null || slot.variantId === variantId) && (!stores || stores.includes(slot.storeId))
     return counts && slot.bought ? slot.bought : []
   })
-  return known.toSorted((one, other) => (one.at < other.at ? -1 : 1)).at(-1)?.price
+  return known.toSorted((a, b) => (a.at < b.at ? -1 : 1)).at(-1)?.price
 }
 
 /** Units of a sale that were given away: no customer asked for them at a price. */

@@ -35,7 +35,7 @@ export function latePurchases(state: State, { storeId, at: when }: { storeId: st
         },
       ]
     })
-    .sort((one, other) => (one.dueAt < other.dueAt ? -1 : Number(one.dueAt > other.dueAt)))
+    .sort((a, b) => (a.dueAt < b.dueAt ? -1 : Number(a.dueAt > b.dueAt)))
 }
 
 /** Whether a shop uses restocking at all: without, its owner hears nothing of it. */
@@ -69,9 +69,7 @@ export function replenishDigest(state: State, { storeId, day }: { storeId: strin
     const row = { itemId: item.id, variantId, name, missed }
     return [{ row, value: stockValue(missed, slotPrice(item, variantId)) }]
   })
-  const items = missing
-    .map(({ row }) => row)
-    .sort((one, other) => other.missed - one.missed || one.name.localeCompare(other.name))
+  const items = missing.map(({ row }) => row).sort((a, b) => b.missed - a.missed || a.name.localeCompare(b.name))
   const late = latePurchases(state, { storeId, at: end })
   return {
     stockouts: items.length,

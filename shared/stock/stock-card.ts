@@ -100,7 +100,7 @@ export function stockCard(
       if (at < period.from || at > period.to || (kinds.length && !kinds.includes(row.type))) return false
       return asked(row)
     })
-    .sort((one, other) => one.at - other.at)
+    .sort((a, b) => a.at - b.at)
     .map(({ row }) => row)
   const worth = (sign: number) =>
     Math.round(sum(matching, (row) => (row.quantity * sign > 0 ? sign * (row.value ?? 0) : 0))) || 0

@@ -75,7 +75,7 @@ export function searchEntries({ items }: Pick<State, 'items'>, query: string, li
       const rank = rankOf(entry, words)
       return rank === null ? [] : { entry, rank }
     })
-    .sort((one, other) => one.rank - other.rank || compare(one.entry.label, other.entry.label))
+    .sort((a, b) => a.rank - b.rank || compare(a.entry.label, b.entry.label))
     .slice(0, limit)
     .map(({ entry: { text, codes, ...entry } }) => entry)
 }

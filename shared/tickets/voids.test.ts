@@ -109,7 +109,7 @@ test('however a cashier changes what was sent, its worth is paid or void', () =>
       .flatMap(({ quantity, price, modifierIds }) =>
         Array<number>(quantity).fill(price ?? (modifierIds?.length ? 30_000 : 25_000)),
       )
-      .sort((one, other) => other - one)
+      .sort((a, b) => b - a)
 
   for (let table = 0; table < 60; table++) {
     const served = ['a', 'b', 'c'].map(random)

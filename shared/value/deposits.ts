@@ -60,7 +60,7 @@ export const heldDeposits = (state: State, customerId: string): number =>
 export const freeDeposits = (state: State, customerId: string): HeldDeposit[] =>
   deposits(state, { customerId })
     .filter((row) => row.remaining > 0 && !row.engagementId)
-    .sort((one, other) => byText(one.at, other.at))
+    .sort((a, b) => byText(a.at, b.at))
 
 /** The deposit that a command names. */
 export function depositNamed(state: State, value: unknown, path: string): HeldDeposit {

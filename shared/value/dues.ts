@@ -38,11 +38,11 @@ interface Dues {
   credit: number
 }
 
-export const byTime = (one: { at: string }, other: { at: string }) => byText(one.at, other.at)
+export const byTime = (a: { at: string }, b: { at: string }) => byText(a.at, b.at)
 
 /** What this copy leaves out came before all that it holds. */
-export const oldestFirst = (one: { at: string; leftOut?: true }, other: { at: string; leftOut?: true }) =>
-  Number(other.leftOut ?? false) - Number(one.leftOut ?? false) || byTime(one, other)
+export const oldestFirst = (a: { at: string; leftOut?: true }, b: { at: string; leftOut?: true }) =>
+  Number(b.leftOut ?? false) - Number(a.leftOut ?? false) || byTime(a, b)
 
 const left = (row: DueRow) => Math.max(0, row.charged - row.refunded - row.settled)
 

@@ -127,10 +127,10 @@ function withMoves(state: State, lot: Opened, at: string | undefined): PrepaidLo
 const endOf = ({ expiresAt }: PrepaidLot) => (expiresAt === null ? Number.POSITIVE_INFINITY : Date.parse(expiresAt))
 
 /** What ends first is used first, then what is oldest. */
-function inUsageOrder(one: PrepaidLot, other: PrepaidLot): number {
-  const [first, second] = [endOf(one), endOf(other)]
+function inUsageOrder(a: PrepaidLot, b: PrepaidLot): number {
+  const [first, second] = [endOf(a), endOf(b)]
   if (first !== second) return first < second ? -1 : 1
-  return byText(one.at, other.at) || byText(one.lotId, other.lotId)
+  return byText(a.at, b.at) || byText(a.lotId, b.lotId)
 }
 
 export function prepaidLots(state: State, { account, at }: { account?: string; at?: string } = {}): PrepaidLot[] {

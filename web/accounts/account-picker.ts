@@ -68,7 +68,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
     const folios = openRows(state, page.activeStore, client.now())
       .filter(({ account }) => matchesAccount(state, account, query))
       // Whoever changes the account mostly means another one of that name: it needs no looking for among many rooms.
-      .sort((one, other) => Number(ofBuyer(other)) - Number(ofBuyer(one)))
+      .sort((a, b) => Number(ofBuyer(b)) - Number(ofBuyer(a)))
       .map(({ account, balance }) => row(account.id, account.label, balance, aboutAccount(client, account)))
     const recent = new Set(state.sales.slice(-RECENT_RECEIPTS).flatMap((sale) => sale.customerId ?? []))
     const found = searchCustomers(state.customers, query, { limit: MAX_CUSTOMERS, recent: [...recent] })

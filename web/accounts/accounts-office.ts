@@ -65,10 +65,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const { state } = client
     if (known?.state === state) return known.rows
     const rows = accountSummaries(state, client.now()).sort(
-      (one, other) =>
-        other.overdue - one.overdue ||
-        other.balance - one.balance ||
-        one.account.label.localeCompare(other.account.label),
+      (a, b) => b.overdue - a.overdue || b.balance - a.balance || a.account.label.localeCompare(b.account.label),
     )
     known = { state, rows }
     return rows

@@ -98,7 +98,7 @@ export function createPromotionsUI(client: PromotionsClient) {
   /** Items that are ticked stay in sight, whatever is searched. */
   function itemChips(ticked: readonly string[], search = ''): Markup {
     const words = search.trim().toLowerCase()
-    const byName = (one: Item, other: Item) => one.name.localeCompare(other.name)
+    const byName = (a: Item, b: Item) => a.name.localeCompare(b.name)
     const live = client.state.items.filter((item) => !item.deleted)
     const chosen = live.filter(({ id }) => ticked.includes(id)).sort(byName)
     const others = live.filter((item) => !ticked.includes(item.id) && itemText(item).includes(words)).sort(byName)

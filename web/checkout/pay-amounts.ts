@@ -120,7 +120,7 @@ export function keepingExact(session: PaySession, work: () => void): void {
   const firm = exact.filter((row) => isFirm(session, row))
   const others = exact.filter((row) => !firm.includes(row))
   // Guests' own shares come before whoever pays the rest.
-  const ordered = others.toSorted((one, other) => Number(one.share === null) - Number(other.share === null))
+  const ordered = others.toSorted((a, b) => Number(a.share === null) - Number(b.share === null))
   // Until each is worked out, none of them pays more than their share: notes in coins may have become a card's exact amount.
   for (const row of ordered) if (row.share !== null) row.amount = 0
   for (const row of ordered) row.amount = within(session, row, rowDue(session, row))
@@ -198,7 +198,7 @@ export function roundShares(session: PaySession): void {
 /** The order in which payments pay the bill: cash last, since only cash has change, and of that guests' own shares first. */
 export function cashLast(session: PaySession, rows: readonly PayRow[]): PayRow[] {
   const place = (row: PayRow) => (isCash(session, row) ? (row.share === null ? 2 : 1) : 0)
-  return rows.toSorted((one, other) => place(one) - place(other))
+  return rows.toSorted((a, b) => place(a) - place(b))
 }
 
 /** The bill, with what is paid in cash rounded to coins. */
@@ -240,7 +240,7 @@ export function settlingRows(session: PaySession): SettlingRow[] {
   const taken = settledBy(session)
   const over = (row: PayRow) => (isCash(session, row) ? row.amount - (taken.get(row) ?? 0) : 0)
   if (!rows.some(over)) return rows
-  const ordered = cashLast(session, rows).sort((one, other) => over(one) - over(other))
+  const ordered = cashLast(session, rows).sort((a, b) => over(a) - over(b))
   const needed = ordered.filter((row) => taken.get(row) || !isCash(session, row))
   const last = needed.at(-1)
   if (!last || !isCash(session, last)) return ordered

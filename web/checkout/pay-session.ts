@@ -112,10 +112,10 @@ export interface SavedSheet
 }
 
 /** Two baskets with a line in common are of the same guests, whatever they ordered or sent back since. */
-export function isSameOrder(one: readonly BasketLine[], other: readonly BasketLine[]): boolean {
-  const ids = new Set(one.flatMap(({ id }) => id ?? []))
-  if (!ids.size) return JSON.stringify(one) === JSON.stringify(other)
-  return other.some(({ id }) => id !== undefined && ids.has(id))
+export function isSameOrder(a: readonly BasketLine[], b: readonly BasketLine[]): boolean {
+  const ids = new Set(a.flatMap(({ id }) => id ?? []))
+  if (!ids.size) return JSON.stringify(a) === JSON.stringify(b)
+  return b.some(({ id }) => id !== undefined && ids.has(id))
 }
 
 /** The stored form names `came` `attempt`, as pages have always done. */

@@ -81,7 +81,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
   function activity(id: string): Markup | false {
     const { state } = client
     const since = knownSince(id)
-    const all = receivableMoves(state, customerAccountId(id)).sort((one, other) => (one.at < other.at ? 1 : -1))
+    const all = receivableMoves(state, customerAccountId(id)).sort((a, b) => (a.at < b.at ? 1 : -1))
     const moves = all.filter(({ at }) => at >= since)
     const rest = moves.length < MAX_ROWS && moves.length < all.length
     const row = (move: ReceivableMove) => {

@@ -19,7 +19,7 @@ export const MAX_FETCHED = 500
 /** A shift that nobody ever closes must not fill the device. */
 const MAX_OF_SHIFT = 2_000
 
-const byTime = (one: { at: string }, other: { at: string }) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0)
+const byTime = (a: { at: string }, b: { at: string }) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0)
 
 /** Whether the server holds receipts that this copy lacks. */
 export const partialHistory = (state: State | null | undefined): boolean => Boolean(state?.history?.partial)

@@ -50,9 +50,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
   const earlier = here.filter((slip) => isEarlier(slip) && isShown(slip))
   const shown = (history ? here.filter((slip) => !isEarlier(slip) && !isStruck(slip)) : open)
     .filter(isShown)
-    .sort(
-      (one, other) => Number(isFinished(one)) - Number(isFinished(other)) || (one.createdAt < other.createdAt ? -1 : 1),
-    )
+    .sort((a, b) => Number(isFinished(a)) - Number(isFinished(b)) || (a.createdAt < b.createdAt ? -1 : 1))
 
   const options = [
     { id: 'all', label: t('kitchen.allStations') },

@@ -62,7 +62,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const bucketOf = bucketsAt(now)
     return openEngagements(client.state)
       .filter((order) => !isClosed(order) && order.storeId === client.page.activeStore)
-      .sort((one, other) => (one.dueAt < other.dueAt ? -1 : 1))
+      .sort((a, b) => (a.dueAt < b.dueAt ? -1 : 1))
       .map((order) => {
         const day = dayOf(order.dueAt)
         return { order, day, bucket: bucketOf(day) }

@@ -53,7 +53,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
   const depositsOf = (customerId: string) =>
     deposits(client.state, { customerId })
       .filter(({ remaining }) => remaining > 0)
-      .sort((one, other) => byText(one.at, other.at))
+      .sort((a, b) => byText(a.at, b.at))
 
   // ---------- what there is ----------
 

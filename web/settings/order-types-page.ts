@@ -31,7 +31,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
 
   const sorted = () =>
     [...orderTypeList(client.state)].sort(
-      (one, other) => (one.sortOrder ?? 0) - (other.sortOrder ?? 0) || textOf(one).localeCompare(textOf(other)),
+      (a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || textOf(a).localeCompare(textOf(b)),
     )
 
   function summaryOf(type: OrderType): string {

@@ -48,7 +48,7 @@ export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps:
   const add = () => primary(t('tasks.newMember'), 'new-entity', 'staff', { icon: 'person-add' })
 
   function members(): Markup {
-    const staff = [...client.state.staff].sort((one, other) => Number(isActive(other)) - Number(isActive(one)))
+    const staff = [...client.state.staff].sort((a, b) => Number(isActive(b)) - Number(isActive(a)))
     if (!staff.length) return empty(t('settings.team.nobody'), t('settings.team.nobodyHelp'), { icon: 'team' })
     return listGroup(staff.map(memberRow))
   }

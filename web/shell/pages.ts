@@ -25,7 +25,7 @@ const ROUTABLE = PAGE_ROWS.map((row) => Object.freeze({ ...row, title: titleOf(r
 /** The order is that of navigation. The review tab opens another entry's page and has no title of its own. */
 export const PAGES: readonly PageEntry[] = Object.freeze([...ROUTABLE, REVIEW_TAB])
 
-const IN_SIDEBAR = ROUTABLE.toSorted((one, other) => one.sidebar - other.sidebar)
+const IN_SIDEBAR = ROUTABLE.toSorted((a, b) => a.sidebar - b.sidebar)
 
 export function pageEntry(key: string): PageEntry | undefined {
   return PAGES.find((page) => page.key === key)
@@ -106,7 +106,7 @@ export function navFamilies(): NavFamily[] {
 export function tabBars(): Record<RoleBase, string[]> {
   const bar = (base: RoleBase) =>
     PAGES.filter((page) => page.tab?.[base])
-      .sort((one, other) => (one.tab?.[base] ?? 0) - (other.tab?.[base] ?? 0))
+      .sort((a, b) => (a.tab?.[base] ?? 0) - (b.tab?.[base] ?? 0))
       .map((page) => page.key)
   return Object.fromEntries(ROLE_BASES.map((base) => [base, bar(base)])) as Record<RoleBase, string[]>
 }

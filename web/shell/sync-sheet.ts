@@ -34,7 +34,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     if (demo || !rejected.length) return false
     const title = t('syncStatus.rejectedTitle', { count: rejected.length })
     // Money first: somebody counts the drawer tonight.
-    const rows = [...rejected].sort((one, other) => Number(hasMoney(other)) - Number(hasMoney(one)))
+    const rows = [...rejected].sort((a, b) => Number(hasMoney(b)) - Number(hasMoney(a)))
     return html`<section class="refusals stack" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.rejectedHelp')}</p>${rows.map(rejectedRow)}</section>`
   }
 
@@ -45,7 +45,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     if (!missing.length) return false
     const title = t('sync.missingCount', { count: missing.length })
     const facts = { date: time(missing[0]?.at), amount: money(sum(missing, ({ total }) => total)) }
-    const rows = missing.toSorted((one, other) => Number(!one.total) - Number(!other.total))
+    const rows = missing.toSorted((a, b) => Number(!a.total) - Number(!b.total))
     const listed = rows.slice(0, SHOWN_MISSING).map(({ type, number, customer, at, actor, total }) =>
       listRow({
         title: [commandLabel(type), number && `#${number}`, customer].filter(Boolean).join(' · '),

@@ -69,9 +69,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
           label: labels.get(keyOf(row)) ?? lineLabel(client.state, row),
         }
       })
-      .sort(
-        (one, other) => Math.abs(other.difference) - Math.abs(one.difference) || one.label.localeCompare(other.label),
-      )
+      .sort((a, b) => Math.abs(b.difference) - Math.abs(a.difference) || a.label.localeCompare(b.label))
     const off = rows.filter(({ difference }) => difference !== 0)
     const short = client.state.settings.allowNegativeStock ? [] : rows.filter((row) => row.appliedQuantity < 0)
     const names = short.map(({ label }) => label).join(', ')

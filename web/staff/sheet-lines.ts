@@ -147,7 +147,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     if (!place) return
     const filled = [...form.querySelectorAll<HTMLInputElement>(`.is-counted ${QUANTITY}`)]
     const quantities = filled.map(({ value }) => Number(value)).filter(Number.isFinite)
-    const sum = roundQuantity(quantities.reduce((one, other) => one + other, 0))
+    const sum = roundQuantity(quantities.reduce((a, b) => a + b, 0))
     const units = t('staff.totals.units', { count: sum, n: formatNumber(sum) })
     const [goods, pieces] = place.children
     setText(goods, t('staff.totals.lines', { count: quantities.length }))

@@ -87,7 +87,7 @@ export function createDocumentsPage(
     const words = page.search.trim().toLowerCase()
     const found = state.documents
       .filter((document) => !words || textOf(document).includes(words))
-      .sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))
+      .sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1))
     const shown = found.slice(0, page.listLimit)
     const none = words ? empty(t('list.noResults'), '') : empty(t('doc.none'), t('doc.noneHelp'))
     const list = found.length ? table(columns(), shown) : none

@@ -52,7 +52,7 @@ export function createPurchasesTab(
     return client.state.documents
       .flatMap((row) => (row.type === 'purchase_order' && row.storeId === view.storeId ? [row as PurchaseOrder] : []))
       .filter(isShown)
-      .sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))
+      .sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1))
   }
 
   function row(order: PurchaseOrder, shown: PurchaseOrder | undefined): Markup {

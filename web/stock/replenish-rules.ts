@@ -46,10 +46,7 @@ export function createRulesTab(
     return last([client.state, view.storeId, words], () =>
       allRows()
         .filter(({ slot }) => slotLabel(slot).toLowerCase().includes(words))
-        .sort(
-          (one, other) =>
-            Number(other.rule !== null) - Number(one.rule !== null) || compare(one.slot.name, other.slot.name),
-        ),
+        .sort((a, b) => Number(b.rule !== null) - Number(a.rule !== null) || compare(a.slot.name, b.slot.name)),
     )
   }
 

@@ -57,7 +57,7 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     )
     return rows
       .filter(({ storeId, quantity }) => quantity > 0 && storeId !== client.page.activeStore)
-      .sort((one, other) => one.storeId.localeCompare(other.storeId) || one.label.localeCompare(other.label))
+      .sort((a, b) => a.storeId.localeCompare(b.storeId) || a.label.localeCompare(b.label))
   }
 
   const inStock = (quantity: number) => t('rp.elsewhere.qty', { qty: formatNumber(quantity) })

@@ -29,7 +29,7 @@ const KINDS = [
 export function movementKinds(): Array<{ id: string; name: string }> {
   return [...groupBy(KINDS, movementKind)]
     .map(([name, kinds]) => ({ id: kinds.join(), name }))
-    .sort((one, other) => one.name.localeCompare(other.name))
+    .sort((a, b) => a.name.localeCompare(b.name))
 }
 
 /** What a movement reads as where nobody gave a reason ("Sale A-0012"), taken apart again for whoever looks for it. */
@@ -37,7 +37,7 @@ export function readReason(typed: string): { reasonTypes: string; reasonPaper: s
   const words = typed.trim().toLowerCase()
   const kinds = movementKinds().map(({ id, name }) => ({ id, name: name.toLowerCase() }))
   const whole = kinds.filter(({ name }) => words.startsWith(`${name} `))
-  const longest = whole.sort((one, other) => other.name.length - one.name.length)[0]
+  const longest = whole.sort((a, b) => b.name.length - a.name.length)[0]
   if (longest) return { reasonTypes: longest.id, reasonPaper: words.slice(longest.name.length + 1) }
   const begun = kinds.filter(({ name }) => words && name.includes(words))
   return { reasonTypes: begun.map(({ id }) => id).join(), reasonPaper: '' }

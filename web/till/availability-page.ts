@@ -37,7 +37,7 @@ export function createAvailabilityPage(client: PageClient, { statusText }: Pick<
       // What guests can't have now is what somebody comes here for.
       return { row, limited: Boolean(paused || portions || isOut), rank: isOut ? 0 : paused ? 1 : 2 }
     })
-    listed.sort((one, other) => one.rank - other.rank)
+    listed.sort((a, b) => a.rank - b.rank)
     const rows = (limited: boolean) => listed.filter((each) => each.limited === limited).map(({ row }) => row)
     const [today, others] = [rows(true), rows(false)]
     const options = stores.map(({ id, name }) => ({ id, label: name || id }))

@@ -78,7 +78,7 @@ export function createStockLimits(
   /** The tightest limit that nobody may pass over. */
   function firmLimit(itemId: string, variantId: string | null, except?: number | null): SellingLimit | undefined {
     const limits = limitsBeside(except).line({ itemId, variantId, quantity: 1 })
-    return limits.filter(isFirm).sort((one, other) => one.more - other.more)[0]
+    return limits.filter(isFirm).sort((a, b) => a.more - b.more)[0]
   }
 
   function stockRoom(itemId: string, variantId: string | null = null, except?: number | null): number {

@@ -18,11 +18,11 @@ const everyItem = (category: string) => category === ALL_ITEMS || category === F
 export function asPlaced(items: readonly Item[]): readonly Item[] {
   if (!items.some((item) => item.sortOrder)) return items
   const place = (item: Item) => item.sortOrder || Number.POSITIVE_INFINITY
-  return items.toSorted((one, other) => (place(one) === place(other) ? 0 : place(one) - place(other)))
+  return items.toSorted((a, b) => (place(a) === place(b) ? 0 : place(a) - place(b)))
 }
 
-const sameNames = (one: readonly Item[], other: readonly Item[]) =>
-  one.length === other.length && one.every((item, at) => item.id === other[at]?.id && item.name === other[at]?.name)
+const sameNames = (a: readonly Item[], b: readonly Item[]) =>
+  a.length === b.length && a.every((item, at) => item.id === b[at]?.id && item.name === b[at]?.name)
 
 interface Asked {
   category: string

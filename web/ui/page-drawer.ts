@@ -84,7 +84,7 @@ function updateChildren(element: Element, before: readonly Markup[], after: read
   }
   const elements = [...element.children]
   const shorter = Math.min(before.length, after.length)
-  const same = (one: Markup | undefined, other: Markup | undefined) => one === other || one?.text === other?.text
+  const same = (a: Markup | undefined, b: Markup | undefined) => a === b || a?.text === b?.text
   let tail = 0
   while (tail < shorter && same(before.at(-1 - tail), after.at(-1 - tail))) tail++
   const [oldEnd, newEnd] = [before.length - tail, after.length - tail]

@@ -8,7 +8,7 @@ import { endSessions, memberAsked } from './sessions.ts'
 
 /** The accounts with which members open the office: a password of their own, and an address that proved to be theirs. */
 
-const sameName = (one: string, other: string) => one !== '' && one.toLowerCase() === other.toLowerCase()
+const sameName = (a: string, b: string) => a !== '' && a.toLowerCase() === b.toLowerCase()
 
 /** What an account signs in with: the confirmed address, while another one waits for its owner's word. */
 export const addressOf = (shop: Pick<Shop, 'addresses'>, { id, email = '' }: Pick<Staff, 'id' | 'email'>): string =>

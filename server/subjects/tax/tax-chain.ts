@@ -56,7 +56,7 @@ export function taxChain(shop: Shop) {
   const sealed = () =>
     list
       .all()
-      .sort((one, other) => one.from - other.from)
+      .sort((a, b) => a.from - b.from)
       .map(({ seals }) => seals)
       .join('')
   /** How far it goes, read once for each block. */

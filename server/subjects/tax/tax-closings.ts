@@ -33,7 +33,7 @@ export function closingsIn(shop: Shop, storeId: string): Closing[] {
   return closingsOf(shop)
     .all()
     .filter((closing) => closing.storeId === storeId)
-    .sort((one, other) => (one.month < other.month ? 1 : -1))
+    .sort((a, b) => (a.month < b.month ? 1 : -1))
 }
 
 /** Months that the tax page offers: nobody could close an older one. */

@@ -52,7 +52,7 @@ export function taxOffice(shop: Shop, figures: Readonly<Record<string, TaxFigure
   const accesses = accessesOf(shop)
   const calls = callsOf(shop)
   const guarded = createGuard(shop.now)
-  const newestFirst = () => calls.all().sort((one, other) => other.place - one.place)
+  const newestFirst = () => calls.all().sort((a, b) => b.place - a.place)
   const now = () => new Date(shop.now()).toISOString()
 
   function log(entry: Omit<LoggedCall, 'place' | 'at'>): void {
@@ -66,7 +66,7 @@ export function taxOffice(shop: Shop, figures: Readonly<Record<string, TaxFigure
       const last = made.find((call) => call.accessId === access.id)
       return { ...access, ...(last && { lastUsedAt: last.at, ...(last.ip && { lastIp: last.ip }) }) }
     })
-    return { auditors: auditors.sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1)) }
+    return { auditors: auditors.sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1)) }
   }
 
   function create({ body }: Call) {

@@ -93,7 +93,7 @@ export function receiptGaps({ sales, rejections, storeId, inRange = () => true }
 
   const gaps: Gap[] = []
   const own = [...numbers].flatMap(([prefix, stores]) => (stores.has(storeId) ? prefix : []))
-  const prefixes = [...new Set([...own, ...refused.keys()])].sort((one, other) => one.localeCompare(other))
+  const prefixes = [...new Set([...own, ...refused.keys()])].sort((a, b) => a.localeCompare(b))
   const tills = prefixes.map((prefix) => {
     const before = gaps.length
     const stores = numbers.get(prefix) ?? new Map<string, Run[]>()

@@ -188,8 +188,7 @@ export function orderTaxesIn(state: Pick<State, 'taxes'>, storeId?: string | nul
 }
 
 /** The first by id, so that every device means the same tax. */
-export const firstById = (taxes: readonly Tax[]): Tax | undefined =>
-  taxes.toSorted((one, other) => (one.id < other.id ? -1 : 1))[0]
+export const firstById = (taxes: readonly Tax[]): Tax | undefined => taxes.toSorted((a, b) => (a.id < b.id ? -1 : 1))[0]
 
 function proposalRow(taxes: readonly Tax[], row: ScaleRate, rate: number): ProposalRow {
   const tax = firstById(taxes.filter(({ taxClass }) => taxClass === row.taxClass))

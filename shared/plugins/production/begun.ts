@@ -92,7 +92,7 @@ export function withBegun(
   })
   if (!begun.length) return [...parts]
   const open: Open[] = parts.map((row) => ({ ...row, rest: row.part.quantity }))
-  const inOrder = open.toSorted((one, other) => Number(isWaiting(one.lineIndex)) - Number(isWaiting(other.lineIndex)))
+  const inOrder = open.toSorted((a, b) => Number(isWaiting(a.lineIndex)) - Number(isWaiting(b.lineIndex)))
   const staying: RoutedPart[] = []
 
   const routedTo = ({ stations }: Open, group: readonly Begun[]) =>

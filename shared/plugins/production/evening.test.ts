@@ -165,7 +165,7 @@ function due(state: State, tickets: readonly Ticket[]) {
 
 /** Guests who pay apart or sit down together change nothing of what is cooked. */
 function checkRegrouped(before: State, after: State): void {
-  const changed = (one: State, other: State) => one.tickets.filter((ticket) => !other.tickets.includes(ticket))
+  const changed = (a: State, b: State) => a.tickets.filter((ticket) => !b.tickets.includes(ticket))
   const [then, now] = [changed(before, after), changed(after, before)]
   // Of equal dishes, slips can't tell which ones wait.
   if (then.some(({ lines }) => lines.some(lineHeld))) return

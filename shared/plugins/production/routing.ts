@@ -16,7 +16,7 @@ import { productionSetting } from './settings.ts'
 export const activeStations = (state: State): Station[] =>
   stationList(state)
     .filter(isActive)
-    .sort((one, other) => (one.sortOrder ?? 0) - (other.sortOrder ?? 0))
+    .sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
 
 export const stationKind = ({ kind }: Pick<Station, 'kind'>): 'prep' | 'expo' => (kind === 'expo' ? 'expo' : 'prep')
 
@@ -117,5 +117,5 @@ export function grouped(rows: ReadonlyArray<readonly [part: SlipLine, quantity: 
     if (line) line.quantity = roundQuantity(line.quantity + quantity)
     else byKey.set(part.key, { ...part, quantity: roundQuantity(quantity) })
   }
-  return [...byKey.values()].sort((one, other) => (one.key < other.key ? -1 : 1))
+  return [...byKey.values()].sort((a, b) => (a.key < b.key ? -1 : 1))
 }

@@ -31,8 +31,7 @@ const sitsAt = (ticket: Ticket, table: Pick<Table, 'id' | 'storeId'>) =>
 export const ticketsAt = (state: State, table: Pick<Table, 'id' | 'storeId'>): Ticket[] =>
   state.tickets.filter((ticket) => sitsAt(ticket, table))
 
-const inOrder = (one: Zone, other: Zone) =>
-  (one.sortOrder ?? 0) - (other.sortOrder ?? 0) || byName(one.name, other.name)
+const inOrder = (a: Zone, b: Zone) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || byName(a.name, b.name)
 
 /** The tickets of each table, looked up once for the whole floor. */
 const seats = (state: State, storeId: string): Map<string, Ticket[]> =>

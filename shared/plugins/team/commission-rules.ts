@@ -37,7 +37,7 @@ export interface RuleVersion extends CommissionRule {
 export function ruleVersions({ commissionRules }: Rules): RuleVersion[] {
   const versions = (commissionRules ?? [])
     .filter(isPlainObject as unknown as (row: CommissionRule) => boolean)
-    .sort((one, other) => byText(one.ruleId, other.ruleId) || byText(one.effectiveFrom, other.effectiveFrom))
+    .sort((a, b) => byText(a.ruleId, b.ruleId) || byText(a.effectiveFrom, b.effectiveFrom))
   return versions.map((version, index) => {
     const next = versions[index + 1]
     return { ...version, effectiveTo: next?.ruleId === version.ruleId ? shiftDay(next.effectiveFrom, -1) : null }

@@ -117,7 +117,7 @@ export const noCommission = (staffId: string): StaffCommission => {
 }
 
 function staffRows(earned: Earned[]): StaffCommission[] {
-  earned.sort((one, other) => byText(one.staffId, other.staffId) || byText(one.version.id, other.version.id))
+  earned.sort((a, b) => byText(a.staffId, b.staffId) || byText(a.version.id, b.version.id))
   const members = new Map<string, StaffCommission>()
   for (const { staffId, version, sold, returns, lines, units: exact } of earned) {
     const { id: versionId, ruleId, name, basis, type, value } = version

@@ -153,7 +153,7 @@ export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string,
 export const standingPools = ({ servicePools }: Pick<State, 'servicePools'>, storeId: string): ServicePool[] =>
   (servicePools ?? [])
     .filter((pool) => pool.storeId === storeId && pool.status !== 'voided')
-    .sort((one, other) => byText(one.from, other.from))
+    .sort((a, b) => byText(a.from, b.from))
 
 /** What earlier periods collected since they were shared, less what other pools already took of it. */
 export function lateArrivals(

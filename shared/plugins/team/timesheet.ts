@@ -62,8 +62,8 @@ interface SheetOptions {
   now?: number
 }
 
-const byArrival = (one: Pick<TimeEntry, 'clockIn'>, other: Pick<TimeEntry, 'clockIn'>) =>
-  Date.parse(one.clockIn) - Date.parse(other.clockIn)
+const byArrival = (a: Pick<TimeEntry, 'clockIn'>, b: Pick<TimeEntry, 'clockIn'>) =>
+  Date.parse(a.clockIn) - Date.parse(b.clockIn)
 
 /** Only who comes first in a day can come late, wherever that was. */
 function firstArrivals(entries: readonly TimeEntry[]): Set<TimeEntry> {
@@ -110,7 +110,7 @@ function sheetRows(state: People, entries: readonly SheetEntry[]) {
     open: own.some(({ open }) => open),
     entries: own.length,
   }))
-  return rows.sort((one, other) => one.name.localeCompare(other.name))
+  return rows.sort((a, b) => a.name.localeCompare(b.name))
 }
 
 export type SheetRow = ReturnType<typeof sheetRows>[number]

@@ -120,7 +120,7 @@ function productsOf(state: State, sales: readonly Sale[]) {
   }
   return [...rows.values()]
     .map(({ sold, ...row }) => ({ ...row, notas: sold.size }))
-    .sort((one, other) => other.amount - one.amount || other.quantity - one.quantity)
+    .sort((a, b) => b.amount - a.amount || b.quantity - a.quantity)
 }
 
 type Balances = ReadonlyMap<string, number>
@@ -140,7 +140,7 @@ function buyersOf(state: State, sales: readonly Sale[], balances: Balances): Tra
     row.name = findById(state.customers, row.id)?.name || row.name
     row.due = owedBy(balances, row.id)
   }
-  return [...rows.values()].sort((one, other) => other.amount - one.amount)
+  return [...rows.values()].sort((a, b) => b.amount - a.amount)
 }
 
 /** Of sales as they were put right. */
@@ -175,7 +175,7 @@ export function debtorsOf(state: State, balances: Balances = receivableBalances(
     ...opened.map(({ id, label }): Debtor => ({ id, name: label, due: balances.get(id) ?? 0, accountId: id })),
   ]
     .filter(({ due }) => due > 0)
-    .sort((one, other) => other.due - one.due)
+    .sort((a, b) => b.due - a.due)
 }
 
 /** Goods that the shop counts. */

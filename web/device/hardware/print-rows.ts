@@ -45,7 +45,7 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
         label: known.get(job.requestId)?.label || kindLabel(job.source),
         createdAt: job.createdAt || 0,
       }))
-    return [...waiting, ...printed].sort((one, other) => one.createdAt - other.createdAt)
+    return [...waiting, ...printed].sort((a, b) => a.createdAt - b.createdAt)
   }
 
   const attention = () => rows().filter((row) => ATTENTION_STATES.includes(row.state) && !isJobOver(row))

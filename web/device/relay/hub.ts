@@ -81,7 +81,7 @@ export function createRelayHub(deps: HubDeps) {
     if (stored?.epoch) {
       epoch = stored.epoch
       lseq = Number(stored.lseq) || 0
-      log = [...(stored.log ?? [])].sort((one, other) => one.lseq - other.lseq)
+      log = [...(stored.log ?? [])].sort((a, b) => a.lseq - b.lseq)
     } else {
       epoch = crypto.randomUUID()
       await store.reset({ epoch, lseq })

@@ -139,7 +139,7 @@ export function withEntries(
   )
 }
 
-const byId = (rows: Rows): Rows => [...rows].sort((one, other) => (one.id < other.id ? -1 : 1))
+const byId = (rows: Rows): Rows => [...rows].sort((a, b) => (a.id < b.id ? -1 : 1))
 
 /**
  * The tables as the hub has them. Slips that are done with stay, since the hub doesn't tell them all. Where something was

@@ -51,7 +51,7 @@ export function createMemoryDatabases(fill: (entries: Entries) => void = () => u
       })
       return request
     }
-    const sorted = () => [...rows.values()].sort((one, other) => (sortKey(one) < sortKey(other) ? -1 : 1))
+    const sorted = () => [...rows.values()].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1))
     const objectStore = () => ({
       get: (key: string) => ask(() => found(rows.get(JSON.stringify(key))?.[1])),
       getAll: () => ask(() => sorted().map(([, value]) => found(value))),

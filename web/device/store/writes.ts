@@ -32,8 +32,8 @@ export function unionById<T extends { id: string }>(first: readonly T[] = [], se
 }
 
 /** Whether both name their shop, and not the same one. */
-export const isElsewhere = (one: { shop?: string } | null, other: { shop?: string } | null | undefined): boolean =>
-  Boolean(one?.shop && other?.shop) && one?.shop !== other?.shop
+export const isElsewhere = (a: { shop?: string } | null, b: { shop?: string } | null | undefined): boolean =>
+  Boolean(a?.shop && b?.shop) && a?.shop !== b?.shop
 
 const inherits = (next: Envelope | null, stored: StoredEnvelope): boolean =>
   Boolean(next?.state && stored?.state && !next.demo && !stored.demo && next.deviceId) &&
@@ -73,8 +73,8 @@ export function pruneCatalogSnapshots(
   return kept.length === all.length ? envelope : { ...envelope, catalogSnapshots: Object.fromEntries(kept) }
 }
 
-export const sameWorkspace = (one: Envelope, other: Envelope) =>
-  one.deviceId === other.deviceId && Boolean(one.demo) === Boolean(other.demo)
+export const sameWorkspace = (a: Envelope, b: Envelope) =>
+  a.deviceId === b.deviceId && Boolean(a.demo) === Boolean(b.demo)
 
 /** The only writer of the workspace in this window: one write at a time, each on the latest stored copy. */
 export function createWrites(deps: WritesDeps) {

@@ -40,7 +40,7 @@ export function wronglyNumbered(envelope: Envelope, prefix: string): RejectedRow
   return (envelope.rejected ?? [])
     .filter((row) => row.code === 'RECEIPT_PREFIX_TAKEN' && !isDecided(row))
     .filter((row) => number(row) && salePrefix(row.command) !== prefix)
-    .sort((one, other) => rankIn(number(one)) - rankIn(number(other)) || (one.at < other.at ? -1 : 1))
+    .sort((a, b) => rankIn(number(a)) - rankIn(number(b)) || (a.at < b.at ? -1 : 1))
 }
 
 /**

@@ -18,7 +18,7 @@ import { anywhere } from './settings-row.ts'
 
 /** What the kitchen adds to the form of an item: who prepares it, and what is in it. */
 
-const same = (one: readonly string[], other: readonly string[]) => one.join() === other.join()
+const same = (a: readonly string[], b: readonly string[]) => a.join() === b.join()
 
 export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
   /** Where it goes while its category decides. */

@@ -59,7 +59,7 @@ function allergyFields(allergy: Allergy | null): Markup {
   return fieldGroup(label, html`${chips}${note}`, { className: 'allergies' })
 }
 
-const same = (one: Allergy | null, other: Allergy | null) => JSON.stringify(one) === JSON.stringify(other)
+const same = (a: Allergy | null, b: Allergy | null) => JSON.stringify(a) === JSON.stringify(b)
 
 export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
   /** Only what is new can wait: the rest is being made, or on the tables already. */

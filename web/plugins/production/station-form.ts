@@ -38,7 +38,7 @@ function readAddress(value: unknown): StationPrinter | null {
   return { type: 'tcp', host: host ?? '', port: Number(port) }
 }
 
-const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /** Where the printer and its papers changed: a station keeps what the form doesn't know. */
 function printing(values: FormValues, stored: Station | undefined): PlainObject {

@@ -31,7 +31,7 @@ export interface MoveDeps {
 }
 
 /** Ids never hold a bar. */
-const pair = (one: string, other: string): string => `${one}|${other}`
+const pair = (a: string, b: string): string => `${a}|${b}`
 const both = ({ dataset }: HTMLElement): [string, string] => {
   const [one = '', other = ''] = (dataset.id ?? '').split('|')
   return [one, other]

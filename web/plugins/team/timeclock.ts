@@ -105,7 +105,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     const short = { day: '2-digit', month: 'short' } as const
     const [start, end] = [noon(monday()), noon(shiftDay(monday(), 6))]
     const range = `${formatDate(start, short)} – ${formatDate(end, { ...short, year: 'numeric' })}`
-    const people = client.state.staff.toSorted((one, other) => one.name.localeCompare(other.name))
+    const people = client.state.staff.toSorted((a, b) => a.name.localeCompare(b.name))
     const options = [{ id: '', name: t('timeclock.allStaff') }, ...people]
     return html`<div class="week-bar">${step(-7, 'chevron-back', 'timeclock.prevWeek')}<b class="amount">${range}</b>${step(7, 'chevron', 'timeclock.nextWeek')}<button type="button" class="text-button small" ${clockAction('week', { 'data-shift': 0 })}>${t('timeclock.thisWeek')}</button>${
       runsShop(client.role()) && field('tc-staff', t('reports.col.employee'), staffFilter, 'select', { options })

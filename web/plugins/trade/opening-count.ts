@@ -61,7 +61,7 @@ export function openOpeningCount(
     const asked = query.trim().toLowerCase()
     const matching = [...slots.entries()].filter(([, { name }]) => name.toLowerCase().includes(asked))
     const isFirst = ([at, slot]: [number, Slot]) => Number(scanned ? slot === scanned : !asked && typed.has(at))
-    const found = matching.sort((one, other) => isFirst(other) - isFirst(one))
+    const found = matching.sort((a, b) => isFirst(b) - isFirst(a))
     const drawn = found.slice(0, SHOWN).map(([at, slot]) => {
       const { name, item } = slot
       const known = typed.get(at)?.text ?? (isKnown(slot) ? stockAt(slot) : '')

@@ -181,7 +181,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     const { state, page } = client
     const here = state.sales.filter(({ storeId }) => !storeId || storeId === page.activeStore)
     const rows = here
-      .sort((one, other) => byText(other.at, one.at))
+      .sort((a, b) => byText(b.at, a.at))
       .slice(0, SHOWN)
       .map((sale) => {
         const { id, at, customerId, customerName, total, type } = sale

@@ -25,8 +25,8 @@ test.each([
   [['brand', 'ink-faint'], ['brand-soft']],
   [['ink', 'brand-press'], ['accent']],
 ])('%j can be read on %j in sunlight', (inks, surfaces) => {
-  const contrast = (one: string, other: string) => {
-    const [dark = 0, light = 0] = [luminance(one), luminance(other)].sort((a, b) => a - b)
+  const contrast = (a: string, b: string) => {
+    const [dark = 0, light = 0] = [luminance(a), luminance(b)].sort((a, b) => a - b)
     return (light + 0.05) / (dark + 0.05)
   }
   const pairs = inks.flatMap((ink) => surfaces.map((surface) => [ink, surface, contrast(ink, surface)] as const))
