@@ -1,6 +1,6 @@
-import { finished } from '../shared/core/added-up.ts'
-import { type Change, changed, changeOf } from '../shared/core/changes.ts'
-import { sameJson } from '../shared/core/json.ts'
+import { runToEnd } from '../shared/core/added-up.ts'
+import { applyDiff, diffJson, type JsonDiff } from '../shared/core/changes.ts'
+import { isEqualJson } from '../shared/core/json.ts'
 import type { roleList } from '../shared/schemas/role-rights.ts'
 import type { CatalogSnapshot } from '../shared/state/snapshot.ts'
 
@@ -17,7 +17,7 @@ export interface Catalogue {
 
 export interface CatalogueRow {
   version: string
-  change: Change | null
+  change: JsonDiff | null
   /** Absent where they stayed as they were. */
   caps?: Catalogue['caps']
 }
@@ -47,7 +47,7 @@ export function createCatalogues(known: readonly CatalogueRow[] = []) {
     let made = marks.get(last) ?? { snapshot: {}, caps: [] }
     for (let at = marks.has(last) ? last + 1 : 0; at <= place; at++) {
       const { change, caps = made.caps } = rows[at] as CatalogueRow
-      made = { snapshot: change ? (changed(made.snapshot, change) as CatalogSnapshot) : made.snapshot, caps }
+      made = { snapshot: change ? (applyDiff(made.snapshot, change) as CatalogSnapshot) : made.snapshot, caps }
       if (at % SPAN) continue
       marks.set(at, made)
       yield
@@ -57,17 +57,17 @@ export function createCatalogues(known: readonly CatalogueRow[] = []) {
 
   function get(version: string): Catalogue | undefined {
     const place = places.get(version)
-    return place === undefined ? undefined : (whole.get(place) ?? finished(making(place)))
+    return place === undefined ? undefined : (whole.get(place) ?? runToEnd(making(place)))
   }
 
   function add(version: string, { snapshot, caps }: Catalogue): void {
     const before = get(rows.at(-1)?.version ?? '')
-    const change = changeOf(before?.snapshot ?? {}, snapshot)
-    const next = before && sameJson(before.caps, caps) ? before.caps : caps
+    const change = diffJson(before?.snapshot ?? {}, snapshot)
+    const next = before && isEqualJson(before.caps, caps) ? before.caps : caps
     places.set(version, rows.length)
     rows.push({ version, change, ...(next !== before?.caps && { caps }) })
     // Rows that did not change stand once in memory.
-    const shared = change ? (changed(before?.snapshot ?? {}, change) as CatalogSnapshot) : before?.snapshot
+    const shared = change ? (applyDiff(before?.snapshot ?? {}, change) as CatalogSnapshot) : before?.snapshot
     keepWhole(rows.length - 1, { snapshot: shared ?? snapshot, caps: next })
   }
 

@@ -17,7 +17,7 @@ import { type Journal, memoryJournal } from './journal.ts'
 import type { SendMail } from './mail.ts'
 import type { Provider } from './provider.ts'
 import type { Fact, JournalRow } from './records.ts'
-import { stepByStep } from './steps.ts'
+import { runInSteps } from './steps.ts'
 import { hasPhotos, type Photo, type Photos, referToPhotos, withReferences } from './subjects/media.ts'
 import { lastWorked } from './worked-days.ts'
 
@@ -237,7 +237,7 @@ export function openShop(options: ShopOptions): Shop {
   let ahead: Promise<void> | undefined
   async function readAhead(): Promise<void> {
     if (!store) return
-    ahead ??= stepByStep(catalogues.readAhead()).then(store.readAhead).catch(report)
+    ahead ??= runInSteps(catalogues.readAhead()).then(store.readAhead).catch(report)
     await ahead
   }
 

@@ -1,8 +1,8 @@
 import { setImmediate } from 'node:timers/promises'
-import { stepsWith } from '../shared/core/steps.ts'
+import { createSteps } from '../shared/core/steps.ts'
 
 /** Between two steps, requests that came meanwhile are answered. */
-export const { inSteps, stepByStep } = stepsWith(
+export const { startSteps, runInSteps } = createSteps(
   () => performance.now(),
   () => setImmediate(),
 )

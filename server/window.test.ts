@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { holdsShift, shiftExpected } from '../shared/cash/expected.ts'
+import { hasAllReceipts, shiftExpected } from '../shared/cash/expected.ts'
 import type { State } from '../shared/state/model.ts'
 import { demandReport } from '../shared/stock/demand.ts'
 import { dormant } from '../shared/stock/dormant.ts'
@@ -26,7 +26,7 @@ const MONTHS = [1, 2].map((seed) => busyMonth(seed, DAYS)) as [State, State]
 function told(state: State, now: number, known: State) {
   const at = new Date(now).toISOString()
   const ofStores = <T>(read: (storeId: string) => T) => state.stores.map(({ id }) => read(id))
-  const shifts = state.shifts.filter((shift) => shift.status === 'open' && holdsShift(known, shift))
+  const shifts = state.shifts.filter((shift) => shift.status === 'open' && hasAllReceipts(known, shift))
   const owed = new Map([...receivableBalances(state)].sort())
   const dues = [...owed.keys()].map((id) => accountDuesOf(state, id).rows.filter(({ remaining }) => remaining > 0))
   return {

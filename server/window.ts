@@ -1,6 +1,6 @@
-import { beganAt } from '../shared/cash/expected.ts'
+import { firstReceiptAt } from '../shared/cash/expected.ts'
 import { dayWindow, shiftDay } from '../shared/core/business-day.ts'
-import { inOrder, rowById, rowsBetween } from '../shared/core/row-index.ts'
+import { inListOrder, rowById, rowsBetween } from '../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
 import { valueById } from '../shared/core/validate.ts'
 import { customersOf } from '../shared/customers/sale-customer.ts'
@@ -16,11 +16,11 @@ import type { PastSlot, StockMovement } from '../shared/stock/rows.ts'
 import { serialSummary } from '../shared/stock/serials.ts'
 import { accountCustomerId } from '../shared/value/account.ts'
 import { receivableMoves } from '../shared/value/ledger.ts'
-import { carryMove, valueMoves } from '../shared/value/receipt-moves.ts'
+import { addToCarry, receiptValueMoves } from '../shared/value/receipt-moves.ts'
 import { LISTS } from './file/looked-for.ts'
 import type { KeptFigures } from './file/store.ts'
 import type { Shop } from './shop.ts'
-import { inSteps } from './steps.ts'
+import { startSteps } from './steps.ts'
 import { ofShops } from './views.ts'
 import { lastWorked } from './worked-days.ts'
 
@@ -78,7 +78,7 @@ function cutRows(rows: readonly OpaqueRow[], cut: Cut<OpaqueRow>, window: Window
     ...window.tickets.flatMap((id) => rowsAbout(rows, cut.tickets, id)),
     ...window.shifts.flatMap((id) => rowsAbout(rows, cut.shifts, id)),
   ].filter((row) => !isKept(row))
-  return older.length ? inOrder(rows, [...older, ...recent]) : recent
+  return older.length ? inListOrder(rows, [...older, ...recent]) : recent
 }
 
 // ---------- figures ----------
@@ -109,9 +109,9 @@ function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 
   for (const [id, stats] of customerStats(sales, signedTotal, customersOf(state))) {
     past.bought[id] = addStats(valueById(past.bought, id), stats, sign)
   }
-  for (const { id, amount = 0, units } of sales.flatMap((row) => valueMoves(state, row))) {
+  for (const { id, amount = 0, units } of sales.flatMap((row) => receiptValueMoves(state, row))) {
     const move = { amount: sign * amount, ...(units !== undefined && { units: sign * units }) }
-    past.prepaidCarry[id] = carryMove(valueById(past.prepaidCarry, id), move)
+    past.prepaidCarry[id] = addToCarry(valueById(past.prepaidCarry, id), move)
   }
   const books = { accountPayments: [], valueReceipts: [], valueEntries: [] }
   // What tills held when the state was kept tells of earlier receipts, which count already.
@@ -240,7 +240,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
   /** Those that another version of the program added up serve until this one has done so. */
   async function renewFigures(): Promise<void> {
     if (!isOlder()) return
-    const due = inSteps()
+    const due = startSteps()
     const next = nothingPast()
     const { paymentCorrections = [], saleCustomers = [] } = shop.state
     next.read.paymentCorrections = paymentCorrections.length
@@ -268,7 +268,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       past = nothingPast()
     }
     const { state } = shop
-    const atWork = state.shifts.filter((shift) => beganAt(shift) < from && (shift.closedAt ?? from) >= from)
+    const atWork = state.shifts.filter((shift) => firstReceiptAt(shift) < from && (shift.closedAt ?? from) >= from)
     const window: Window = {
       start,
       days,

@@ -1,6 +1,6 @@
 import { common } from '../shared/core/common-texts.ts'
 import type { TextRow } from '../shared/core/texts.ts'
-import { countedForm, filled, type Language, type TextParams } from '../shared/core/words.ts'
+import { fillPlaceholders, type Language, selectPluralForm, type TextParams } from '../shared/core/words.ts'
 import { paperTexts } from '../shared/documents/paper-texts.ts'
 import { digestLanguage, type PaperWords, paperWords } from '../shared/documents/words.ts'
 import { digestTexts } from '../shared/reports/digest-texts.ts'
@@ -12,7 +12,7 @@ const TEXTS = { ...common, ...paperTexts, ...digestTexts }
 
 export function serverText(language: Language, key: keyof typeof TEXTS, params: TextParams = {}): string {
   const row: TextRow = TEXTS[key]
-  return filled(countedForm(row[language], language, params) ?? key, params, language)
+  return fillPlaceholders(selectPluralForm(row[language], language, params) ?? key, params, language)
 }
 
 export function mailWords(state: Pick<State, 'settings'>): PaperWords {

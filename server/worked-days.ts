@@ -1,5 +1,5 @@
 import { dayWindow, endOfDay } from '../shared/core/business-day.ts'
-import { recentOf } from '../shared/core/long-list.ts'
+import { recentRows } from '../shared/core/long-list.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
 import type { ReceiptRow } from '../shared/receipts/rows.ts'
 import { HISTORY_DAYS } from '../shared/state/lists.ts'
@@ -20,7 +20,7 @@ export function workedNow(shop: Worked & { devices: ReadonlyMap<string, unknown>
   const { devices, now, state } = shop
   // Who sits at this computer in the office reads the same clock. An owner may sell in a browser, and have one till idle.
   const isTill = ({ deviceId, type }: AuditRow) => devices.has(deviceId) || type === 'sale.complete'
-  const last = recentOf(state.audit).findLast(devices.size ? isTill : isOthers)
+  const last = recentRows(state.audit).findLast(devices.size ? isTill : isOthers)
   return last ? Math.min(now(), Date.parse(endOfDay(localDay(Date.parse(last.at))))) : now()
 }
 
@@ -34,7 +34,7 @@ const SOME = 10
 export function soldNow(shop: Worked): number {
   const now = shop.now()
   const times: number[] = []
-  recentOf(shop.state.sales).findLast((row) => isSold(row) && times.push(Date.parse(row.at)) === SOME)
+  recentRows(shop.state.sales).findLast((row) => isSold(row) && times.push(Date.parse(row.at)) === SOME)
   const [last = now] = times
   return Math.min(...times) > now ? last : now
 }
@@ -44,7 +44,7 @@ export function soldNow(shop: Worked): number {
  * lose the receipts of the last month, and by one that is years behind get all that was ever sold.
  */
 export function lastWorked(shop: Worked): number {
-  const [now, sold, sales] = [shop.now(), soldNow(shop), recentOf(shop.state.sales)]
+  const [now, sold, sales] = [shop.now(), soldNow(shop), recentRows(shop.state.sales)]
   if (sold - now > HISTORY_DAYS * DAY_MS) return sold
   const [today, time] = [dayWindow(localDay(now)).from, new Date(now).toISOString()]
   const isPast = (row: ReceiptRow) => isSold(row) && row.at <= time

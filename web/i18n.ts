@@ -1,6 +1,6 @@
 import { DEFAULT_TIME_ZONE } from '../shared/core/time.ts'
 import * as words from '../shared/core/words.ts'
-import { FALLBACK, isLanguage, type Language, type TextParams } from '../shared/core/words.ts'
+import { FALLBACK_LANGUAGE, isLanguage, type Language, type TextParams } from '../shared/core/words.ts'
 import { DICTIONARIES, loadFirstTexts, loadTexts, type TextKey } from './locales/dictionaries.ts'
 
 export { LOCALES, readableDigits, signedMoney } from '../shared/core/words.ts'
@@ -34,7 +34,7 @@ function preferredTags(): readonly unknown[] {
 }
 
 export function detectLanguage(tags: readonly unknown[] = preferredTags()): Language {
-  return tags.map(baseLanguage).find(isLanguage) ?? FALLBACK
+  return tags.map(baseLanguage).find(isLanguage) ?? FALLBACK_LANGUAGE
 }
 
 /** A store may be absent, full or forbidden: the choice then lasts as long as the page. */
@@ -71,7 +71,7 @@ export const firstTexts = loadFirstTexts(first)
 export const getLanguage = (): Language => active
 
 export function setLanguage(language: unknown): Language {
-  active = isLanguage(language) ? language : FALLBACK
+  active = isLanguage(language) ? language : FALLBACK_LANGUAGE
   // Written again, the same language would still restyle the whole page.
   const root = globalThis.document?.documentElement
   if (root && root.lang !== active) root.lang = active
@@ -83,13 +83,13 @@ export const localeOf = (language: string = active): string => words.localeOf(la
 export const languageOptions = () => LANGUAGES.map((id) => ({ id, name: LANGUAGE_NAMES[id] }))
 
 const formIn = (language: Language, key: string, params: TextParams) =>
-  words.countedForm(DICTIONARIES[language][key], language, params)
+  words.selectPluralForm(DICTIONARIES[language][key], language, params)
 
 function lookUp(language: string, key: string, params: TextParams): string | undefined {
   const own = isLanguage(language) ? formIn(language, key, params) : undefined
   // Those of another language may still be on their way.
-  const text = own ?? formIn(FALLBACK, key, params) ?? formIn(first, key, params)
-  return text === undefined ? undefined : words.filled(text, params, language)
+  const text = own ?? formIn(FALLBACK_LANGUAGE, key, params) ?? formIn(first, key, params)
+  return text === undefined ? undefined : words.fillPlaceholders(text, params, language)
 }
 
 /** The text in a language of its own: a receipt's or the customer display's. Screens call `t`. */
@@ -142,7 +142,7 @@ export function shortNumber(value: number): string {
       maximumSignificantDigits: 3,
       roundingPriority: 'lessPrecision',
     })
-  return words.kept(shortNumbers, active, make).format(value)
+  return words.getOrCreate(shortNumbers, active, make).format(value)
 }
 
 /** An ISO instant or milliseconds, in the shop's time zone. */

@@ -1,4 +1,4 @@
-import { listWithPast, partsOf, recentOf } from '../../shared/core/long-list.ts'
+import { listWithPast, longListParts, recentRows } from '../../shared/core/long-list.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
 import { addSums, assertCounted, countNewList, createListTriggers } from './counts.ts'
 import type { Looked } from './looked-for.ts'
@@ -91,7 +91,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
 
   /** Writes the rows that others stand in the place of by now; part of a transaction. */
   function write(list: readonly unknown[]): void {
-    const { past, recent = list } = partsOf(list) ?? {}
+    const { past, recent = list } = longListParts(list) ?? {}
     if (past && looked) {
       for (const [place, row] of past.changed) {
         if (changed.get(place) === row) continue
@@ -112,7 +112,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
 
   /** The same list, whose rows of before a day have left the memory; nothing where fewer than that are worth it. */
   function putAway(list: readonly unknown[], day: string, fewest: number): unknown[] | undefined {
-    const recent = recentOf(list as readonly OpaqueRow[])
+    const recent = recentRows(list as readonly OpaqueRow[])
     const count = looked ? olderThan(recent, looked.at, day) : 0
     if (!looked || count < fewest || count < recent.length * WORTH_IT) return undefined
     const rows = rowsOf(looked)

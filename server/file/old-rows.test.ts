@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { receivablesAnswer } from '../../shared/accounts/statement.ts'
-import { partsOf } from '../../shared/core/long-list.ts'
+import { longListParts } from '../../shared/core/long-list.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { growState } from '../../shared/engine/apply.ts'
 import { fiscalRecap } from '../../shared/plugins/l10n_id/recap.ts'
@@ -98,7 +98,7 @@ test.each([3, 15])('a shop whose old rows left its memory does and tells what it
     both(draw.chance(0.5) ? nextCommand(memory, draw, at) : nextStep(till, draw, at))
   }
   for (const list of [state.sales, state.audit, state.stockMovements, state.kitchenOrders]) {
-    expect(partsOf(list)?.past.length).toBeGreaterThan(list.length / 3)
+    expect(longListParts(list)?.past.length).toBeGreaterThan(list.length / 3)
   }
   // A slip of months ago changes after all.
   const [slip] = state.kitchenOrders.filter(({ status }) => status === 'new')
@@ -154,7 +154,7 @@ test('a receipt of months ago that was put right counts once, whoever asks first
   store.close()
   const again = openStore(path())
   const opened = again.read()?.memory.state ?? createState()
-  expect(partsOf(opened.sales)?.past).toHaveLength(103)
+  expect(longListParts(opened.sales)?.past).toHaveLength(103)
   expect([1, 2, 3].map(() => accountBalance(opened, 'budi'))).toEqual([40_000, 40_000, 40_000])
   again.close()
 })

@@ -1,11 +1,11 @@
 import { resolve } from 'node:path'
-import { sameJson } from '../../shared/core/json.ts'
+import { isEqualJson } from '../../shared/core/json.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { CUT_LISTS, type Cut, HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { CatalogueRow } from '../catalogues.ts'
 import type { Fact, JournalRow } from '../records.ts'
-import { inSteps } from '../steps.ts'
+import { startSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
 import { programVersion } from '../versions.ts'
 import { copyOlder, packCopies } from './copies.ts'
@@ -137,7 +137,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
   // ---------- writing ----------
 
   function setValue(name: string, value: unknown): void {
-    if (sameJson(value, members.get(name))) return
+    if (isEqualJson(value, members.get(name))) return
     setMember.run(name, ...sealed(value ?? null))
     members.set(name, value)
   }
@@ -244,13 +244,13 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
     },
     /** Reads some at a time what the first questions would have to wait for. */
     async readAhead() {
-      const due = inSteps()
+      const due = startSteps()
       for (const list of lists.values()) for (const _step of list.renew()) await due()
       for (const _step of copyOlder(db, inOne)) await due()
     },
     /** What a disk has damaged, as its owner is told before somebody meets it. */
     async damage() {
-      const due = inSteps()
+      const due = startSteps()
       const found: string[] = []
       for (const damage of damageIn(db)) {
         if (damage) found.push(damage.what)

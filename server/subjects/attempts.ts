@@ -1,4 +1,4 @@
-import { present } from '../../shared/core/json.ts'
+import { omitEmpty } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { firstNaming, rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -114,7 +114,7 @@ export function createAttempts(shop: Shop) {
     const next: KeptAttempt = {
       ...attempt,
       state,
-      ...present({ code, providerRef, endedAt: isTerminal(state) && shop.now() }),
+      ...omitEmpty({ code, providerRef, endedAt: isTerminal(state) && shop.now() }),
     }
     attempts.put(next.id, next)
     const reason = exception ?? (state === 'succeeded' && leftAlone(next))

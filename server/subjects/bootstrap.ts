@@ -1,6 +1,6 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
-import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
-import { changeOf } from '../../shared/core/changes.ts'
+import { withLedgerOfShops } from '../../shared/accounts/own-shops.ts'
+import { diffJson } from '../../shared/core/changes.ts'
 import { runHooks } from '../../shared/schemas/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
@@ -31,7 +31,7 @@ function createView(shop: Shop, windowOf: TillWindow) {
     const { kind, deviceId, storeId } = principal
     const shops = readShops(shop, principal)
     const owed = shops
-      ? withLedgerOf(shop.state, windowOf(shops, days), shops, ofShops(shop.state, shops))
+      ? withLedgerOfShops(shop.state, windowOf(shops, days), shops, ofShops(shop.state, shops))
       : withDues(windowOf(null, days))
     const known = withPrepaid(owed, principal, shops)
     const books = withNumbers(shops ? withBooksOf(shop.state, known, shops) : known)
@@ -95,7 +95,7 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, makers: Makers
       ...(receiptPrefix && { receiptPrefix }),
     }
     const body = before
-      ? JSON.stringify({ ...about, changes: changeOf(before, state) ?? { in: {} } })
+      ? JSON.stringify({ ...about, changes: diffJson(before, state) ?? { in: {} } })
       : call.forms.includes('pieces')
         ? inPieces({ ...about, state })
         : JSON.stringify({ ...about, state })

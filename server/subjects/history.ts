@@ -1,5 +1,5 @@
 import type { Shift } from '../../shared/cash/rows.ts'
-import { inOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
+import { inListOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { receiptsOf } from '../../shared/customers/sale-customer.ts'
 import { clockedDuringShift } from '../../shared/plugins/team/timesheet.ts'
@@ -9,10 +9,10 @@ import { approvalPlace } from '../../shared/reports/approvals.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
 import { CUT_LISTS, rowsAbout } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
-import { withToldCharges } from '../../shared/value/paid-charges.ts'
+import { withChargeSnapshots } from '../../shared/value/paid-charges.ts'
 import type { Call, Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import { inSteps } from '../steps.ts'
+import { startSteps } from '../steps.ts'
 import { ofShops, readShops } from '../views.ts'
 
 /** Devices hold the receipts of the last days only; the older ones are read here, page by page. */
@@ -111,13 +111,13 @@ export function historyRoutes(shop: Shop): Routes {
       const ofShift = shiftId ? rowsAbout(rows, shifts, shiftId) : []
       const atWork = shift ? (during(state, shift, name) as OpaqueRow[]) : []
       const own = [...saleIds.flatMap((id) => rowsAbout(rows, receipts, id)), ...ofShift, ...atWork]
-      return own.length ? [[name, inOrder(rows, own)]] : []
+      return own.length ? [[name, inListOrder(rows, own)]] : []
     })
     return Object.fromEntries(found)
   }
 
   async function sales({ query, principal }: Call) {
-    const due = inSteps()
+    const due = startSteps()
     const { state } = shop
     const [to, before] = [query.get('to'), query.get('before')]
     const limit = Math.min(MOST_RECEIPTS, Number(query.get('limit')) || USUAL_RECEIPTS)
@@ -139,7 +139,7 @@ export function historyRoutes(shop: Shop): Routes {
     const ownShift = shift && isOwn(shift) ? shift.id : null
     const { paymentCorrections: corrections = [], ...rows } = rowsAround(state, ids, ownShift)
     // Who gives a receipt back has opened it alone: a whole page of them would take long.
-    const told = (row: ReceiptRow) => (query.get('id') ? withToldCharges(state, row) : row)
+    const told = (row: ReceiptRow) => (query.get('id') ? withChargeSnapshots(state, row) : row)
     return {
       sales: page.map(told),
       related: related.map(told),

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { present } from '../../shared/core/json.ts'
+import { omitEmpty } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
 import { keptList } from '../lists.ts'
@@ -65,7 +65,7 @@ export function createLeftMoney(shop: Shop) {
       code,
       attemptId,
       attempt: { methodId, amount },
-      ...present({ storeId, shiftId, table, like, by }),
+      ...omitEmpty({ storeId, shiftId, table, like, by }),
       ...((saleId || more) && { detail: { ...(saleId && { saleId }), ...more } }),
       at: now(),
     })

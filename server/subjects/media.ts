@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { recentOf } from '../../shared/core/long-list.ts'
+import { recentRows } from '../../shared/core/long-list.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -45,9 +45,9 @@ export function referToPhotos(photos: Photos, before: State, state: State): void
   for (const [name, value] of Object.entries(state)) {
     if (!Array.isArray(value) || SETUP.includes(name)) continue
     const known = before[name as keyof State] as unknown
-    const rows = recentOf<object>(value)
+    const rows = recentRows<object>(value)
     // Lists that only grow are the same as before.
-    const others = new Set<unknown>(known === value || !Array.isArray(known) ? [] : recentOf<object>(known))
+    const others = new Set<unknown>(known === value || !Array.isArray(known) ? [] : recentRows<object>(known))
     for (let place = known === value ? Math.max(0, rows.length - SOME_ROWS) : 0; place < rows.length; place++) {
       if (others.has(rows[place])) continue
       const text = JSON.stringify(rows[place])

@@ -1,4 +1,4 @@
-import { recentOf } from '../../shared/core/long-list.ts'
+import { recentRows } from '../../shared/core/long-list.ts'
 import { documentModel } from '../../shared/documents/document.ts'
 import { MAIL_ACTOR } from '../../shared/documents/emails.ts'
 import { reversalRows } from '../../shared/documents/marks.ts'
@@ -62,7 +62,7 @@ function handOver(shop: Shop, request: EmailRequest): 'handed_off' | 'failed' {
 /** Sends what tills have asked for. */
 export function sendDocuments(shop: Shop): void {
   const isWaiting = ({ status, at }: EmailRequest) => status === 'queued' && shop.now() - Date.parse(at) < LATEST_MS
-  for (const request of recentOf(shop.state.receiptRequests).filter(isWaiting)) {
+  for (const request of recentRows(shop.state.receiptRequests).filter(isWaiting)) {
     const data = { id: request.id, status: handOver(shop, request) }
     const at = new Date(shop.now()).toISOString()
     const id = `server:mail:${request.id}`

@@ -1,4 +1,4 @@
-import { present } from '../../shared/core/json.ts'
+import { omitEmpty } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PaymentIntent } from '../../shared/payments/rows.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
@@ -91,7 +91,7 @@ export function paymentRoutes(shop: Shop): Routes {
     const { expiresAt, issuer } = journal.provider.find(id) ?? {}
     return {
       qrContent: journal.provider.codeOf(id, home),
-      ...present({ expiresAt: expiresAt && new Date(expiresAt).toISOString(), issuer, providerRef }),
+      ...omitEmpty({ expiresAt: expiresAt && new Date(expiresAt).toISOString(), issuer, providerRef }),
     }
   }
   const told = (attempt: KeptAttempt, { home }: Call) => ({ attempt, intent: intent(attempt, home) })

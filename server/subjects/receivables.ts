@@ -8,7 +8,7 @@ import { withValueOf } from '../../shared/prepaid/window.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
 import { accountCustomerId, customerAccountId } from '../../shared/value/account.ts'
-import { receivableBalances, undoneMoves } from '../../shared/value/ledger.ts'
+import { countUndoneMoves, receivableBalances } from '../../shared/value/ledger.ts'
 import type { Shop } from '../shop.ts'
 import { ofShops } from '../views.ts'
 import type { Reports } from './reports.ts'
@@ -36,7 +36,7 @@ export function createDuesView(shop: Pick<Shop, 'state'>) {
       ...Object.entries(valueCarry).map(([id, { receivable = 0 }]) => [id, receivable] as const),
     ]
     const balances = receivableBalances(view)
-    const undone = undoneMoves(view)
+    const undone = countUndoneMoves(view)
     const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
     for (const [id, amount] of carried) {
       if (!amount || (balances.get(id) ?? 0) <= 0) continue

@@ -1,4 +1,4 @@
-import { present } from '../../shared/core/json.ts'
+import { omitEmpty } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -66,11 +66,11 @@ export function createReconcilingRefusals(shop: Shop) {
       attemptId: id,
       ...(first && { attempt: { methodId: first.methodId, amount: sum(came, ({ amount }) => amount) } }),
       came,
-      detail: { code, ...present({ reference }) },
+      detail: { code, ...omitEmpty({ reference }) },
       storeId,
       at,
       atCounter: true,
-      ...present({ shiftId, table, like, by: findById(shop.state.staff, staffId)?.name }),
+      ...omitEmpty({ shiftId, table, like, by: findById(shop.state.staff, staffId)?.name }),
     }
   }
 

@@ -1,4 +1,4 @@
-import { present } from '../../shared/core/json.ts'
+import { omitEmpty } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { isOpen } from '../../shared/payments/attempts.ts'
@@ -52,7 +52,7 @@ export function createReconciling(shop: Shop) {
       const again = payments.find(
         (row) => !row.ticketPaymentId && row.type !== 'cash' && row.methodId === owed.methodId,
       )
-      const like = again && present({ here: share.reference, there: again.reference, number })
+      const like = again && omitEmpty({ here: share.reference, there: again.reference, number })
       left.raise('SETTLED_OTHERWISE', { id: owedShareId(shareId), storeId, shiftId, ...owed, like })
     }
   }
@@ -102,7 +102,7 @@ export function createReconciling(shop: Shop) {
         amount,
         hasCome: journal.isUnclaimed(attempt),
         tables: tablesOf(ticketId, apart),
-        ...present({ reference, storeId, by: takenBy(shop, attempt) }),
+        ...omitEmpty({ reference, storeId, by: takenBy(shop, attempt) }),
       }
     })
   }

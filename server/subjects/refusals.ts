@@ -1,4 +1,4 @@
-import { present } from '../../shared/core/json.ts'
+import { omitEmpty } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { assertEnum, findById, isPlainObject } from '../../shared/core/validate.ts'
@@ -10,8 +10,8 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { pricingState } from '../../shared/state/snapshot.ts'
 import { paymentSlips, similarSlip } from '../../shared/tickets/same-slip.ts'
 import { linesOf } from '../../shared/tickets/table-work.ts'
-import { holderIn } from '../../shared/value/about-line.ts'
-import { asOrdered } from '../../shared/value/engagements.ts'
+import { customerNameIn } from '../../shared/value/about-line.ts'
+import { withOrderAsSold } from '../../shared/value/engagements.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import {
@@ -55,7 +55,7 @@ function refusedSum(shop: Shop, command: ClientCommand): { amount: number | null
   const other = orNull(() => refundFacts(shop.state, command) ?? outsideFacts(shop.state, command))
   if (other) return { amount: other.total, cash: other.cash }
   if (type !== 'sale.complete') return { amount: null, cash: null }
-  const known = () => asOrdered(pricingState(shop.state, shop.catalogueOf(command)?.snapshot), data)
+  const known = () => withOrderAsSold(pricingState(shop.state, shop.catalogueOf(command)?.snapshot), data)
   const sold = withKnown(shop.state, data)
   return {
     amount: orNull(
@@ -78,11 +78,11 @@ function takenWith({ state }: Shop, command: ClientCommand, cash: number | null)
     shiftId: textOf((isPlainObject(data.deposit) ? data.deposit : data).shiftId),
     staffId,
     ticketId,
-    table: tableNamed(state, { ticketId }) ?? slip?.ticketName ?? holderIn(state, data) ?? undefined,
+    table: tableNamed(state, { ticketId }) ?? slip?.ticketName ?? customerNameIn(state, data) ?? undefined,
     reference: textOf(paymentSlips(command).find(({ reference }) => reference)?.reference),
     like: similarSlip(state, command) ?? undefined,
   }
-  return { money: { came, ...present(known) } }
+  return { money: { came, ...omitEmpty(known) } }
 }
 
 /** No till sends longer words: with a stolen key, somebody could fill the shop's file. */

@@ -10,7 +10,7 @@ import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse, WORKED_ON } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import { stepByStep } from '../steps.ts'
+import { runInSteps } from '../steps.ts'
 import { ofShops, readShops } from '../views.ts'
 import { isOwner } from './access/sessions.ts'
 import type { ReportQuery, Reports } from './reports.ts'
@@ -25,7 +25,7 @@ export function teamReports(shop: Pick<Shop, 'state'>): Reports {
   }
   /** Years of receipts are read between the requests of the tills, and once. */
   async function pool(query: ReportQuery) {
-    await stepByStep(readTaken(shop.state))
+    await runInSteps(readTaken(shop.state))
     return section('service-pool')(query)
   }
   /** The pool's shares are its own; the tips beside them stand on the receipts of its whole period. */

@@ -1,4 +1,4 @@
-import { recentOf } from '../../shared/core/long-list.ts'
+import { recentRows } from '../../shared/core/long-list.ts'
 import { DEFAULT_TIME_ZONE } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Device } from '../records.ts'
@@ -24,7 +24,7 @@ const moment = (at: string) =>
 
 /** What was done there lately, and by whom: nobody knows a till by its id. */
 export function tillLine({ state }: Pick<Shop, 'state'>, { id, name }: Device): string {
-  const work = recentOf(state.audit).filter(({ deviceId }) => deviceId === id)
+  const work = recentRows(state.audit).filter(({ deviceId }) => deviceId === id)
   const last = work.at(-1)
   const people = new Set(work.map(({ actor }) => findById(state.staff, actor)?.name ?? actor))
   const use = last ? `last used ${moment(last.at)}, by ${[...people].join(', ')}` : 'not used lately'

@@ -111,7 +111,7 @@ describe('what an account owes', () => {
       ['is listed twice', [1, 1].map((amount) => ({ saleId: 'one', amount }))],
       ['exceed the 70 settled', [{ saleId: 'one', amount: 71 }]],
     ]
-    // Whoever typed them hears of them before they open a shift.
+    // Allocations are checked before the shift.
     const closed = { ...owing, settings: { ...owing.settings, requireShift: true } }
     for (const [message, list] of refusals) expect(refusal(() => run(closed, named(...list)))).toContain(message)
     expect(refusal(() => run(closed, settle('room', 70)))).toContain('SHIFT_REQUIRED')
@@ -145,7 +145,7 @@ test('a master pays for its group, the oldest charge first, and each account get
   const [first, second] = lastSettlements(state, 2)
   expect(first).toMatchObject({ id: 'S', accountId: 'a', groupId: 'S', amount: 100_000, tendered: 100_000, change: 0 })
   expect(second).toMatchObject({ id: 'S:2', accountId: 'b', amount: 50_000, tendered: 100_000, change: 50_000 })
-  // Their receipt names the money as it was handed over.
+  // The receipt shows the money as it was handed over.
   const paid = joinPayments(lastSettlements(state, 2).flatMap(({ payments }) => payments))
   expect(paid).toMatchObject([{ methodId: 'cash', amount: 150_000, tendered: 200_000 }])
   const byCard = run(owing, settle('agency', 150_000, { payments: [{ methodId: 'card', amount: 150_000 }] }))

@@ -5,26 +5,27 @@ import { closeAccount, reopenAccount, transferBalance, writeOffBalance } from '.
 import { openAccount, updateAccount } from './open.ts'
 import { postAccountCharge } from './post.ts'
 import { accountCommand } from './settle.ts'
-import { leftOfSettlement } from './taken-back.ts'
-import { unsettle } from './unsettle.ts'
+import { settlementRemaining } from './taken-back.ts'
+import { refundSettlement } from './unsettle.ts'
 
-/** For owners and managers, whatever their role holds. */
-const office = { needs: null, only: 'managers', shops: anyShop } as const
+/** For owners and managers, whatever permissions their role has. */
+const FOR_MANAGERS = { needs: null, only: 'managers', shops: anyShop } as const
 
 export const ACCOUNT_COMMANDS = {
   'account.settle': { run: accountCommand, needs: 'account.settle', cashier: 'money', shops: ofData },
   'account.unsettle': {
-    run: unsettle,
+    run: refundSettlement,
     needs: 'sale.refund',
     cashier: fromOwnDrawer,
     shops: ofSale,
-    givesBack: (state, { saleId, amount }) => (typeof amount === 'number' ? amount : leftOfSettlement(state, saleId)),
+    givesBack: (state, { saleId, amount }) =>
+      typeof amount === 'number' ? amount : settlementRemaining(state, saleId),
   },
   'account.open': { run: openAccount, needs: 'account.settle', cashier: withoutTerms, shops: anyShop },
-  'account.update': { run: updateAccount, ...office },
-  'account.transfer': { run: transferBalance, ...office },
+  'account.update': { run: updateAccount, ...FOR_MANAGERS },
+  'account.transfer': { run: transferBalance, ...FOR_MANAGERS },
   'account.close': { run: closeAccount, needs: 'account.settle', cashier: withoutCarryOver, shops: anyShop },
-  'account.reopen': { run: reopenAccount, ...office },
+  'account.reopen': { run: reopenAccount, ...FOR_MANAGERS },
   'account.writeoff': { run: writeOffBalance, needs: null, only: 'owner', shops: anyShop },
-  'account.post': { run: postAccountCharge, ...office, shops: ofData },
+  'account.post': { run: postAccountCharge, ...FOR_MANAGERS, shops: ofData },
 } satisfies CommandTable

@@ -3,7 +3,7 @@ import { applyCommand } from '../engine/apply.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, run, shop } from '../testing/shop.ts'
-import { duesOf } from '../value/dues.ts'
+import { computeDues } from '../value/dues.ts'
 import { receivableBalance, receivableBalances, receivableMoves } from '../value/ledger.ts'
 
 /** Months of charges, refunds, settlements and transfers from three tills that often have no network. */
@@ -13,7 +13,7 @@ const ACCOUNTS = ['cust:budi', 'cust:sari', 'room', 'villa', 'agency']
 const PRICE = 25_000
 const TILLS = ['till-1', 'till-2', 'till-3']
 
-/** The same months for the same seed. */
+/** Deterministic random numbers: a failing seed can be repeated. */
 function dice(seed: number) {
   let state = seed
   const roll = () => {
@@ -23,7 +23,7 @@ function dice(seed: number) {
   return { roll, pick: <T>(list: readonly T[]) => list[Math.floor(roll() * list.length)] as T }
 }
 
-/** What a paper changes, told from what somebody asked for and not from the books. */
+/** A command, and its expected effect on balances, computed independently of the ledger. */
 interface Paper {
   command: Command
   counts(books: Map<string, number>): void
@@ -97,9 +97,9 @@ function months(seed: number): { server: State; books: Map<string, number> } {
     if (roll() > 0.2) continue
     for (const queued of till.queue) {
       const after = accepts(server, queued.command)
-      // Another till may have been first: its money is refused here, and told to whoever took it.
+      // Refused if another till was faster.
       if (!after) continue
-      // A refund comes off the bill of whoever took the charge over.
+      // A refund reduces the debt of the account that took the charge over.
       for (const row of after.valueEntries?.slice(server.valueEntries?.length ?? 0) ?? []) {
         if ('undoes' in row) books.set(row.accountId, (books.get(row.accountId) ?? 0) + row.amount)
       }
@@ -118,7 +118,7 @@ test.each([1, 2, 3, 4, 5, 6])('months of papers add up for every account, whatev
   for (const account of ACCOUNTS) {
     const balance = books.get(account) ?? 0
     expect([account, owed.get(account) ?? 0, receivableBalance(server, account)]).toEqual([account, balance, balance])
-    const { rows, credit } = duesOf(receivableMoves(server, account))
+    const { rows, credit } = computeDues(receivableMoves(server, account))
     const open = rows.reduce((total, row) => total + row.remaining, 0)
     expect([account, open - credit]).toEqual([account, balance])
     expect(rows.filter((row) => row.remaining < 0)).toEqual([])

@@ -7,22 +7,22 @@ import type { State } from '../state/model.ts'
 import { storeNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { type Account, termsOf } from '../value/account.ts'
-import { accountDuesOf, owedOf } from '../value/dues.ts'
+import { accountDuesOf, totalOwed } from '../value/dues.ts'
 import { receivableBalance } from '../value/ledger.ts'
-import { accountNamed, assertOpen, type GivenReason, reasonGiven } from '../value/named-account.ts'
+import { accountNamed, assertOpen, type GivenReason, parseGivenReason } from '../value/named-account.ts'
 import { storeAccount } from './open.ts'
-import { accountPockets, type Pockets, pocketsSettled, TO_SETTLE } from './pockets.ts'
+import { accountPockets, POCKETS_TO_SETTLE, type Pockets, pocketsSettled } from './pockets.ts'
 import type { AccountMove, WriteOff } from './rows.ts'
 
-/** What an account owes moves to another, is given up, or goes along when the account closes. */
+/** Moves debts to other accounts, writes them off, and closes and reopens accounts. */
 
-const dueDate = (value: unknown, path: string) => (value == null ? null : assertISODate(value, path))
+const parseDueDate = (value: unknown, path: string) => (value == null ? null : assertISODate(value, path))
 
-/** An amount up to what is owed; all of it where none is named. */
-function upTo(ceiling: number, value: unknown, owedBy: string): number {
+/** The whole debt if no amount is given. */
+function parseAmountUpTo(ceiling: number, value: unknown, debtor: string): number {
   const amount = value == null ? ceiling : assertMoney(value, 'data.amount', { min: 1 })
   if (amount === 0 || amount > ceiling) {
-    fail('ALLOCATION_EXCEEDS_DUE', `${amount} exceeds the ${ceiling} due ${owedBy}`)
+    fail('ALLOCATION_EXCEEDS_DUE', `${amount} exceeds the ${ceiling} due ${debtor}`)
   }
   return amount
 }
@@ -36,35 +36,35 @@ interface Transfer {
   storeId: string
   saleId?: string | null
   dueAt: string | null
-  why: ReturnType<typeof reasonGiven>
+  why: ReturnType<typeof parseGivenReason>
 }
 
-/** Both sides of an amount that moves. */
+/** Adds the two linked entries of a transfer. */
 function transferPair(state: State, transfer: Transfer, command: Command): [AccountMove, AccountMove] {
   const { baseId, kind, from, to, amount, storeId, saleId, why } = transfer
-  const [out, into] = [`${baseId}:1`, `${baseId}:2`]
+  const [outId, inId] = [`${baseId}:1`, `${baseId}:2`]
   state.valueEntries ??= []
-  if (rowById(state.valueEntries, out)) fail('DUPLICATE', `entries of "${baseId}" already exist`)
+  if (rowById(state.valueEntries, outId)) fail('DUPLICATE', `entries of "${baseId}" already exist`)
   const terms = termsOf(state, to, storeId)
   const dueAt = transfer.dueAt ?? (terms > 0 ? addDays(command.at, terms) : command.at)
   const common = { storeId, ...traceOf(command), ...why, kind, commandId: baseId }
   const pair: [AccountMove, AccountMove] = [
     {
-      id: out,
+      id: outId,
       accountId: from.id,
       bucket: 'receivable',
       amount: -amount,
       ...(saleId && { saleId }),
-      linkedId: into,
+      linkedId: inId,
       ...common,
     },
     {
-      id: into,
+      id: inId,
       accountId: to.id,
       bucket: 'receivable',
       amount,
       dueAt,
-      linkedId: out,
+      linkedId: outId,
       ...(saleId && { fromSaleId: saleId }),
       ...common,
     },
@@ -73,14 +73,23 @@ function transferPair(state: State, transfer: Transfer, command: Command): [Acco
   return pair
 }
 
-const REASON = ['reason', 'reasonId'] as const
-const TRANSFER = ['id', 'fromAccountId', 'toAccountId', 'amount', 'saleId', 'dueAt', 'storeId', ...REASON] as const
+const REASON_KEYS = ['reason', 'reasonId'] as const
+const TRANSFER_KEYS = [
+  'id',
+  'fromAccountId',
+  'toAccountId',
+  'amount',
+  'saleId',
+  'dueAt',
+  'storeId',
+  ...REASON_KEYS,
+] as const
 
 interface BalanceTransfer extends GivenReason {
   id?: string
   fromAccountId: string
   toAccountId: string
-  /** All that is owed, where none is named. */
+  /** The whole debt if omitted. */
   amount?: number | null
   saleId?: string | null
   dueAt?: string | null
@@ -89,25 +98,25 @@ interface BalanceTransfer extends GivenReason {
 
 /** `account.transfer` */
 export function transferBalance(state: State, command: Command<BalanceTransfer>): [AccountMove, AccountMove] {
-  const data = allowKeys(command.data, TRANSFER, 'data')
+  const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
   const from = accountNamed(state, data.fromAccountId, 'data.fromAccountId')
   const to = accountNamed(state, data.toAccountId, 'data.toAccountId')
   if (from.id === to.id) fail('ACCOUNT_TRANSFER_SAME', 'an amount moves between two different accounts')
   assertOpen(to)
-  const why = reasonGiven(data)
+  const why = parseGivenReason(data)
   const store = storeNamed(state, data.storeId ?? MAIN_STORE)
   const saleId = data.saleId == null ? null : assertId(data.saleId, 'data.saleId')
   const dues = accountDuesOf(state, from.id, command.at)
-  const owed = saleId === null ? dues : { ...dues, rows: dues.rows.filter((row) => row.saleId === saleId) }
-  const on = saleId === null ? '' : `on receipt "${saleId}" `
-  const amount = upTo(owedOf(owed), data.amount, `${on}by account "${from.label}"`)
-  const dueAt = dueDate(data.dueAt, 'data.dueAt')
+  const openDues = saleId === null ? dues : { ...dues, rows: dues.rows.filter((row) => row.saleId === saleId) }
+  const onReceipt = saleId === null ? '' : `on receipt "${saleId}" `
+  const amount = parseAmountUpTo(totalOwed(openDues), data.amount, `${onReceipt}by account "${from.label}"`)
+  const dueAt = parseDueDate(data.dueAt, 'data.dueAt')
   const baseId = assertId(data.id ?? command.id, 'data.id')
   const transfer = { baseId, kind: 'transfer', from, to, amount, storeId: store.id, saleId, dueAt, why } as const
   return transferPair(state, transfer, command)
 }
 
-/** Takes what a closing account still owes to another. */
+/** Transfers the remaining debt of an account that is being closed. */
 function carryBalance(
   state: State,
   from: Account,
@@ -121,15 +130,17 @@ function carryBalance(
   const to = accountNamed(state, target.accountId, 'data.carryTo.accountId')
   if (to.id === from.id) fail('ACCOUNT_TRANSFER_SAME', 'a balance is carried to another account')
   assertOpen(to)
-  const dueAt = dueDate(target.dueAt, 'data.carryTo.dueAt')
-  const why = reasonGiven(command.data)
+  const dueAt = parseDueDate(target.dueAt, 'data.carryTo.dueAt')
+  const why = parseGivenReason(command.data)
   transferPair(state, { baseId: command.id, kind: 'carry', from, to, amount, storeId, dueAt, why }, command)
   return to.id
 }
 
 function assertSettled(account: Account, pockets: Pockets): void {
   if (pocketsSettled(pockets)) return
-  const unsettled = TO_SETTLE.filter((pocket) => pockets[pocket] !== 0).map((pocket) => `${pocket} ${pockets[pocket]}`)
+  const unsettled = POCKETS_TO_SETTLE.filter((pocket) => pockets[pocket] !== 0).map(
+    (pocket) => `${pocket} ${pockets[pocket]}`,
+  )
   fail('ACCOUNT_NOT_SETTLED', `account "${account.label}" still holds ${unsettled.join(', ')}`)
 }
 
@@ -141,21 +152,21 @@ interface AccountClosing extends Partial<GivenReason> {
 
 /** `account.close` */
 export function closeAccount(state: State, command: Command<AccountClosing>): void {
-  const data = allowKeys(command.data, ['id', 'carryTo', 'storeId', ...REASON], 'data')
+  const data = allowKeys(command.data, ['id', 'carryTo', 'storeId', ...REASON_KEYS], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is already closed`)
   const store = storeNamed(state, data.storeId ?? MAIN_STORE)
   const pockets = accountPockets(state, account.id, command.at)
-  const carries = data.carryTo != null && pockets.receivable > 0
-  const carriedTo = carries ? carryBalance(state, account, pockets.receivable, store.id, command) : null
-  assertSettled(account, carries ? { ...pockets, receivable: 0 } : pockets)
+  const isCarried = data.carryTo != null && pockets.receivable > 0
+  const carriedTo = isCarried ? carryBalance(state, account, pockets.receivable, store.id, command) : null
+  assertSettled(account, isCarried ? { ...pockets, receivable: 0 } : pockets)
   const closing = { status: 'closed', closedAt: command.at, closedBy: command.actor } as const
   storeAccount(state, account, { ...closing, ...(carriedTo && { carriedTo }) }, command)
 }
 
-export function storeReopened(state: State, account: Account, reopenReason: string, command: Command): void {
-  const again = { reopenedAt: command.at, reopenedBy: command.actor, reopenReason }
-  storeAccount(state, account, { status: 'open', closedAt: null, closedBy: null, ...again }, command)
+export function markReopened(state: State, account: Account, reopenReason: string, command: Command): void {
+  const reopening = { reopenedAt: command.at, reopenedBy: command.actor, reopenReason }
+  storeAccount(state, account, { status: 'open', closedAt: null, closedBy: null, ...reopening }, command)
 }
 
 interface AccountReopening extends GivenReason {
@@ -164,10 +175,10 @@ interface AccountReopening extends GivenReason {
 
 /** `account.reopen` */
 export function reopenAccount(state: State, command: Command<AccountReopening>): void {
-  const data = allowKeys(command.data, ['id', ...REASON], 'data')
+  const data = allowKeys(command.data, ['id', ...REASON_KEYS], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status !== 'closed') fail('INVALID_FIELD', `account "${account.label}" is open`)
-  storeReopened(state, account, reasonGiven(data).reason, command)
+  markReopened(state, account, parseGivenReason(data).reason, command)
 }
 
 interface BalanceWriteOff extends GivenReason {
@@ -177,17 +188,17 @@ interface BalanceWriteOff extends GivenReason {
   storeId?: string
 }
 
-/** `account.writeoff`: what nobody will pay any more, outside revenue. */
+/** `account.writeoff`: gives up a debt. Revenue doesn't change. */
 export function writeOffBalance(state: State, command: Command<BalanceWriteOff>): WriteOff {
-  const data = allowKeys(command.data, ['id', 'accountId', 'amount', 'storeId', ...REASON], 'data')
+  const data = allowKeys(command.data, ['id', 'accountId', 'amount', 'storeId', ...REASON_KEYS], 'data')
   const account = accountNamed(state, data.accountId, 'data.accountId')
-  const why = reasonGiven(data)
+  const why = parseGivenReason(data)
   const store = storeNamed(state, data.storeId ?? MAIN_STORE)
   const id = assertId(data.id ?? command.id, 'data.id')
   state.valueEntries ??= []
   if (rowById(state.valueEntries, id)) fail('DUPLICATE', `entry "${id}" already exists`)
   const owed = Math.max(0, receivableBalance(state, account.id))
-  const amount = upTo(owed, data.amount, `by account "${account.label}"`)
+  const amount = parseAmountUpTo(owed, data.amount, `by account "${account.label}"`)
   const entry: WriteOff = {
     id,
     accountId: account.id,

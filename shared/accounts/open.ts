@@ -11,13 +11,13 @@ import { routeRules } from '../value/routes.ts'
 import { ACCOUNT_FIELDS, type AccountFields, accountFields, assertGroup, validateMembers } from './fields.ts'
 import type { AccountRow, OpenedAccount, OpenedKind } from './rows.ts'
 
-/** Opening accounts, and changing what was agreed on them. */
+/** Opens accounts, and changes their terms. */
 
 export const OPEN_KINDS: readonly OpenedKind[] = ['folio', 'agent', 'company', 'provider', 'authority', 'bearer']
 
 const FIELD_KEYS = [...ACCOUNT_FIELDS, 'parentId', 'routes'] as const
 
-/** Writes what changed of an account; an empty list goes. That of a customer gets its row with the first change. */
+/** Stores changed fields and drops empty lists. A customer's account gets its row with its first change. */
 export function storeAccount(
   state: State,
   account: Account,
@@ -39,9 +39,9 @@ export function storeAccount(
   return stored
 }
 
-const parentOf = (data: PlainObject) => (data.parentId == null ? null : assertId(data.parentId, 'data.parentId'))
+const parseParentId = (data: PlainObject) => (data.parentId == null ? null : assertId(data.parentId, 'data.parentId'))
 
-/** What was agreed on an account, as a command gives it. */
+/** The terms of an account, as commands contain them. */
 type AccountTerms = AccountFields & { parentId?: string | null; routes?: AccountRoute[] | null }
 
 type AccountOpening = AccountTerms & { id?: string; kind: OpenedKind; label: string }
@@ -54,7 +54,7 @@ export function openAccount(state: State, command: Command<AccountOpening>): Acc
     fail('INVALID_ID', 'data.id: an account id has no colon (cust:… and card:… are implicit)')
   }
   if (rowById(state.accounts, id)) fail('DUPLICATE', `account "${id}" already exists`)
-  const kind = OPEN_KINDS.find((one) => one === data.kind)
+  const kind = OPEN_KINDS.find((candidate) => candidate === data.kind)
   if (!kind) return fail('INVALID_FIELD', `data.kind must be one of ${OPEN_KINDS.join(', ')}`)
   if (data.label == null) fail('INVALID_STRING', 'data.label is required')
   const { members, ...fields } = accountFields(state, data, kind)
@@ -70,7 +70,7 @@ export function openAccount(state: State, command: Command<AccountOpening>): Acc
     creditLimit: null,
     limitPolicy: null,
     termsDays: null,
-    parentId: parentOf(data),
+    parentId: parseParentId(data),
     overdraftToReceivable: kind === 'folio',
     note: '',
     ...fields,
@@ -87,19 +87,19 @@ export function openAccount(state: State, command: Command<AccountOpening>): Acc
   return row
 }
 
-/** Its limit and terms are the customer's; the rest of what may change has a row of its own. */
-const OF_CUSTOMER = ['creditLimit', 'limitPolicy', 'termsDays'] as const
-const FOREIGN = ['customerId', 'label', 'from', 'to', 'storeIds', 'overdraftToReceivable'] as const
+/** Fields of a customer's account that are stored on the customer. The others need a row of its own. */
+const CUSTOMER_KEYS = ['creditLimit', 'limitPolicy', 'termsDays'] as const
+const OPENED_ACCOUNT_KEYS = ['customerId', 'label', 'from', 'to', 'storeIds', 'overdraftToReceivable'] as const
 
 function updateCustomer(state: State, account: Account, fields: AccountFields, data: PlainObject, command: Command) {
-  const foreign = ['parentId', 'routes', ...FOREIGN].find((key) => data[key] !== undefined)
+  const foreign = ['parentId', 'routes', ...OPENED_ACCOUNT_KEYS].find((key) => data[key] !== undefined)
   if (foreign) fail('INVALID_FIELD', `data.${foreign} is not a field of a customer account`)
   const members = data.members === undefined ? null : validateMembers(state, data.members, account.customerId)
   const customer = findById(state.customers, account.customerId)
   if (customer) {
     const row = editRow<Customer>(state.customers, customer)
     row.updatedAt = command.at
-    for (const key of OF_CUSTOMER) {
+    for (const key of CUSTOMER_KEYS) {
       if (fields[key] === null) delete row[key]
       else if (fields[key] !== undefined) Object.assign(row, { [key]: fields[key] })
     }
@@ -125,7 +125,7 @@ export function updateAccount(state: State, command: Command<AccountChange>): vo
     updateCustomer(state, account, fields, data, command)
     return
   }
-  const parent = data.parentId === undefined ? {} : { parentId: parentOf(data) }
+  const parent = data.parentId === undefined ? {} : { parentId: parseParentId(data) }
   const routes = data.routes === undefined ? {} : { routes: routeRules(state, data.routes, account.id) }
   if (data.parentId !== undefined || fields.storeIds) assertGroup(state, { ...account, ...fields, ...parent, kind })
   storeAccount(state, account, { ...fields, ...parent, ...routes }, command)

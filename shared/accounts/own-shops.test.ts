@@ -5,13 +5,13 @@ import { CARDS, CUSTOMERS, prepaidMonths } from '../testing/prepaid-months.ts'
 import { cardAccount } from '../value/cards.ts'
 import { receivableBalance } from '../value/ledger.ts'
 import { prepaidBalance, unitsBalance } from '../value/lots.ts'
-import { withLedgerOf } from './own-shops.ts'
+import { withLedgerOfShops } from './own-shops.ts'
 
 const LATER = '2027-01-01T00:00:00.000Z'
 
 type Row = Record<'id' | 'saleId' | 'originalSaleId' | 'storeId', string | undefined>
 
-/** The same rows, half of them written in another shop; a refund stays where its sale was. */
+/** Moves half of the rows to another shop. A refund stays with its sale. */
 function inTwoShops(rows: readonly object[] = []): object[] {
   return (rows as readonly Row[]).map((row) => {
     const id = row.originalSaleId ?? row.saleId ?? row.id ?? ''
@@ -24,7 +24,7 @@ test.each([1, 2])('staff of one shop know what customers owe and hold in all of 
   const { server } = prepaidMonths(seed)
   const { sales, valueReceipts } = server
   const whole = { ...server, sales: inTwoShops(sales), valueReceipts: inTwoShops(valueReceipts) } as State
-  const own = withLedgerOf(whole, whole, ['annex'], ({ storeId }) => storeId === 'annex')
+  const own = withLedgerOfShops(whole, whole, ['annex'], ({ storeId }) => storeId === 'annex')
   const value = prepaidWindow(whole, own, { from: '' })
   const history = {
     ...own.history,

@@ -3,15 +3,15 @@ import type { HistoryWindow, State } from '../state/model.ts'
 import { accountCustomerId, servesStore } from '../value/account.ts'
 import { depositRemaining, deposits } from '../value/deposits.ts'
 import { receivableBalances } from '../value/ledger.ts'
-import { carryMove } from '../value/receipt-moves.ts'
+import { addToCarry } from '../value/receipt-moves.ts'
 import type { ValueReceipt } from '../value/rows.ts'
 import { carriedDues } from './carried.ts'
 
-/** Whether a row belongs to the shops that somebody reads. */
+/** True for rows of the shops that a member of staff may see. */
 export type IsOwn = (row: { storeId?: string | null }) => boolean
 
-/** Money held for one of their orders is theirs, wherever it was taken, and so is what was given back of their deposits. */
-function isOwnValue(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolean {
+/** Includes money held for the shops' orders, wherever it was received, and refunds of their deposits. */
+function ownValueTest(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolean {
   const orders = [...(state.engagements ?? []), ...(state.engagementArchive ?? [])]
   const ownOrders = new Set(orders.filter(isOwn).map(({ id }) => id))
   const isOwnRow = (row: ValueReceipt) =>
@@ -23,17 +23,17 @@ function isOwnValue(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolean 
 }
 
 /**
- * What somebody holds of the whole state, for staff of these shops. What a customer owes counts in each of them: of all that
- * others wrote down of it, the balances are left, and since when they are due.
+ * Limits accounts and held money to some shops. A customer's debt counts in every shop: of the records of other shops,
+ * only balances and due dates are left.
  */
-export function withLedgerOf(whole: State, state: State, shops: readonly string[], isOwn: IsOwn): State {
+export function withLedgerOfShops(fullState: State, state: State, shops: readonly string[], isOwn: IsOwn): State {
   const { sales, accountPayments, valueEntries, valueReceipts } = state
-  const isTheirs = isOwnValue(isOwn, state)
-  const own = {
+  const isOwnValue = ownValueTest(isOwn, state)
+  const ownRows = {
     sales: sales.filter(isOwn),
     ...(accountPayments && { accountPayments: accountPayments.filter(isOwn) }),
     ...(valueEntries && { valueEntries: valueEntries.filter(isOwn) }),
-    ...(valueReceipts && { valueReceipts: valueReceipts.filter(isTheirs) }),
+    ...(valueReceipts && { valueReceipts: valueReceipts.filter(isOwnValue) }),
   }
   const accounts = state.accounts?.filter(
     (row) => row.kind === 'customer' || shops.some((storeId) => servesStore(row, storeId)),
@@ -42,28 +42,28 @@ export function withLedgerOf(whole: State, state: State, shops: readonly string[
   const valueCarry: NonNullable<HistoryWindow['valueCarry']> = {}
   const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
   const prepaidCarry = { ...state.history?.prepaidCarry }
-  const seen = {
+  const visible = {
     ...state,
-    ...own,
+    ...ownRows,
     ...(accounts && { accounts }),
     history: { ...state.history, accountCarry, valueCarry, carryDues, prepaidCarry },
   }
-  const told = receivableBalances(seen)
-  const { history: _figures, ...books } = seen
+  const visibleBalances = receivableBalances(visible)
+  const { history: _figures, ...withoutHistory } = visible
   for (const [id, amount] of receivableBalances(state)) {
     const customerId = accountCustomerId(id)
-    const untold = amount - (told.get(id) ?? 0)
-    if (!untold || !(customerId || findById(accounts, id))) continue
-    if (customerId) accountCarry[customerId] = untold
-    else valueCarry[id] = { receivable: untold }
-    const dues = carriedDues(whole, books, id)
-    // Of the others' receipts nothing but what is owed.
+    const hidden = amount - (visibleBalances.get(id) ?? 0)
+    if (!hidden || !(customerId || findById(accounts, id))) continue
+    if (customerId) accountCarry[customerId] = hidden
+    else valueCarry[id] = { receivable: hidden }
+    const dues = carriedDues(fullState, withoutHistory, id)
+    // Charges of other shops keep only their amount and dates.
     if (dues.length)
       carryDues[id] = dues.map((due) => (isOwn(due) ? due : { at: due.at, dueAt: due.dueAt, amount: due.amount }))
   }
-  for (const { id, remaining } of deposits(seen)) {
-    const spent = depositRemaining(whole, id) - remaining
-    if (spent) prepaidCarry[id] = carryMove(valueById(prepaidCarry, id), { amount: spent })
+  for (const { id, remaining } of deposits(visible)) {
+    const spentElsewhere = depositRemaining(fullState, id) - remaining
+    if (spentElsewhere) prepaidCarry[id] = addToCarry(valueById(prepaidCarry, id), { amount: spentElsewhere })
   }
-  return seen
+  return visible
 }

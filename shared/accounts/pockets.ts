@@ -6,21 +6,21 @@ import { accountChildren, accountCustomerId } from '../value/account.ts'
 import { accountCode } from '../value/cards.ts'
 import { heldDeposits } from '../value/deposits.ts'
 import { receivableBalance } from '../value/ledger.ts'
-import { leftIn, prepaidLots } from '../value/lots.ts'
+import { prepaidLots, sumRemaining } from '../value/lots.ts'
 import type { AccountRow, Pocket } from './rows.ts'
 
-/** Everything that an account holds, each kind apart: none ever pays for another. */
+/** Balances of an account by kind ("pockets"). No pocket pays for another. */
 
 export const BUCKETS = ['receivable', 'deposit', 'guarantee', 'stored', 'units', 'payable'] as const
 export type Pockets = Record<Pocket, number>
 
-/** After every instant that a lot may end at. */
-const NEVER = new Date(8.64e15).toISOString()
+/** The last instant that a date can hold, so that no lot has expired. */
+const END_OF_TIME = new Date(8.64e15).toISOString()
 
 export function accountPockets(
   state: State,
   accountId: string,
-  at: string = NEVER,
+  at: string = END_OF_TIME,
   balances: ReadonlyMap<string, number> | null = null,
 ): Pockets {
   const customerId = accountCustomerId(accountId)
@@ -34,9 +34,9 @@ export function accountPockets(
     payable: 0,
   }
   if (customerId !== null || isCard) {
-    // A customer is told of all of it, a card holds what can still be spent.
+    // Expired lots count for customers, but not for cards.
     const lots = prepaidLots(state, { account: accountId, at }).filter((lot) => !isCard || !lot.expired)
-    Object.assign(pockets, leftIn(lots))
+    Object.assign(pockets, sumRemaining(lots))
   }
   for (const { bucket, amount } of rowsWith(state.valueEntries, 'accountId', accountId)) {
     if (bucket !== 'receivable') pockets[bucket] += amount
@@ -46,14 +46,14 @@ export function accountPockets(
   return pockets
 }
 
-/** The pockets that an account has to empty before it closes. */
-export const TO_SETTLE: readonly Pocket[] = ['receivable', 'deposit', 'guarantee']
+/** Pockets that must be empty before an account closes. */
+export const POCKETS_TO_SETTLE: readonly Pocket[] = ['receivable', 'deposit', 'guarantee']
 
-/** A credit isn't settled either. */
-export const pocketsSettled = (pockets: Pockets, which: readonly Pocket[] = TO_SETTLE): boolean =>
+/** A credit (below 0) isn't settled either. */
+export const pocketsSettled = (pockets: Pockets, which: readonly Pocket[] = POCKETS_TO_SETTLE): boolean =>
   which.every((pocket) => pockets[pocket] === 0)
 
-/** What keeps a customer from being deleted: another account that they hold. */
+/** The reason why a customer can't be deleted, if they hold another account with a balance. */
 export function customerValueBlocker(state: State, customerId: string): string | null {
   for (const row of state.accounts ?? []) {
     if (row.customerId !== customerId || row.kind === 'customer') continue
@@ -64,7 +64,7 @@ export function customerValueBlocker(state: State, customerId: string): string |
   return null
 }
 
-/** What a master and its members owe together; null for an account without members. */
+/** Returns null for an account without members. */
 export function groupBalance(state: State, id: string, balances: ReadonlyMap<string, number> | null = null) {
   const balanceOf = (accountId: string) =>
     balances ? (balances.get(accountId) ?? 0) : receivableBalance(state, accountId)
@@ -78,22 +78,22 @@ export function groupBalance(state: State, id: string, balances: ReadonlyMap<str
 
 export type GroupBalance = NonNullable<ReturnType<typeof groupBalance>>
 
-/** Money that a till receives only for the shops that are named. */
-const THIRD_PARTIES: readonly string[] = ['provider', 'authority']
+/** Tills only get these accounts if they name the till's shop. */
+const THIRD_PARTY_KINDS: readonly string[] = ['provider', 'authority']
 
-/** The accounts that the tills of a shop work with. */
+/** Accounts that are sent to the tills of a shop. */
 export function deviceAccounts(
   state: State,
   storeId: string,
   balances: ReadonlyMap<string, number> | null = null,
-  /** Whoever left since then may still get a late charge, or something back. */
+  /** Includes accounts closed since then: they may still get a late charge or a refund. */
   since: string | null = null,
 ): AccountRow[] {
-  const owes = (id: string) => Boolean(balances ? balances.get(id) : receivableBalance(state, id))
+  const hasBalance = (id: string) => Boolean(balances ? balances.get(id) : receivableBalance(state, id))
   return (state.accounts ?? []).filter((row) => {
-    const justLeft = since !== null && (row.closedAt ?? '') >= since
-    if (row.status === 'closed' && !justLeft && !owes(row.id)) return false
+    const wasClosedSince = since !== null && (row.closedAt ?? '') >= since
+    if (row.status === 'closed' && !wasClosedSince && !hasBalance(row.id)) return false
     const shops = row.kind === 'customer' ? [] : row.storeIds
-    return shops.includes(storeId) || (shops.length === 0 && !THIRD_PARTIES.includes(row.kind))
+    return shops.includes(storeId) || (shops.length === 0 && !THIRD_PARTY_KINDS.includes(row.kind))
   })
 }

@@ -22,7 +22,10 @@ import { accountNamed, assertOpen } from '../value/named-account.ts'
 import { addPiece, isReceiptId } from '../value/new-piece.ts'
 import type { AccountPost } from './rows.ts'
 
-/** Charges from outside the till, such as an excursion: the service was given, so no limit refuses them. */
+/**
+ * Charges from outside the till, such as an excursion. No credit limit refuses them, since the service was already
+ * provided.
+ */
 
 const POST_KEYS = [
   'id',
@@ -38,10 +41,11 @@ const POST_KEYS = [
   'note',
 ] as const
 
-const textOf = (data: PlainObject, key: string, max: number) => optionalText(data[key], `data.${key}`, { max }).trim()
+const parseText = (data: PlainObject, key: string, max: number) =>
+  optionalText(data[key], `data.${key}`, { max }).trim()
 
-/** A charge that came before under the same reference: it is recorded once. */
-function postedBefore(state: State, requested: Account, reference: string, amount: number): AccountPost | null {
+/** Finds the charge if it was already posted: each reference is recorded once. */
+function findEarlierPost(state: State, requested: Account, reference: string, amount: number): AccountPost | null {
   const posts = rowsWith(state.valueReceipts, 'type', 'ACCOUNT_POST') as AccountPost[]
   const earlier = posts.find((row) => row.reference === reference && row.postedTo === requested.id)
   if (!earlier || earlier.amount === amount) return earlier ?? null
@@ -51,15 +55,15 @@ function postedBefore(state: State, requested: Account, reference: string, amoun
   )
 }
 
-function categoryOf(state: State, value: unknown): string | null {
+function parseCategoryId(state: State, value: unknown): string | null {
   if (value == null) return null
   const id = assertId(value, 'data.categoryId')
   if (findById(state.categories, id)) return id
   return fail('UNKNOWN_REFERENCE', `data.categoryId references unknown category "${id}"`)
 }
 
-/** The account that pays for a category: the one that was named, or the one that it sends such charges on to. */
-function sentOnTo(state: State, requested: Account, categoryId: string | null): Account {
+/** Follows the account's route for the category, if it has one. */
+function routedAccount(state: State, requested: Account, categoryId: string | null): Account {
   const row = rowById(state.accounts, requested.id)
   const routes = (row && 'routes' in row && row.routes) || []
   const route = categoryId === null ? undefined : routes.find((rule) => rule.categoryId === categoryId)
@@ -80,24 +84,24 @@ interface AccountCharge {
   note?: string | null
 }
 
-/** Records a charge, also on behalf of a plugin's own command. */
+/** `account.post`. Commands of plugins pass their own `input`. */
 export function postAccountCharge(
   state: State,
   command: Command<AccountCharge>,
-  given: Received<AccountCharge> = command.data,
+  input: Received<AccountCharge> = command.data,
 ): AccountPost {
-  const data = allowKeys(given, POST_KEYS, 'data')
+  const data = allowKeys(input, POST_KEYS, 'data')
   const requested = accountNamed(state, data.accountId, 'data.accountId')
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
   const reference = assertString(data.reference, 'data.reference', { min: 1, max: 120 }).trim()
   if (!reference) fail('INVALID_STRING', 'data.reference is required')
-  const earlier = postedBefore(state, requested, reference, amount)
+  const earlier = findEarlierPost(state, requested, reference, amount)
   if (earlier) return earlier
   const id = assertId(data.id ?? command.id, 'data.id')
   if (isReceiptId(state, id)) fail('ACCOUNT_POST_EXISTS', `data.id: "${id}" already exists`)
   const store = storeNamed(state, data.storeId ?? MAIN_STORE)
-  const categoryId = categoryOf(state, data.categoryId)
-  const account = sentOnTo(state, requested, categoryId)
+  const categoryId = parseCategoryId(state, data.categoryId)
+  const account = routedAccount(state, requested, categoryId)
   assertOpen(account)
   if (!servesStore(account, store.id)) {
     fail('ACCOUNT_STORE_DENIED', `account "${account.label}" is not open to this shop`)
@@ -109,8 +113,8 @@ export function postAccountCharge(
     data.shiftId == null
       ? openShiftOf(state, store.id, deviceId, actor)
       : resolveShift(state, data.shiftId, store.id, deviceId)
-  const before = receivableBalance(state, account.id)
-  const after = before + amount
+  const balance = receivableBalance(state, account.id)
+  const newBalance = balance + amount
   const limit = account.creditLimit
   return addPiece<AccountPost>(state, {
     id,
@@ -126,15 +130,20 @@ export function postAccountCharge(
     amount,
     payments: [],
     reference,
-    label: textOf(data, 'label', 200),
-    source: textOf(data, 'source', 80),
-    note: textOf(data, 'note', 1000),
+    label: parseText(data, 'label', 200),
+    source: parseText(data, 'source', 80),
+    note: parseText(data, 'note', 1000),
     dueAt: dueAt ?? (terms > 0 ? addDays(at, terms) : null),
-    balanceBefore: before,
-    balanceAfter: after,
+    balanceBefore: balance,
+    balanceAfter: newBalance,
     ...(limit !== null &&
-      after > limit && {
-        overLimit: { limit, balance: after, policy: limitPolicyOf(state, account, store.id), external: true as const },
+      newBalance > limit && {
+        overLimit: {
+          limit,
+          balance: newBalance,
+          policy: limitPolicyOf(state, account, store.id),
+          external: true as const,
+        },
       }),
     shiftId: shift?.id ?? null,
     ...traceOf(command),

@@ -3,22 +3,22 @@ import type { LimitPolicy } from '../schemas/stores.ts'
 import type { DrawerTrace, Trace } from '../state/command.ts'
 
 /**
- * Who owes the shop money, and whatever changed that beside the receipts. No balance is stored: each follows from these
- * rows and from what receipts charged. The order in which their keys are written is part of the format.
+ * Accounts, and all records that change their debts beside receipts. Balances aren't stored: they follow from these
+ * rows and from receipts. The order of the keys is part of the format.
  */
 
 export type OpenedKind = 'folio' | 'agent' | 'company' | 'provider' | 'authority' | 'bearer'
 export type AccountKind = 'customer' | OpenedKind
 
-/** What an account holds, each apart from the others. All are money but `units`, which counts uses. */
+/** Kinds of balances. All are money but `units`, which counts uses. */
 export type Pocket = 'receivable' | 'deposit' | 'guarantee' | 'stored' | 'units' | 'payable'
 
-/** What closing an account and opening it again leave at the end of its row. */
+/** Written when an account is closed or reopened. */
 interface Closing {
-  /** Null once it was opened again. */
+  /** Null after reopening. */
   closedAt?: string | null
   closedBy?: string | null
-  /** The account that took over what was still owed. */
+  /** The account that took over the remaining debt. */
   carriedTo?: string
   reopenedAt?: string
   reopenedBy?: string
@@ -31,20 +31,20 @@ export interface OpenedAccount extends Closing {
   customerId: string | null
   label: string
   status: 'open' | 'closed'
-  /** The time it serves, such as a stay. */
+  /** The period of a stay, for example. */
   from: string | null
   to: string | null
-  /** The shops it serves; none means every shop. */
+  /** Empty for all shops. */
   storeIds: string[]
   creditLimit: number | null
-  /** Null leaves it to the shop, as it does for the terms. */
+  /** Null for the shop's default, as in `termsDays`. */
   limitPolicy: LimitPolicy | null
   termsDays: number | null
-  /** The master of its group. */
+  /** The master of the group. */
   parentId: string | null
   overdraftToReceivable: boolean
   note: string
-  /** Customers who may pay with its prepaid value. */
+  /** Customers who may spend the account's prepaid value. */
   members?: string[]
   openedBy: string
   createdAt: string
@@ -52,7 +52,10 @@ export interface OpenedAccount extends Closing {
   routes?: AccountRoute[]
 }
 
-/** Every customer has an account without opening one; a row keeps what was changed of it. Its terms are the customer's. */
+/**
+ * Every customer has an account without opening one. Its row is created with its first change, and its terms are stored
+ * on the customer.
+ */
 interface CustomerAccount extends Closing {
   id: string
   kind: 'customer'
@@ -66,42 +69,42 @@ interface CustomerAccount extends Closing {
 
 export type AccountRow = OpenedAccount | CustomerAccount
 
-/** One side of an amount that moves to another account: it leaves the first and enters the second. */
+/** One side of a transfer between accounts. */
 export interface AccountMove extends Trace {
   id: string
   accountId: string
   bucket: Pocket
-  /** Below 0 where it leaves. */
+  /** Negative on the account that the debt leaves. */
   amount: number
-  /** The receipt that it is taken off. */
+  /** The receipt whose charge is transferred. */
   saleId?: string
-  /** When it falls due where it enters. */
+  /** Due date on the account that takes over the debt. */
   dueAt?: string
-  /** The other side. */
+  /** The other side of the transfer. */
   linkedId: string
-  /** The receipt that it came from. */
+  /** On the other account: the receipt with the original charge. */
   fromSaleId?: string
-  /** The side of an earlier move that it takes back, after a refund. */
+  /** The earlier entry that a refund reverses. */
   undoes?: string
   storeId: string
   reason: string
   reasonId?: string
-  /** `carry` takes along what was left on an account that closed. */
+  /** `carry` moves the remaining debt of a closed account. */
   kind: 'transfer' | 'carry'
-  /** Both sides have it in common. */
+  /** Shared by both sides. */
   commandId: string
 }
 
-/** What nobody will pay any more. */
+/** A debt that was given up. */
 export interface WriteOff extends Trace {
   id: string
   accountId: string
   bucket: Pocket
   amount: number
   kind: 'writeoff'
-  /** The one that it takes back, all or a part of it: goods came back for which nobody had paid. */
+  /** The write-off that this one reverses, whole or in part, because unpaid goods were returned. */
   undoes?: string
-  /** The receipt that they were on, and the refund. */
+  /** The receipt of those goods, and their refund. */
   fromSaleId?: string
   commandId?: string
   reason: string
@@ -111,52 +114,54 @@ export interface WriteOff extends Trace {
 
 export type AccountEntry = AccountMove | WriteOff
 
-/** A receipt, or another charge by its own id, that a settlement pays. */
+/** `saleId` is a receipt, or the id of another charge. */
 export interface Allocation {
   saleId: string
   amount: number
 }
 
-/** What a line of an account is for; only what there is. */
-export interface LineAbout {
-  /** The receipt that a refund or a transfer belongs to; a charge has its own number. */
+/** What an account's line is for. Empty members are left out. */
+export interface MoveDescription {
+  /** Receipt number of a refund or a transfer. Charges have their own. */
   number?: string
-  /** The room, guest or company that it came from. */
+  /** The room, guest or company that the debt came from. */
   from?: string
-  /** Who took it over. */
+  /** The account that took it over. */
   to?: string
-  /** Goods, an excursion, a reason, how it was paid. */
+  /** Goods, an excursion, a reason, or payment methods. */
   what?: string
-  /** The whole receipt, where this account pays a part of it. */
+  /** Total of the receipt, if this account pays a part of it. */
   partOf?: number
-  /** It sums up what this copy doesn't hold line by line. */
+  /** The line sums up records that aren't in this copy. */
   earlier?: boolean
 }
 
-/** One change of what an account owes, read from the record behind it and never stored. */
+/** One change of an account's debt. Derived from records, never stored. */
 export interface ReceivableMove {
   accountId: string
-  /** The record behind it. */
+  /** Id of the record. */
   id: string
   kind: 'charge' | 'refund' | 'settlement' | 'post' | 'transfer' | 'carry' | 'writeoff'
-  /** Positive where the account owes more. */
+  /** Positive if the account owes more. */
   amount: number
   saleId: string | null
   number?: string | null
   storeId: string | null
   at: string
   dueAt?: string | null
-  /** What it pays before anything else. */
+  /** Charges that it pays before others. */
   allocations?: readonly Allocation[] | null
-  /** The earlier move that it undoes, all or a part of it: what that one had paid is owed again. */
+  /** The earlier move that this one reverses, whole or in part. What that one had paid is owed again. */
   undoes?: string
-  /** It stands for receipts that this copy leaves out, and that are paid. */
+  /** Stands for settled receipts that aren't in this copy. */
   leftOut?: true
-  /** Of a receipt that this copy leaves out. */
-  about?: LineAbout
+  /** Set if the receipt isn't in this copy. */
+  about?: MoveDescription
 }
 
-/** A charge that is still to pay, where its receipt is left out. That of a shop whose books stay closed has no names. */
+/**
+ * An open charge whose receipt isn't in this copy. It has no names if it belongs to a shop that the reader may not see.
+ */
 export interface CarriedDue {
   saleId?: string
   number?: string
@@ -164,31 +169,31 @@ export interface CarriedDue {
   at: string
   dueAt: string
   amount: number
-  about?: LineAbout
+  about?: MoveDescription
 }
 
-/** Where a part of a charge ended that its account doesn't owe: on the bill of another, or written off. */
-export interface TakenOver {
+/** A part of a charge that its account no longer owes: another one took it over, or it was written off. */
+export interface MovedDebt {
   accountId: string
   amount: number
-  /** The entries by which it had left the account that was charged, and each one after that. */
+  /** The entries that moved it, from the account that was charged onwards. */
   outs?: readonly string[]
-  /** Nobody owes it: the last of these entries wrote it off. */
+  /** The last entry wrote it off. */
   writtenOff?: true
 }
 
-/** What had become of an old receipt's charge when a device fetched it. */
-export interface ToldCharge {
-  /** What its account had got back by then. */
+/** State of a charge when a device fetched its old receipt. */
+export interface ChargeSnapshot {
+  /** Refunded to the account by then. */
   refunded: number
   left: number
-  bills: TakenOver[]
+  bills: MovedDebt[]
   paid: number
-  /** Whose money that was, where others took the charge over. */
+  /** Accounts that took the charge over, and paid it. */
   payers: string[]
 }
 
-/** Money received against what a customer owes. */
+/** Money received for a customer's debt. */
 export interface CustomerSettlement extends MoneyPiece {
   type: 'SETTLEMENT'
   customerId: string
@@ -198,31 +203,31 @@ export interface CustomerSettlement extends MoneyPiece {
   allocations?: Allocation[]
 }
 
-/** Money received against what an account owes. */
+/** Money received for an account's debt. */
 export interface AccountSettlement extends MoneyPiece {
   type: 'SETTLEMENT'
   accountId: string
   accountName: string
-  /** The master that paid for its group, and the first of the rows which that gave. */
+  /** The master that paid for its group, and the first row of that payment. */
   groupAccountId?: string
   groupId?: string
   customerId: string | null
-  /** Empty without a customer. */
+  /** Empty if there is no customer. */
   customerName: string
   balanceBefore: number
   balanceAfter: number
-  /** The provider's own: a notice that comes twice is recorded once. */
+  /** The provider's reference: a notice that arrives twice is recorded once. */
   reference?: string
   allocations?: Allocation[]
 }
 
-/** A customer's settlement, copied by the shop server. As long as both exist, they count once. */
+/** A copy of a customer's settlement, made by the shop server. Both count once. */
 export interface MigratedSettlement extends CustomerSettlement {
   accountId: string
   migrated: true
 }
 
-/** A payment that is taken back, all or a part of it: what it had paid is owed again. */
+/** Reverses a settlement, whole or in part: what it had paid is owed again. */
 export interface SettlementRefund extends DrawerTrace {
   id: string
   type: 'SETTLEMENT_REFUND'
@@ -241,13 +246,13 @@ export interface SettlementRefund extends DrawerTrace {
   reasonId?: string
 }
 
-/** A charge from outside the till: no revenue of the shop, and no money in a drawer. */
+/** A charge from outside the till. It is no revenue of the shop, and moves no cash. */
 export interface AccountPost extends Trace {
   id: string
   type: 'ACCOUNT_POST'
   accountId: string
   accountName: string
-  /** The account that was named; a rule of its own may have sent the charge on. */
+  /** The account that was named in the command. Its routes may have sent the charge to another. */
   postedTo: string
   routedFrom?: string
   categoryId?: string

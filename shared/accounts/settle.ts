@@ -1,4 +1,4 @@
-import { moneyGiven, SETTLED, shiftOfMoney, takeMoney } from '../cash/outside-sales.ts'
+import { assertFullPayment, resolveDrawerShift, SETTLEMENT_REFUSAL, takeMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { allocate, sum } from '../core/money.ts'
@@ -22,28 +22,29 @@ import { receivableBalance, settlementPieces } from '../value/ledger.ts'
 import { accountNamed } from '../value/named-account.ts'
 import { addPiece, isReceiptId, type MoneyTaking, pieceStore, TAKING_KEYS } from '../value/new-piece.ts'
 import type { AccountSettlement, Allocation, CustomerSettlement } from './rows.ts'
-import { leftOfRow } from './taken-back.ts'
+import { settlementRowRemaining } from './taken-back.ts'
 
-/** Money received against what a customer, an account or a whole group owes. */
+/** Money received for the debts of a customer, an account or a whole group. */
 
 const MAX_ALLOCATIONS = 200
 const SHARED_KEYS = [...TAKING_KEYS, 'allocations'] as const
 
 type Store = ReturnType<typeof pieceStore>
 
-/** The charges that a settlement names; what they leave of it pays the oldest. */
-function allocationsOf(rows: readonly DueRow[], value: unknown, amount: number): Allocation[] {
+/** Charges that a settlement names. The rest of the money pays the oldest ones. */
+function parseAllocations(rows: readonly DueRow[], value: unknown, amount: number): Allocation[] {
   const path = 'data.allocations'
   const allocations: Allocation[] = []
   for (const [index, entry] of assertArray(value, path, { min: 1, max: MAX_ALLOCATIONS }).entries()) {
     const at = `${path}[${index}]`
     const data = allowKeys(entry, ['saleId', 'amount'], at)
     const saleId = assertId(data.saleId, `${at}.saleId`)
-    if (allocations.some((other) => other.saleId === saleId)) fail('DUPLICATE', `${at}.saleId is listed twice`)
+    if (allocations.some((allocation) => allocation.saleId === saleId))
+      fail('DUPLICATE', `${at}.saleId is listed twice`)
     const share = assertMoney(data.amount, `${at}.amount`, { min: 1 })
-    const left = rows.find((row) => row.saleId === saleId)?.remaining ?? 0
-    if (share > left) {
-      fail('ALLOCATION_EXCEEDS_DUE', `${at}: ${share} exceeds the ${left} due on receipt "${saleId}"`)
+    const remaining = rows.find((row) => row.saleId === saleId)?.remaining ?? 0
+    if (share > remaining) {
+      fail('ALLOCATION_EXCEEDS_DUE', `${at}: ${share} exceeds the ${remaining} due on receipt "${saleId}"`)
     }
     allocations.push({ saleId, amount: share })
   }
@@ -53,43 +54,55 @@ function allocationsOf(rows: readonly DueRow[], value: unknown, amount: number):
   return allocations
 }
 
-const noteOf = (data: PlainObject) => optionalText(data.note, 'data.note', { max: 1000 })
+const parseNote = (data: PlainObject) => optionalText(data.note, 'data.note', { max: 1000 })
 
-function settlementId(state: State, data: PlainObject, command: Command): string {
+function newSettlementId(state: State, data: PlainObject, command: Command): string {
   const id = assertId(data.id ?? command.id, 'data.id')
   if (isReceiptId(state, id)) fail('SETTLEMENT_EXISTS', `data.id: "${id}" already exists`)
   return id
 }
 
-interface Payable {
+interface Debtor {
   id: string
   label: string
 }
 
-function assertOwed(state: State, { id, label }: Payable, amount: number): number {
+function assertOwed(state: State, { id, label }: Debtor, amount: number): number {
   const balance = receivableBalance(state, id)
   if (amount > balance) fail('SETTLEMENT_EXCEEDS_BALANCE', `${amount} exceeds the ${balance} due by "${label}"`)
   return balance
 }
 
-/** The money and the charges of a settlement that pays one account. */
-function paidBy(state: State, account: Payable, amount: number, store: Store, data: PlainObject, command: Command) {
-  const given = moneyGiven(state, amount, data.payments, store.id, SETTLED)
+function settlementParts(
+  state: State,
+  account: Debtor,
+  amount: number,
+  store: Store,
+  data: PlainObject,
+  command: Command,
+) {
+  const payment = assertFullPayment(state, amount, data.payments, store.id, SETTLEMENT_REFUSAL)
   const allocations =
     data.allocations == null
       ? null
-      : allocationsOf(accountDuesOf(state, account.id, command.at).rows, data.allocations, amount)
+      : parseAllocations(accountDuesOf(state, account.id, command.at).rows, data.allocations, amount)
   return {
-    money: { ...given, ...shiftOfMoney(state, data.shiftId, store.id, command) },
+    money: { ...payment, ...resolveDrawerShift(state, data.shiftId, store.id, command) },
     trail: { ...traceOf(command), ...(allocations && { allocations }) },
   }
 }
 
-type Drawn = TakenMoney & Pick<DrawerTrace, 'shiftId' | 'staffId'>
-type Said = Pick<AccountSettlement, 'note' | 'reference'>
+type MoneyWithDrawer = TakenMoney & Pick<DrawerTrace, 'shiftId' | 'staffId'>
+type SettlementTexts = Pick<AccountSettlement, 'note' | 'reference'>
 
-/** What a settlement says of its money, in the order in which it is stored. */
-function storedMoney(store: Store, amount: number, before: number, money: Drawn, said: Said) {
+/** The order of the keys is part of the stored format. */
+function settlementFields(
+  store: Store,
+  amount: number,
+  balance: number,
+  money: MoneyWithDrawer,
+  texts: SettlementTexts,
+) {
   const { payments, tendered, change, surcharge, shiftId, staffId } = money
   return {
     storeId: store.id,
@@ -99,38 +112,38 @@ function storedMoney(store: Store, amount: number, before: number, money: Drawn,
     tendered,
     change,
     ...(surcharge && { surcharge }),
-    balanceBefore: before,
-    balanceAfter: before - amount,
-    ...said,
+    balanceBefore: balance,
+    balanceAfter: balance - amount,
+    ...texts,
     shiftId,
     staffId,
   }
 }
 
-interface Settling extends MoneyTaking {
+interface SettlementData extends MoneyTaking {
   allocations?: Allocation[] | null
 }
 
-interface CustomerSettling extends Settling {
+interface CustomerSettlementData extends SettlementData {
   customerId: string
 }
 
-/** A settlement by customer has rows of its own, as it had before there were accounts. */
-function settleCustomer(state: State, command: Command<CustomerSettling>): CustomerSettlement {
+/** Settlements by customer are older than accounts, and keep their own list. */
+function settleCustomer(state: State, command: Command<CustomerSettlementData>): CustomerSettlement {
   const data = allowKeys(command.data, ['customerId', ...SHARED_KEYS], 'data')
-  const id = settlementId(state, data, command)
+  const id = newSettlementId(state, data, command)
   const customer = rowNamed('customer', state.customers, data.customerId, 'data.customerId')
   const store = pieceStore(state, data)
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
   const account = { id: customerAccountId(customer.id), label: customer.name }
-  const before = assertOwed(state, account, amount)
-  const { money, trail } = paidBy(state, account, amount, store, data, command)
+  const balance = assertOwed(state, account, amount)
+  const { money, trail } = settlementParts(state, account, amount, store, data, command)
   const row: CustomerSettlement = {
     id,
     type: 'SETTLEMENT',
     customerId: customer.id,
     customerName: customer.name,
-    ...storedMoney(store, amount, before, money, { note: noteOf(data) }),
+    ...settlementFields(store, amount, balance, money, { note: parseNote(data) }),
     ...trail,
   }
   state.accountPayments ??= []
@@ -138,48 +151,48 @@ function settleCustomer(state: State, command: Command<CustomerSettling>): Custo
   return row
 }
 
-/** A provider's notice that came before: the same money is recorded once, another amount is refused. */
+/** Finds the settlement if a provider's notice arrives twice. Throws if its amount has changed. */
 export function settledReference(state: State, data: PlainObject, amount: number): AccountSettlement | null {
-  const { reference } = referenceOf(data)
+  const { reference } = parseReference(data)
   if (!reference) return null
   const earlier = settlementPieces(state).filter(
     (row) =>
       row.reference === reference &&
       (row.groupAccountId ?? row.accountId) === data.accountId &&
-      // What was taken back is recorded anew, as it should have been.
-      leftOfRow(state, row) > 0,
+      // A reversed settlement may be recorded again.
+      settlementRowRemaining(state, row) > 0,
   )
-  const total = sum(earlier, (row) => leftOfRow(state, row))
+  const total = sum(earlier, (row) => settlementRowRemaining(state, row))
   if (!earlier.length || total === amount) return earlier[0] ?? null
   return fail('SETTLEMENT_EXISTS', `a settlement of reference "${reference}" already exists for ${total}`)
 }
 
-const ofAccount = (state: State, account: Account) => ({
+const customerFields = (state: State, account: Account) => ({
   customerId: account.customerId,
   customerName: rowById(state.customers, account.customerId)?.name ?? '',
 })
 
-const referenceOf = (data: PlainObject) =>
+const parseReference = (data: PlainObject) =>
   data.reference == null ? {} : { reference: assertString(data.reference, 'data.reference', { min: 1, max: 120 }) }
 
-/** Cuts payments into parts, in their order. What was handed over beyond a row, and its change, go with its last part. */
+/** Splits payments into consecutive parts. Surplus cash and its change go with the last part of a payment. */
 export function splitPayments(payments: readonly PaymentRow[], amounts: readonly number[]): PaymentRow[][] {
   const parts: PaymentRow[][] = amounts.map(() => [])
   const needs = [...amounts]
-  let place = 0
+  let index = 0
   for (const { tendered, surcharge = 0, ...row } of payments) {
     const pieces: PaymentRow[] = []
-    for (let left = row.amount; left > 0 && place < parts.length; ) {
-      const need = needs[place] ?? 0
-      const share = Math.min(need, left)
+    for (let remaining = row.amount; remaining > 0 && index < parts.length; ) {
+      const need = needs[index] ?? 0
+      const share = Math.min(need, remaining)
       if (share > 0) {
         const piece = { ...row, amount: share }
         pieces.push(piece)
-        parts[place]?.push(piece)
+        parts[index]?.push(piece)
       }
-      left -= share
-      needs[place] = need - share
-      if (needs[place] === 0) place += 1
+      remaining -= share
+      needs[index] = need - share
+      if (needs[index] === 0) index += 1
     }
     const fees = allocate(
       surcharge,
@@ -192,20 +205,20 @@ export function splitPayments(payments: readonly PaymentRow[], amounts: readonly
   return parts
 }
 
-/** Parts of payments as they were handed over: each way to pay once. */
+/** Reverses `splitPayments`: one row per method and reference. */
 export function joinPayments(parts: readonly PaymentRow[]): PaymentRow[] {
-  const ways = new Map<string, PaymentRow>()
+  const byMethod = new Map<string, PaymentRow>()
   for (const part of parts) {
-    const way = `${part.methodId} ${part.reference ?? ''}`
-    const { amount, tendered = amount, surcharge = 0 } = ways.get(way) ?? { amount: 0 }
-    ways.set(way, {
+    const key = `${part.methodId} ${part.reference ?? ''}`
+    const { amount, tendered = amount, surcharge = 0 } = byMethod.get(key) ?? { amount: 0 }
+    byMethod.set(key, {
       ...part,
       amount: amount + part.amount,
       tendered: tendered + (part.tendered ?? part.amount),
       surcharge: surcharge + (part.surcharge ?? 0),
     })
   }
-  return [...ways.values()]
+  return [...byMethod.values()]
 }
 
 interface GroupShare {
@@ -216,35 +229,35 @@ interface GroupShare {
   allocations: Allocation[]
 }
 
-/** Spreads money over what a master and its members owe, the oldest charge first and the master first among equals. */
+/** Pays the oldest charges of a group first. If two are equally old, the master's comes first. */
 function spreadOverGroup(state: State, accounts: readonly Account[], amount: number, at: string): GroupShare[] {
   const shares = accounts.map((account): GroupShare => {
     const balance = receivableBalance(state, account.id)
     return { account, balance, room: Math.max(0, balance), amount: 0, allocations: [] }
   })
-  const due = sum(shares, (share) => share.room)
-  if (amount > due) {
-    fail('SETTLEMENT_EXCEEDS_BALANCE', `${amount} exceeds the ${due} due by the group "${accounts[0]?.label}"`)
+  const groupDebt = sum(shares, (share) => share.room)
+  if (amount > groupDebt) {
+    fail('SETTLEMENT_EXCEEDS_BALANCE', `${amount} exceeds the ${groupDebt} due by the group "${accounts[0]?.label}"`)
   }
-  const open = shares.flatMap((share) =>
+  const openDues = shares.flatMap((share) =>
     accountDuesOf(state, share.account.id, at)
       .rows.filter((row) => row.remaining > 0)
       .map((row) => ({ share, row })),
   )
-  open.sort((a, b) => byTime(a.row, b.row))
-  let rest = amount
-  const take = (share: GroupShare, most: number) => {
-    const part = Math.min(rest, most, share.room)
+  openDues.sort((a, b) => byTime(a.row, b.row))
+  let remaining = amount
+  const takeShare = (share: GroupShare, limit: number) => {
+    const part = Math.min(remaining, limit, share.room)
     share.amount += part
     share.room -= part
-    rest -= part
+    remaining -= part
     return part
   }
-  for (const { share, row } of open) {
-    const part = take(share, row.remaining)
+  for (const { share, row } of openDues) {
+    const part = takeShare(share, row.remaining)
     if (part > 0) share.allocations.push({ saleId: row.saleId, amount: part })
   }
-  for (const share of shares) take(share, rest)
+  for (const share of shares) takeShare(share, remaining)
   return shares.filter((share) => share.amount > 0)
 }
 
@@ -262,15 +275,15 @@ function settleGroup(
   }
   const members = accountChildren(state, master.id).map((row) => findAccount(state, row.id) as Account)
   const shares = spreadOverGroup(state, [master, ...members], amount, command.at)
-  const money = takeMoney(state, amount, data.payments, command, store.id, data.shiftId, SETTLED)
+  const money = takeMoney(state, amount, data.payments, command, store.id, data.shiftId, SETTLEMENT_REFUSAL)
   const parts = splitPayments(
     money.payments,
     shares.map((share) => share.amount),
   )
-  const said = { note: noteOf(data), ...referenceOf(data) }
+  const texts = { note: parseNote(data), ...parseReference(data) }
   const ids = shares.map((_share, index) => (index === 0 ? id : `${id}:${index + 1}`))
-  const taken = ids.slice(1).find((other) => isReceiptId(state, other))
-  if (taken) fail('SETTLEMENT_EXISTS', `data.id: "${taken}" already exists`)
+  const duplicate = ids.slice(1).find((rowId) => isReceiptId(state, rowId))
+  if (duplicate) fail('SETTLEMENT_EXISTS', `data.id: "${duplicate}" already exists`)
   const pieces = shares.map(({ account, balance, amount: share, allocations }, index): AccountSettlement => {
     const payments = parts[index] ?? []
     const tendered = sum(payments, (row) => row.tendered ?? row.amount)
@@ -283,8 +296,8 @@ function settleGroup(
       accountName: account.label,
       groupAccountId: master.id,
       groupId: id,
-      ...ofAccount(state, account),
-      ...storedMoney(store, share, balance, part, said),
+      ...customerFields(state, account),
+      ...settlementFields(store, share, balance, part, texts),
       ...traceOf(command),
       ...(allocations.length && { allocations }),
     }
@@ -293,7 +306,7 @@ function settleGroup(
   return pieces[0] as AccountSettlement
 }
 
-/** Records money for an account, or for the whole group of a master. */
+/** Settles the whole group if the account is a master. */
 export function settleAccount(
   state: State,
   command: Command,
@@ -304,25 +317,27 @@ export function settleAccount(
   if (accountChildren(state, account.id).length) {
     return settleGroup(state, account, id, amount, store, data, command)
   }
-  const before = assertOwed(state, account, amount)
-  const reference = referenceOf(data)
-  const settled = settlementPieces(state).filter((row) => row.accountId === account.id && leftOfRow(state, row) > 0)
-  if (reference.reference && settled.some((row) => row.reference === reference.reference)) {
+  const balance = assertOwed(state, account, amount)
+  const reference = parseReference(data)
+  const settlements = settlementPieces(state).filter(
+    (row) => row.accountId === account.id && settlementRowRemaining(state, row) > 0,
+  )
+  if (reference.reference && settlements.some((row) => row.reference === reference.reference)) {
     fail('SETTLEMENT_EXISTS', `a settlement of reference "${reference.reference}" already exists`)
   }
-  const { money, trail } = paidBy(state, account, amount, store, data, command)
+  const { money, trail } = settlementParts(state, account, amount, store, data, command)
   return addPiece<AccountSettlement>(state, {
     id,
     type: 'SETTLEMENT',
     accountId: account.id,
     accountName: account.label,
-    ...ofAccount(state, account),
-    ...storedMoney(store, amount, before, money, { note: noteOf(data), ...reference }),
+    ...customerFields(state, account),
+    ...settlementFields(store, amount, balance, money, { note: parseNote(data), ...reference }),
     ...trail,
   })
 }
 
-interface AccountSettling extends Settling {
+interface AccountSettlementData extends SettlementData {
   accountId: string
   reference?: string | null
 }
@@ -330,21 +345,22 @@ interface AccountSettling extends Settling {
 /** `account.settle` */
 export function accountCommand(
   state: State,
-  command: Command<CustomerSettling | AccountSettling>,
+  command: Command<CustomerSettlementData | AccountSettlementData>,
 ): CustomerSettlement | AccountSettlement {
   const { accountId }: PlainObject = command.data
   if (accountId == null) return settleCustomer(state, command)
-  const data = allowKeys(command.data as Received<AccountSettling>, ['accountId', 'reference', ...SHARED_KEYS], 'data')
+  const data = allowKeys(
+    command.data as Received<AccountSettlementData>,
+    ['accountId', 'reference', ...SHARED_KEYS],
+    'data',
+  )
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
   const earlier = settledReference(state, data, amount)
   if (earlier) return earlier
-  return settleAccount(state, command, { id: settlementId(state, data, command), amount, data })
+  return settleAccount(state, command, { id: newSettlementId(state, data, command), amount, data })
 }
 
-/**
- * Copies what customers paid into the list of all such rows, each once; every reader counts both as one.
- * @public
- */
+/** @public */
 export function migrateAccountPayments(state: State): State {
   const missing = (state.accountPayments ?? []).filter((row) => !rowById(state.valueReceipts, row.id))
   if (!missing.length) return state

@@ -1,41 +1,41 @@
-import { guarded } from '../core/csv.ts'
+import { escapeFormulas } from '../core/csv.ts'
 import { fail } from '../core/errors.ts'
 import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { aboutMove, accountTitle } from '../value/about-line.ts'
+import { accountTitle, describeMove } from '../value/about-line.ts'
 import { type Account, findAccount, termsOf } from '../value/account.ts'
 import {
   AGE_BUCKETS,
   type AgedBalance,
   agedDues,
   byTime,
+  computeDues,
   type DueRow,
-  duesOf,
-  nothingDue,
+  emptyAgedBalance,
   oldestFirst,
 } from '../value/dues.ts'
 import { receivableMoves } from '../value/ledger.ts'
 import { accountPockets, type GroupBalance, groupBalance, type Pockets } from './pockets.ts'
-import type { AccountKind, LineAbout, ReceivableMove } from './rows.ts'
+import type { AccountKind, MoveDescription, ReceivableMove } from './rows.ts'
 
-/** What an account did over a period, and what every account owes. */
+/** Statements of single accounts, and the report of all receivables. */
 
 export interface StatementLine {
   id: string
   kind: ReceivableMove['kind']
   amount: number
-  /** What was owed after it. */
+  /** Debt after this line. */
   balance: number
   saleId: string | null
   number: string | null
   storeId: string | null
   at: string
   dueAt: string | null
-  /** The earlier line that it takes back. */
+  /** The earlier line that this one reverses. */
   undoes?: string
-  about?: LineAbout
+  about?: MoveDescription
 }
 
 export interface AccountStatement {
@@ -45,9 +45,9 @@ export interface AccountStatement {
   opening: number
   closing: number
   lines: StatementLine[]
-  /** What is still to pay. */
+  /** Open charges. */
   dues: DueRow[]
-  /** Paid beyond every charge. */
+  /** Money paid beyond all charges. */
   credit: number
   aged: AgedBalance
   pockets: Pockets
@@ -55,16 +55,16 @@ export interface AccountStatement {
 }
 
 /**
- * What is late of what is owed. Where a refund came back for a receipt that this copy doesn't hold, less is owed than the
- * charges that it knows of.
+ * Overdue debt, at most the balance: that may be lower than the known charges if the refunded receipt isn't in this
+ * copy.
  */
-export const overdueOf = (aged: AgedBalance, balance: number): number =>
+export const overdueAmount = (aged: AgedBalance, balance: number): number =>
   Math.max(0, Math.min(aged.total - aged.current, balance))
 
 interface Period {
   from?: string | null
   to?: string | null
-  /** When its dues are read. */
+  /** Instant for which dues are aged. */
   at?: string | null
 }
 
@@ -82,14 +82,14 @@ export function accountStatement(
   const lines = moves
     .filter((move) => !isBefore(move) && (to === null || move.at <= to))
     .map((move): StatementLine => {
-      const { id, kind, amount, saleId, number = null, storeId = null, at: when, dueAt = null, undoes } = move
+      const { id, kind, amount, saleId, number = null, storeId = null, at: movedAt, dueAt = null, undoes } = move
       balance += amount
-      const about = aboutMove(state, move)
-      const more = { ...(undoes && { undoes }), ...(about && { about }) }
-      return { id, kind, amount, balance, saleId, number, storeId, at: when, dueAt, ...more }
+      const about = describeMove(state, move)
+      const optionalFields = { ...(undoes && { undoes }), ...(about && { about }) }
+      return { id, kind, amount, balance, saleId, number, storeId, at: movedAt, dueAt, ...optionalFields }
     })
   const instant = at ?? to ?? new Date().toISOString()
-  const dues = duesOf(moves, instant)
+  const dues = computeDues(moves, instant)
   const group = state.accounts ? groupBalance(state, accountId) : null
   return {
     account,
@@ -106,35 +106,35 @@ export function accountStatement(
   }
 }
 
-/** Some of its lines, with what was owed before them. */
-function cut(read: AccountStatement, first: number, end: number): AccountStatement {
-  const balanceAfter = (count: number) => read.lines[count - 1]?.balance ?? read.opening
-  const lines = read.lines.slice(first, end)
-  return { ...read, lines, opening: balanceAfter(first), closing: balanceAfter(Math.max(first, end)) }
+/** Keeps some lines, and adjusts the opening and closing balances. */
+function sliceLines(statement: AccountStatement, first: number, end: number): AccountStatement {
+  const balanceAfter = (count: number) => statement.lines[count - 1]?.balance ?? statement.opening
+  const lines = statement.lines.slice(first, end)
+  return { ...statement, lines, opening: balanceAfter(first), closing: balanceAfter(Math.max(first, end)) }
 }
 
 /**
- * Its lines since nothing was owed; what was paid last still stands there. A payment that was taken back had settled nothing:
- * what it was for is told as well.
+ * Starts the statement where the account last owed nothing. A final payment is kept with the charges that it paid. If a
+ * payment was reversed, the charges that it had paid are included, too.
  */
-export function sinceSettled(read: AccountStatement): AccountStatement {
-  const { lines } = read
+export function statementSinceSettled(statement: AccountStatement): AccountStatement {
+  const { lines } = statement
   let first = Math.max(0, lines.length - 1)
   for (let next = first; next >= 0; ) {
     first = next
     while (first > 0 && (lines[first - 1]?.balance ?? 0) > 0) first--
-    const undone = new Set(lines.slice(first).flatMap(({ undoes }) => undoes ?? []))
-    next = undone.size ? lines.slice(0, first).findIndex(({ id }) => undone.has(id)) : -1
+    const undoneIds = new Set(lines.slice(first).flatMap(({ undoes }) => undoes ?? []))
+    next = undoneIds.size ? lines.slice(0, first).findIndex(({ id }) => undoneIds.has(id)) : -1
   }
-  return first ? { ...cut(read, first, lines.length), from: lines[first]?.at ?? null } : read
+  return first ? { ...sliceLines(statement, first, lines.length), from: lines[first]?.at ?? null } : statement
 }
 
-/** Its lines of some time, out of more that were read. */
-export function statementBetween(read: AccountStatement, from: string, to: string | null): AccountStatement {
-  const first = read.lines.findIndex(({ at }) => at >= from)
-  const after = to === null ? -1 : read.lines.findIndex(({ at }) => at > to)
-  const [all, dues] = [read.lines.length, read.dues.filter(({ at }) => to === null || at <= to)]
-  return { ...cut(read, first < 0 ? all : first, after < 0 ? all : after), from, to, dues }
+/** Cuts a longer statement to a period. */
+export function statementBetween(statement: AccountStatement, from: string, to: string | null): AccountStatement {
+  const first = statement.lines.findIndex(({ at }) => at >= from)
+  const end = to === null ? -1 : statement.lines.findIndex(({ at }) => at > to)
+  const [lineCount, dues] = [statement.lines.length, statement.dues.filter(({ at }) => to === null || at <= to)]
+  return { ...sliceLines(statement, first < 0 ? lineCount : first, end < 0 ? lineCount : end), from, to, dues }
 }
 
 export interface ReceivableRow extends AgedBalance {
@@ -145,7 +145,7 @@ export interface ReceivableRow extends AgedBalance {
   status: 'open' | 'closed'
   balance: number
   termsDays: number
-  /** What a master and its members owe together. */
+  /** Debt of a master and its members together. */
   groupBalance?: number
   parentId?: string
 }
@@ -162,7 +162,7 @@ export interface ReceivablesFilters {
   at?: string
   storeId?: string
   accountKind?: string
-  /** `1` for accounts with something past due. */
+  /** `1` for overdue accounts only. */
   overdue?: string
 }
 
@@ -170,7 +170,7 @@ const AGES = [...AGE_BUCKETS, 'total'] as const
 
 const movesByAccount = (state: State) => groupBy(receivableMoves(state), ({ accountId }) => accountId)
 
-/** Every account that was opened, or that ever owed something. */
+/** Includes every account that was opened or ever charged. */
 export function accountSummaries(state: State, at: string) {
   const accounts = movesByAccount(state)
   const opened = (state.accounts ?? []).filter((row) => row.kind !== 'customer').map((row) => row.id)
@@ -179,9 +179,9 @@ export function accountSummaries(state: State, at: string) {
     const account = findAccount(state, id)
     if (!account) return []
     const moves = accounts.get(id) ?? []
-    const aged = agedDues(duesOf(moves, at), at)
+    const aged = agedDues(computeDues(moves, at), at)
     const balance = sum(moves, (move) => move.amount)
-    return [{ account, balance, overdue: overdueOf(aged, balance) }]
+    return [{ account, balance, overdue: overdueAmount(aged, balance) }]
   })
 }
 
@@ -193,7 +193,7 @@ export interface StatementAnswer {
   statement: AccountStatement
 }
 
-/** What a report is asked for as text: of one account, or of all of them. */
+/** Returns the statement of one account if `accountId` is given, else the report of all. */
 export function receivablesAnswer(
   state: State,
   { accountId, from, to, ...filters }: ReceivablesFilters & { accountId?: string; from?: string; to?: string },
@@ -204,13 +204,13 @@ export function receivablesAnswer(
   return { kind: 'receivables', at, statement }
 }
 
-/** How late every account is, the latest first. */
+/** Ages the debts of all accounts, the most overdue first. */
 export function receivablesReport(state: State, filters: ReceivablesFilters = {}): ReceivablesReport {
   const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
   const { storeId = null, accountKind, overdue } = filters
   const accounts = movesByAccount(state)
   const balances = new Map([...accounts].map(([id, moves]) => [id, sum(moves, (move) => move.amount)]))
-  const totals = { ...nothingDue(), credit: 0 }
+  const totals = { ...emptyAgedBalance(), credit: 0 }
   const rows: ReceivableRow[] = []
   for (const [accountId, moves] of accounts) {
     const account = findAccount(state, accountId)
@@ -218,7 +218,7 @@ export function receivablesReport(state: State, filters: ReceivablesFilters = {}
     if (storeId && account?.storeIds.length && !account.storeIds.includes(storeId)) continue
     if (accountKind && accountKind !== kind) continue
     const balance = balances.get(accountId) ?? 0
-    const aged = agedDues(duesOf(moves, at), at)
+    const aged = agedDues(computeDues(moves, at), at)
     if (aged.total === 0 && balance === 0) continue
     if (overdue === '1' && aged.total === aged.current) continue
     for (const age of AGES) totals[age] += aged[age]
@@ -237,27 +237,27 @@ export function receivablesReport(state: State, filters: ReceivablesFilters = {}
       ...(account?.parentId && { parentId: account.parentId }),
     })
   }
-  const later = (a: ReceivableRow, b: ReceivableRow) =>
+  const compareLateness = (a: ReceivableRow, b: ReceivableRow) =>
     b.over90 - a.over90 || b.d90 - a.d90 || b.total - a.total || a.label.localeCompare(b.label)
-  return { kind: 'receivables', at, storeId, totals, rows: rows.sort(later) }
+  return { kind: 'receivables', at, storeId, totals, rows: rows.sort(compareLateness) }
 }
 
 const NEEDS_QUOTES = /[",\n\r;]|^\s*[=+\-@]|^\t/
 const WHOLE_NUMBER = /^-?\d+$/
 
-/** A spreadsheet runs what begins like a formula; only a plain amount may. */
-function cell(value: string | number | null | undefined): string {
+/** Escapes formulas, but not negative amounts. */
+function formatCell(value: string | number | null | undefined): string {
   const text = String(value ?? '')
   if (!NEEDS_QUOTES.test(text)) return text
-  return `"${(WHOLE_NUMBER.test(text) ? text : guarded(text)).replaceAll('"', '""')}"`
+  return `"${(WHOLE_NUMBER.test(text) ? text : escapeFormulas(text)).replaceAll('"', '""')}"`
 }
 
 type Cells = ReadonlyArray<string | number | null | undefined>
-const table = (rows: readonly Cells[]) => rows.map((row) => row.map(cell).join(',')).join('\n')
+const joinRows = (rows: readonly Cells[]) => rows.map((row) => row.map(formatCell).join(',')).join('\n')
 
 export function receivablesCsv({ rows }: Pick<ReceivablesReport, 'rows'>): string {
   const ages = ['current', 'd1_30', 'd31_60', 'd61_90', 'over90']
-  return table([
+  return joinRows([
     ['account', 'kind', 'label', 'balance', ...ages, 'termsDays'],
     ...rows.map((row) => [
       ...[row.accountId, row.kind, row.label, row.balance],
@@ -267,9 +267,9 @@ export function receivablesCsv({ rows }: Pick<ReceivablesReport, 'rows'>): strin
   ])
 }
 
-/** Every change of what an account owes, or of what all of them do. */
+/** Exports the moves of one account, or of all if none is given. */
 export function entriesCsv(state: State, accountId: string | null = null): string {
-  return table([
+  return joinRows([
     ['at', 'account', 'bucket', 'amount', 'kind', 'source', 'dueAt', 'label'],
     ...receivableMoves(state, accountId)
       .sort(byTime)

@@ -4,25 +4,25 @@ import type { State } from '../state/model.ts'
 import { receivableMoves, type Settlement, settlementById, settlementPieces } from '../value/ledger.ts'
 import type { SettlementRefund } from './rows.ts'
 
-/** What still counts of the money that accounts have paid: some of it may have been taken back. */
+/** Settlements less what was reversed of them. */
 
-export function leftOfRow(state: State, { id, amount }: Pick<Settlement, 'id' | 'amount'>): number {
-  const back = rowsWith(state.valueReceipts as readonly SettlementRefund[] | undefined, 'settlementId', id)
-  return amount - sum(back, (row) => row.amount)
+export function settlementRowRemaining(state: State, { id, amount }: Pick<Settlement, 'id' | 'amount'>): number {
+  const refunds = rowsWith(state.valueReceipts as readonly SettlementRefund[] | undefined, 'settlementId', id)
+  return amount - sum(refunds, (row) => row.amount)
 }
 
-/** What a company paid for its whole group is one payment, with a row for each of its accounts. */
+/** A payment for a whole group has a row for each of its accounts. */
 export const rowsOfPayment = (state: State, row: Settlement): Settlement[] =>
   'groupId' in row && row.groupId ? settlementPieces(state).filter(({ groupId }) => groupId === row.groupId) : [row]
 
-export function leftOfSettlement(state: State, id: unknown): number {
+export function settlementRemaining(state: State, id: unknown): number {
   const settlement = settlementById(state, id)
-  return settlement ? sum(rowsOfPayment(state, settlement), (row) => leftOfRow(state, row)) : 0
+  return settlement ? sum(rowsOfPayment(state, settlement), (row) => settlementRowRemaining(state, row)) : 0
 }
 
-/** The payments of an account that can still be taken back, the newest first. */
+/** Payments that can still be reversed, newest first. */
 export const openSettlements = (state: State, accountId: string): Settlement[] =>
   receivableMoves(state, accountId)
     .flatMap(({ id, kind }) => (kind === 'settlement' && settlementById(state, id)) || [])
-    .filter(({ id }) => leftOfSettlement(state, id) > 0)
+    .filter(({ id }) => settlementRemaining(state, id) > 0)
     .sort((a, b) => (a.at < b.at ? 1 : -1))

@@ -8,7 +8,7 @@ import { command, NOON, openShift, refusal, run, shop } from '../testing/shop.ts
 import { findAccount } from '../value/account.ts'
 import { accountDuesOf } from '../value/dues.ts'
 import { receivableBalance, settlementRefunds } from '../value/ledger.ts'
-import { accountStatement, sinceSettled } from './statement.ts'
+import { accountStatement, statementSinceSettled } from './statement.ts'
 
 const post = (accountId: string, amount: number, dueAt: string) =>
   command(
@@ -18,7 +18,7 @@ const post = (accountId: string, amount: number, dueAt: string) =>
   )
 const back = (data: object) => command('account.unsettle', { saleId: 'paid', reason: 'Typed too high', ...data })
 
-/** A villa that owed for two things, and paid both with one payment. */
+/** A villa with two charges that were paid together. */
 function settled(methodId: string, ...records: unknown[]): State {
   const start = shop({ shifts: [openShift('day')] })
   const card = { id: 'card', name: 'Card', type: 'card' as const, active: true, surchargePercent: 3 }
@@ -49,14 +49,14 @@ test('what a payment had paid is owed again since its own day, and the drawer ho
   expect(drawer(less, 'cash')).toBe(drawer(state, 'cash') - 70_001)
   const { settlementsTotal, settlementsBack, settlements } = shiftSettlements(less, 'day')
   expect([settlementsTotal, settlementsBack?.amount, settlements[0]?.amount]).toEqual([100_001, 70_001, 30_000])
-  // Another till, which hadn't heard of it.
+  // Another till that doesn't know of the first reversal.
   expect(refusal(() => run(less, back({ amount: 70_001 })))).toContain('exceeds the 30000 left')
   expect(receivableBalance(run(less, back({})), 'villa')).toBe(100_001)
 })
 
 test('a statement tells what for again, though nothing was owed for a while', () => {
   const later = settled('cash', back({ amount: 5 }), back({ amount: 60_001 }))
-  expect(sinceSettled(accountStatement(later, 'villa')).lines.map(({ amount }) => amount)).toEqual([
+  expect(statementSinceSettled(accountStatement(later, 'villa')).lines.map(({ amount }) => amount)).toEqual([
     40_000, 60_001, -100_001, 5, 60_001,
   ])
 })

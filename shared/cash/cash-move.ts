@@ -18,14 +18,23 @@ import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { parseReason } from '../state/reasons.ts'
 import type { CashMovement } from './rows.ts'
-import { assertOpenShift, idOfNew, noteOf } from './shift-rows.ts'
+import { assertOpenShift, newRowId, parseNote } from './shift-rows.ts'
 
-const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId', 'came', 'cameIn'] as const
-const MOST_WAYS = 20
+const CASH_OUT_KEYS = [
+  'reasonId',
+  'reason',
+  'supplierId',
+  'supplierName',
+  'photos',
+  'moneyId',
+  'came',
+  'cameIn',
+] as const
+const MAX_METHODS = 20
 
-/** How money without a receipt had come. A refused sale may also have handed out cash: that stands below zero. */
-function cameOf(value: unknown): Came[] {
-  const came = assertEach(value, 'data.came', { min: 1, max: MOST_WAYS }, (row, at) => {
+/** The payments behind money without a receipt. Cash that a refused sale had handed out is negative. */
+function parseCame(value: unknown): Came[] {
+  const came = assertEach(value, 'data.came', { min: 1, max: MAX_METHODS }, (row, at) => {
     const { methodId, amount } = allowKeys(row, ['methodId', 'amount'], at)
     return {
       methodId: assertId(methodId, `${at}.methodId`),
@@ -37,8 +46,7 @@ function cameOf(value: unknown): Came[] {
   return came
 }
 
-/** Where the money went: a category, a supplier and the receipt's photos, each where it applies. */
-function cashOut(state: State, data: PlainObject, movement: CashMovement): Partial<CashMovement> {
+function cashOutFields(state: State, data: PlainObject, movement: CashMovement): Partial<CashMovement> {
   const reason =
     isGiven(data.reasonId) || isGiven(data.reason)
       ? parseReason(state, { reasonId: data.reasonId, reason: data.reason }, 'cash_out', 'data', { note: false })
@@ -61,7 +69,7 @@ function cashOut(state: State, data: PlainObject, movement: CashMovement): Parti
     ...(photos.length && { photos }),
     ...(isGiven(data.moneyId) && { moneyId: assertId(data.moneyId, 'data.moneyId') }),
     ...(isGiven(data.came) && {
-      came: cameOf(data.came),
+      came: parseCame(data.came),
       cameIn: isGiven(data.cameIn) ? assertId(data.cameIn, 'data.cameIn') : movement.shiftId,
     }),
   }
@@ -69,11 +77,11 @@ function cashOut(state: State, data: PlainObject, movement: CashMovement): Parti
 
 type CashMove = Pick<CashMovement, 'shiftId' | 'type' | 'amount'> & Partial<Omit<CashMovement, 'storeId' | keyof Trace>>
 
-/** Puts cash into the drawer of an open shift, or takes it out. */
+/** `cash.move` */
 export function cashMove(state: State, command: Command<CashMove>): CashMovement {
-  const data = allowKeys(command.data, ['id', 'shiftId', 'type', 'amount', 'note', ...OUT_KEYS], 'data')
+  const data = allowKeys(command.data, ['id', 'shiftId', 'type', 'amount', 'note', ...CASH_OUT_KEYS], 'data')
   const shift = assertOpenShift(state, data.shiftId, 'data.shiftId')
-  const id = idOfNew(data, command)
+  const id = newRowId(data, command)
   if (findById(state.cashMovements, id)) fail('CASH_MOVE_EXISTS', 'Cash movement already exists')
   const movement: CashMovement = {
     id,
@@ -81,11 +89,11 @@ export function cashMove(state: State, command: Command<CashMove>): CashMovement
     storeId: shift.storeId,
     type: assertEnum(data.type, ['in', 'out'], 'data.type'),
     amount: assertMoney(data.amount, 'data.amount', { min: 1 }),
-    note: noteOf(data.note),
+    note: parseNote(data.note),
     ...traceOf(command),
   }
-  if (movement.type === 'out') Object.assign(movement, cashOut(state, data, movement))
-  else if (OUT_KEYS.some((key) => isGiven(data[key]))) {
+  if (movement.type === 'out') Object.assign(movement, cashOutFields(state, data, movement))
+  else if (CASH_OUT_KEYS.some((key) => isGiven(data[key]))) {
     fail('INVALID_CASH_MOVE', 'Only a cash out carries a category, a supplier or a photo')
   }
   state.cashMovements.push(movement)

@@ -5,20 +5,20 @@ import type { State } from '../state/model.ts'
 import { namedShop, ofData, ofRow, ofShift, receiptShop } from '../state/shops.ts'
 import { cashMove } from './cash-move.ts'
 import { drawerCommand } from './drawer.ts'
-import { allGivenBack } from './expected.ts'
+import { totalGivenBack } from './expected.ts'
 import { closeShift, differenceApproval } from './shift-close.ts'
 import { openShift } from './shifts.ts'
 
-/** An automatic opening names no shop: it is that of the operation which opened the drawer. */
-const ofOpening: ShopsOf = (data, state) => {
+/** Automatic openings name no shop: it is that of the operation that opened the drawer. */
+const shopOfOpening: ShopsOf = (data, state) => {
   if (data.origin === 'no_sale') return [namedShop(data)]
   return data.origin === 'cash_move' ? ofRow('cashMovements', 'refId')(data, state) : [receiptShop(state, data.refId)]
 }
 
-/** A guest gets back what came another way, or once too often. */
-function givenBack(state: State, { moneyId, came, amount }: PlainObject): number | null {
+/** Cash that is given back for a payment without a receipt counts as a refund. */
+function refundedAmount(state: State, { moneyId, came, amount }: PlainObject): number | null {
   if (!moneyId && !came) return null
-  return allGivenBack(state, { amount: Number(amount), came: objectsIn(came) as unknown as Came[] })
+  return totalGivenBack(state, { amount: Number(amount), came: objectsIn(came) as unknown as Came[] })
 }
 
 export const CASH_COMMANDS = {
@@ -36,7 +36,7 @@ export const CASH_COMMANDS = {
     needs: 'cash.move',
     cashier: 'money',
     shops: ofShift,
-    givesBack: givenBack,
+    givesBack: refundedAmount,
     practised: true,
   },
   'drawer.open': {
@@ -44,6 +44,6 @@ export const CASH_COMMANDS = {
     needs: 'drawer.open',
     alsoNeeds: ({ origin }) => (origin === 'no_sale' ? 'drawer.noSale' : null),
     cashier: 'self',
-    shops: ofOpening,
+    shops: shopOfOpening,
   },
 } satisfies CommandTable

@@ -8,17 +8,17 @@ import type { State } from '../state/model.ts'
 import { openStoreNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin } from './rows.ts'
-import { idOfNew } from './shift-rows.ts'
+import { newRowId } from './shift-rows.ts'
 
 const KEYS = ['id', 'origin', 'refId', 'storeId', 'shiftId', 'reason', 'note'] as const
 
-interface Source {
+interface OpeningSource {
   refId: string | null
   storeId: string
   shiftId: string | null
 }
 
-function withoutSale(state: State, data: PlainObject, command: Command): Source {
+function noSaleSource(state: State, data: PlainObject, command: Command): OpeningSource {
   if (isGiven(data.refId)) fail('INVALID_DRAWER_OPENING', 'A no-sale opening has no operation')
   const storeId = openStoreNamed(state, data.storeId ?? MAIN_STORE).id
   if (!isGiven(data.shiftId)) {
@@ -29,16 +29,16 @@ function withoutSale(state: State, data: PlainObject, command: Command): Source 
   return { refId: null, storeId, shiftId: shift.id }
 }
 
-/** A share that goes back with a sale is cash, too. */
+/** Shares that are returned with a sale are paid out in cash. */
 export const movesCash = (receipt: ReceiptRow): boolean =>
   receipt.payments.some(({ type }) => type === 'cash') || (receipt.type === 'SALE' && Boolean(receipt.sharesBack))
 
-function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Source {
+function operationSource(state: State, origin: DrawerOrigin, data: PlainObject): OpeningSource {
   if (isGiven(data.storeId) || isGiven(data.shiftId)) {
     fail('INVALID_DRAWER_OPENING', 'The shop and shift come from the operation')
   }
   const refId = assertId(data.refId, 'data.refId')
-  const source = (row: { storeId?: string; shiftId?: string | null }): Source => {
+  const sourceOf = (row: { storeId?: string; shiftId?: string | null }): OpeningSource => {
     if (state.drawerOpenings?.some((opening) => opening.origin === origin && opening.refId === refId)) {
       fail('DRAWER_ALREADY_OPENED', 'The drawer was already opened for this operation')
     }
@@ -46,7 +46,7 @@ function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Sou
   }
   if (origin === 'cash_move') {
     const movement = findById(state.cashMovements, refId)
-    return movement ? source(movement) : fail('UNKNOWN_DRAWER_SOURCE', 'Unknown cash movement')
+    return movement ? sourceOf(movement) : fail('UNKNOWN_DRAWER_SOURCE', 'Unknown cash movement')
   }
   const receipt = rowById(state.sales, refId)
   if (!receipt || (receipt.type === 'REFUND') !== (origin === 'refund')) {
@@ -55,10 +55,10 @@ function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Sou
   if (!movesCash(receipt)) {
     fail('DRAWER_NO_CASH', 'Only a cash payment or refund opens the drawer')
   }
-  return source(receipt)
+  return sourceOf(receipt)
 }
 
-function reasonOf(state: State, storeId: string, value: unknown): string {
+function parseNoSaleReason(state: State, storeId: string, value: unknown): string {
   const reason = isGiven(value) ? assertString(value, 'data.reason', { max: 120 }).trim() : ''
   if (!reason && findById(state.stores, storeId)?.noSaleReasonRequired) {
     fail('REASON_REQUIRED', 'data.reason: this shop asks a reason for a drawer opening without sale')
@@ -66,24 +66,24 @@ function reasonOf(state: State, storeId: string, value: unknown): string {
   return reason
 }
 
-/** It names the receipt or the movement that opened it; an opening without sale names its shop instead. */
-type DrawerOpened = Pick<DrawerOpening, 'origin'> & Partial<Omit<DrawerOpening, keyof Trace>>
+/** Names the receipt or cash movement that opened the drawer, or the shop if there was none. */
+type DrawerOpeningData = Pick<DrawerOpening, 'origin'> & Partial<Omit<DrawerOpening, keyof Trace>>
 
-/** The sale that opened the drawer was refused: nobody can do anything about the opening alone, which follows it. */
-export const lacksSource = ({ type }: Pick<Command, 'type'>, code: unknown): boolean =>
+/** The sale that opened the drawer was refused: the opening follows it, and needs no decision of its own. */
+export const isOrphanedOpening = ({ type }: Pick<Command, 'type'>, code: unknown): boolean =>
   type === 'drawer.open' && code === 'UNKNOWN_DRAWER_SOURCE'
 
-/** Keeps the trace of an opening of the cash drawer: who, where, and for which operation. */
-export function drawerCommand(state: State, command: Command<DrawerOpened>): DrawerOpening {
+/** `drawer.open`: records who opened the drawer, where, and for which operation. */
+export function drawerCommand(state: State, command: Command<DrawerOpeningData>): DrawerOpening {
   const data = allowKeys(command.data, KEYS, 'data')
   const origin = assertEnum(data.origin, DRAWER_ORIGINS, 'data.origin')
-  const id = idOfNew(data, command)
+  const id = newRowId(data, command)
   if (findById(state.drawerOpenings, id)) {
     fail('DRAWER_OPENING_EXISTS', 'This drawer opening is already recorded')
   }
   const noSale = origin === 'no_sale'
-  const source = noSale ? withoutSale(state, data, command) : ofOperation(state, origin, data)
-  const reason = noSale ? reasonOf(state, source.storeId, data.reason) : ''
+  const source = noSale ? noSaleSource(state, data, command) : operationSource(state, origin, data)
+  const reason = noSale ? parseNoSaleReason(state, source.storeId, data.reason) : ''
   const note = isGiven(data.note) ? assertString(data.note, 'data.note', { max: 300 }).trim() : ''
   const opening: DrawerOpening = {
     id,
@@ -97,14 +97,20 @@ export function drawerCommand(state: State, command: Command<DrawerOpened>): Dra
   return opening
 }
 
-/** The openings of one shift, those without a sale one by one. */
+/** Counts the openings of a shift, and lists those without a sale. */
 export function drawerSummary(state: State, shiftId: string) {
   const openings = rowsWith(state.drawerOpenings, 'shiftId', shiftId)
-  const of = (origin: DrawerOrigin) => openings.filter((opening) => opening.origin === origin)
-  const counts = DRAWER_ORIGINS.map((origin) => [origin, of(origin).length])
+  const openingsOf = (origin: DrawerOrigin) => openings.filter((opening) => opening.origin === origin)
+  const counts = DRAWER_ORIGINS.map((origin) => [origin, openingsOf(origin).length])
   return {
     count: openings.length,
     byOrigin: Object.fromEntries(counts) as Record<DrawerOrigin, number>,
-    noSale: of('no_sale').map(({ id, actor, deviceId, at, reason = '' }) => ({ id, actor, deviceId, at, reason })),
+    noSale: openingsOf('no_sale').map(({ id, actor, deviceId, at, reason = '' }) => ({
+      id,
+      actor,
+      deviceId,
+      at,
+      reason,
+    })),
   }
 }

@@ -12,91 +12,93 @@ import type { TicketPayment } from '../tickets/rows.ts'
 import { pieceCash, pieceMethodAmount } from '../value/pieces.ts'
 import type { CashMovement, Shift } from './rows.ts'
 
-/** What a drawer and each terminal's slip should show, from what was recorded in the shift. */
+/** Expected cash in the drawer, and expected totals on the terminals' slips, from the records of a shift. */
 
-const signed = (given: boolean, amount: number) => (given ? -amount : amount)
-type Money = { type: string; amount: number; surcharge?: number; rounding?: number; tip?: number }
-const cashIn = (row: Pick<Money, 'amount' | 'rounding'>) => row.amount + (row.rounding ?? 0)
-/** Money of a rounded cash sale that goes back by transfer brings its rounding along. */
-const slipOf = (row: Money) => row.amount + (row.surcharge ?? 0) + (row.type === 'cash' ? 0 : (row.rounding ?? 0))
+const signed = (isOutgoing: boolean, amount: number) => (isOutgoing ? -amount : amount)
+type MoneyRow = { type: string; amount: number; surcharge?: number; rounding?: number; tip?: number }
+const cashAmount = (row: Pick<MoneyRow, 'amount' | 'rounding'>) => row.amount + (row.rounding ?? 0)
+/** If a rounded cash sale is refunded by transfer, the rounding is refunded too. */
+const slipAmount = (row: MoneyRow) =>
+  row.amount + (row.surcharge ?? 0) + (row.type === 'cash' ? 0 : (row.rounding ?? 0))
 
-/** Money of the shift's receipts. A part held on a ticket was counted when it was paid. */
-function receipts(
+/** Money of the shift's receipts, without shares: those were counted when they were paid. */
+function receiptMoney(
   state: State,
   shift: Shift,
-  counts: (row: PaymentRow) => boolean,
-  value: (row: PaymentRow) => number,
+  isCounted: (row: PaymentRow) => boolean,
+  amountOf: (row: PaymentRow) => number,
 ) {
   return sum(rowsWith(state.sales, 'shiftId', shift.id), (sale) => {
-    const rows = effectivePayments(state, sale).filter((row) => counts(row) && !heldPart(row))
-    return signed(sale.type === 'REFUND', sum(rows, value))
+    const rows = effectivePayments(state, sale).filter((row) => isCounted(row) && !heldPart(row))
+    return signed(sale.type === 'REFUND', sum(rows, amountOf))
   })
 }
 
-/** Shares of tickets that were paid or given back in the shift, each with its tip. */
+/** Shares of tickets that were paid or returned in the shift, with their tips. */
 function ticketMoney(
   state: State,
   shift: Shift,
-  counts: (part: TicketPayment) => boolean,
-  value: (row: Money) => number,
+  isCounted: (part: TicketPayment) => boolean,
+  amountOf: (row: MoneyRow) => number,
 ) {
-  const parts = rowsWith(state.ticketPayments, 'shiftId', shift.id).filter(counts)
-  return sum(parts, (part) => signed(part.kind === 'refund', value(part) + (part.tip ?? 0)))
+  const parts = rowsWith(state.ticketPayments, 'shiftId', shift.id).filter(isCounted)
+  return sum(parts, (part) => signed(part.kind === 'refund', amountOf(part) + (part.tip ?? 0)))
 }
 
-/** From when on a shift has receipts. */
-export const beganAt = ({ openedAt, soldFrom = openedAt }: Shift): string => soldFrom
+export const firstReceiptAt = ({ openedAt, soldFrom = openedAt }: Shift): string => soldFrom
 
-/** Whether every receipt of the shift is here: a till keeps those of the last days, and a shift may be older. */
-export function holdsShift({ history }: State, shift: Shift): boolean {
+/** False if the shift began before the days of receipts that this till holds. */
+export function hasAllReceipts({ history }: State, shift: Shift): boolean {
   if (!history?.partial) return true
-  return beganAt(shift) >= String(history.from ?? '') || history.wholeShifts?.includes(shift.id) === true
+  return firstReceiptAt(shift) >= String(history.from ?? '') || history.wholeShifts?.includes(shift.id) === true
 }
 
-export const cashAmong = ({ paymentMethods }: State, came: readonly Came[]): number =>
+export const sumCash = ({ paymentMethods }: State, came: readonly Came[]): number =>
   sum(came, ({ methodId, amount }) => (findById(paymentMethods, methodId)?.type === 'cash' ? amount : 0))
 
 /**
- * What goes back of money without a receipt, all told: with the cash that its refused sale had handed out, and never less than is said
- * to have come. So nobody can have a drawer or a terminal expect other sums than a manager reads.
+ * The refund for money without a receipt, including cash that its refused sale had handed out. It is never less than
+ * the payments in `came`: drawers and terminals expect those, and a manager must have seen as much.
  */
-export function allGivenBack(state: State, { amount, came = [] }: Pick<CashMovement, 'amount' | 'came'>): number {
+export function totalGivenBack(state: State, { amount, came = [] }: Pick<CashMovement, 'amount' | 'came'>): number {
   return Math.max(
-    amount - cashAmong(state, came),
+    amount - sumCash(state, came),
     sum(came, (row) => Math.max(0, row.amount)),
   )
 }
 
-/** Cash of refused sales that its guests got back, perhaps out of another drawer, before this one was counted. */
-export function cashCameBack(state: State, { id, closedAt }: Shift): number {
-  const back = rowsWith(state.cashMovements, 'cameIn', id).filter(({ at }) => !closedAt || at <= closedAt)
-  const came = back.flatMap((row) => row.came ?? [])
-  return cashAmong(state, came)
+/**
+ * Cash that this shift received for refused sales, if it was given back before the drawer was counted, perhaps from
+ * another drawer. No receipt shows it.
+ */
+export function refusedSalesCash(state: State, { id, closedAt }: Shift): number {
+  const refunds = rowsWith(state.cashMovements, 'cameIn', id).filter(({ at }) => !closedAt || at <= closedAt)
+  const came = refunds.flatMap((row) => row.came ?? [])
+  return sumCash(state, came)
 }
 
-/** The cash that the drawer should hold now. */
 export function shiftExpected(state: State, shift: Shift): number {
-  const sales = receipts(state, shift, (row) => row.type === 'cash', cashIn)
-  const parts = ticketMoney(state, shift, (part) => part.type === 'cash', cashIn)
+  const sales = receiptMoney(state, shift, (row) => row.type === 'cash', cashAmount)
+  const parts = ticketMoney(state, shift, (part) => part.type === 'cash', cashAmount)
   const moves = rowsWith(state.cashMovements, 'shiftId', shift.id)
   const movements = sum(moves, ({ type, amount }) => signed(type === 'out', amount))
-  const others = cashCameBack(state, shift) + pieceCash(state, shift.id) + tipCash(state, shift.id)
-  const expected = shift.startingCash + sales + parts + movements + others
+  const otherCash = refusedSalesCash(state, shift) + pieceCash(state, shift.id) + tipCash(state, shift.id)
+  const expected = shift.startingCash + sales + parts + movements + otherCash
   return runHooks('shift.expected', state, expected, { storeId: shift.storeId, shift })
 }
 
-/** What the slip of one payment method should show now, fees included. */
+/** Expected total on the slip of a payment method, with fees. */
 export function shiftMethodExpected(state: State, shift: Shift, methodId: string): number {
-  const sales = receipts(state, shift, (row) => row.methodId === methodId, slipOf)
-  const parts = ticketMoney(state, shift, (part) => part.methodId === methodId, slipOf)
-  // Card money that went back in cash: the terminal's slip still shows it.
-  const wentBack = rowsWith(state.cashMovements, 'cameIn', shift.id)
+  const sales = receiptMoney(state, shift, (row) => row.methodId === methodId, slipAmount)
+  const parts = ticketMoney(state, shift, (part) => part.methodId === methodId, slipAmount)
+  // Card payments of refused sales that were given back in cash are still on the terminal's slip.
+  const refusedPayments = rowsWith(state.cashMovements, 'cameIn', shift.id)
     .flatMap(({ came = [] }) => came)
     .filter((row) => row.methodId === methodId)
   return (
     sales +
     parts +
-    sum(wentBack, (row) => row.amount) +
+    sum(refusedPayments, (row) => row.amount) +
     pieceMethodAmount(state, shift.id, methodId) +
     tipMethodAmount(state, shift.id, methodId)
   )

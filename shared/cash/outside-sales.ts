@@ -11,34 +11,34 @@ import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
 import type { ExitPayment } from '../value/rows.ts'
 
 /**
- * Money taken or given back outside a sale: settlements, deposits, prepaid value. Its payments, what they cover and the
- * drawer that they go into are judged as those of a sale, and here alone.
+ * Money received or given back outside a sale: settlements, deposits, prepaid value. The rules for its payments are
+ * those of sales.
  */
 
-/** The drawer that money goes into or comes out of. */
-type MoneyShift = Pick<DrawerTrace, 'shiftId' | 'staffId'>
+/** The shift whose drawer the money enters or leaves. */
+type DrawerShift = Pick<DrawerTrace, 'shiftId' | 'staffId'>
 
-/** What it says where somebody would pay with an account. */
-const HELD = [
+/** Refusals of account payments, as code and detail. */
+const VALUE_REFUSAL = [
   'VALUE_PAYMENT_METHOD',
   'Money held for a customer cannot be paid with an account payment method',
 ] as const
-export const SETTLED = [
+export const SETTLEMENT_REFUSAL = [
   'ACCOUNT_SETTLEMENT_METHOD',
   'An account cannot be settled with an account payment method',
 ] as const
 
-export function shiftOfMoney(state: State, shiftId: unknown, storeId: string, command: Command): MoneyShift {
+export function resolveDrawerShift(state: State, shiftId: unknown, storeId: string, command: Command): DrawerShift {
   return ofDrawer(resolveShift(state, shiftId, storeId, command.deviceId), command)
 }
 
-/** What was handed over, before anybody asks for its drawer. */
-export function moneyGiven(
+/** Throws unless the payments cover the amount. Doesn't need an open shift. */
+export function assertFullPayment(
   state: State,
   amount: number,
   payments: unknown,
   storeId: string,
-  onAccount: typeof HELD | typeof SETTLED = HELD,
+  refusal: typeof VALUE_REFUSAL | typeof SETTLEMENT_REFUSAL = VALUE_REFUSAL,
 ): TakenMoney {
   const path = 'data.payments'
   const inputs = assertArray(payments, path, { min: 1, max: MAX_PAYMENTS })
@@ -51,7 +51,7 @@ export function moneyGiven(
     null,
     storeId,
   )
-  if (settled.payments.some((row) => row.type === 'account')) fail(onAccount[0], onAccount[1])
+  if (settled.payments.some((row) => row.type === 'account')) fail(refusal[0], refusal[1])
   if (due > 0) fail('INSUFFICIENT_PAYMENT', `payments cover ${paid} of ${amount}`)
   return { payments: settled.payments, tendered, change, ...(surcharge > 0 && { surcharge }) }
 }
@@ -63,17 +63,17 @@ export function takeMoney(
   command: Command,
   storeId: string,
   shiftId: unknown,
-  onAccount?: typeof HELD | typeof SETTLED,
-): TakenMoney & MoneyShift {
-  const given = moneyGiven(state, amount, payments, storeId, onAccount)
-  return { ...given, ...shiftOfMoney(state, shiftId, storeId, command) }
+  refusal?: typeof VALUE_REFUSAL | typeof SETTLEMENT_REFUSAL,
+): TakenMoney & DrawerShift {
+  const money = assertFullPayment(state, amount, payments, storeId, refusal)
+  return { ...money, ...resolveDrawerShift(state, shiftId, storeId, command) }
 }
 
-function exitPayment(state: State, input: unknown, path: string, allowPrepaid: boolean): ExitPayment {
+function assertExitPayment(state: State, input: unknown, path: string, allowPrepaid: boolean): ExitPayment {
   const payment = allowKeys(input, ['methodId', 'amount', 'reference'], path)
   const id = assertId(payment.methodId, `${path}.methodId`)
-  const stored = allowPrepaid && id === PREPAID_METHOD_ID ? valueMethod(id) : null
-  const method = findById(state.paymentMethods, id) ?? stored
+  const prepaidMethod = allowPrepaid && id === PREPAID_METHOD_ID ? valueMethod(id) : null
+  const method = findById(state.paymentMethods, id) ?? prepaidMethod
   if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `${path}.methodId references unknown payment method "${id}"`)
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `${path}: payment method "${method.name}" is inactive`)
   if (method.type === 'qris') refuseQris(id, path)
@@ -85,7 +85,10 @@ function exitPayment(state: State, input: unknown, path: string, allowPrepaid: b
   return { methodId: method.id, name: method.name, type: method.type, amount, ...(reference && { reference }) }
 }
 
-/** How money leaves: exact amounts, without change or fees. Some may stay with the shop as the customer's credit. */
+/**
+ * Checks the payments of money that is given back: exact amounts, without change or fees. With `allowPrepaid`, some may
+ * stay as the customer's credit.
+ */
 export function giveMoney(
   state: State,
   amount: number,
@@ -94,7 +97,7 @@ export function giveMoney(
 ): ExitPayment[] {
   const path = 'data.payments'
   const rows = assertEach(payments, path, { min: 1, max: MAX_PAYMENTS }, (input, at) =>
-    exitPayment(state, input, at, allowPrepaid),
+    assertExitPayment(state, input, at, allowPrepaid),
   )
   if (sum(rows, (row) => row.amount) !== amount)
     fail('REFUND_PAYMENT_MISMATCH', `payments must total exactly ${amount}`)

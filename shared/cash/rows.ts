@@ -15,7 +15,7 @@ export interface MethodCount {
   difference: number
 }
 
-/** The period during which one member answers for a drawer. */
+/** The time during which one member of staff is responsible for a drawer. */
 export interface Shift {
   id: string
   storeId: string
@@ -24,7 +24,7 @@ export interface Shift {
   startingCash: number
   status: 'open' | 'closed'
   openedAt: string
-  /** The time of its first receipt, where a clock had fallen back before the shift began. */
+  /** Time of the first receipt, if a wrong clock put it before `openedAt`. */
   soldFrom?: string
   actor: string
   note: string
@@ -52,9 +52,11 @@ export interface CashMovement extends Trace {
   supplierId?: string
   supplierName?: string
   photos?: string[]
-  /** The money without a receipt that went back with it. */
+  /** The payment without a receipt that was given back. */
   moneyId?: string
-  /** How that had come, and in which shift: its slips show it, though no receipt does. */
+  /**
+   * The methods of that payment, and the shift that received it: no receipt shows them, but the terminals' slips do.
+   */
   came?: Came[]
   cameIn?: string
 }
@@ -62,7 +64,7 @@ export interface CashMovement extends Trace {
 export const DRAWER_ORIGINS = ['sale', 'refund', 'cash_move', 'no_sale'] as const
 export type DrawerOrigin = (typeof DRAWER_ORIGINS)[number]
 
-/** The trace of one opening of the cash drawer; it never moves money. */
+/** Records that the cash drawer was opened. It never moves money. */
 export interface DrawerOpening extends Trace {
   id: string
   origin: DrawerOrigin

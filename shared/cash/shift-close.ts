@@ -18,17 +18,19 @@ import type { Command } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
-import { holdsShift, shiftExpected, shiftMethodExpected } from './expected.ts'
+import { hasAllReceipts, shiftExpected, shiftMethodExpected } from './expected.ts'
 import type { DenominationCount, MethodCount, Shift } from './rows.ts'
-import { assertOpenShift, noteOf } from './shift-rows.ts'
+import { assertOpenShift, parseNote } from './shift-rows.ts'
 
-const MAX_GRID = 30
+const MAX_DENOMINATIONS = 30
 const MAX_SLIPS = 20
 
-/** The counted notes and coins, largest first; a value counted 0 is not kept, and still may not be given twice. */
+/**
+ * Sorts the counted notes and coins, largest first. Rows with a count of 0 are dropped after the check for duplicates.
+ */
 export function closeDenominations(value: unknown): DenominationCount[] {
   const path = 'data.denominations'
-  const rows = assertEach(value, path, { max: MAX_GRID }, (entry, at): DenominationCount => {
+  const rows = assertEach(value, path, { max: MAX_DENOMINATIONS }, (entry, at): DenominationCount => {
     const data = allowKeys(entry, ['value', 'count'], at)
     const row = {
       value: assertMoney(data.value, `${at}.value`, { min: 1 }),
@@ -44,7 +46,7 @@ export function closeDenominations(value: unknown): DenominationCount[] {
 
 export const gridTotal = (rows: readonly DenominationCount[]): number => sum(rows, (row) => row.value * row.count)
 
-/** What the slips of the other methods show, beside what they should. */
+/** Compares the slips of the other payment methods with their expected totals. */
 export function closeCounts(state: State, shift: Shift, value: unknown): MethodCount[] {
   const path = 'data.counts'
   const rows = assertEach(value, path, { max: MAX_SLIPS }, (entry, at): MethodCount => {
@@ -62,7 +64,7 @@ export function closeCounts(state: State, shift: Shift, value: unknown): MethodC
   return assertUnique(rows, path, 'methodId', (row) => row.methodId)
 }
 
-function actualCashOf(value: unknown, grid: DenominationCount[] | null): number {
+function parseActualCash(value: unknown, grid: DenominationCount[] | null): number {
   if (value === undefined || value === null) {
     return grid ? gridTotal(grid) : fail('INVALID_MONEY', 'data.actualCash is required')
   }
@@ -74,8 +76,9 @@ function actualCashOf(value: unknown, grid: DenominationCount[] | null): number 
 }
 
 /**
- * All that a close without a reason may have. Each counts alone: too much cash doesn't make up for a short slip. What a
- * till can't tell yet may be large: a close that the server refused later would take the next shift's sales with it.
+ * Requires a reason for large differences. Each counts alone: surplus cash doesn't make up for a short slip. If this
+ * till lacks receipts of the shift, a difference may be large: if the server refused the close later, the next shift's
+ * sales would be refused with it.
  */
 export function assertSmallDifferences(
   state: State,
@@ -85,13 +88,13 @@ export function assertSmallDifferences(
 ): void {
   const threshold = rowById(state.stores, shift.storeId)?.maxCashDifference ?? 0
   const differences = [cashDifference, ...slips.map((slip) => slip.difference)]
-  const large = !holdsShift(state, shift) || differences.some((gap) => Math.abs(gap) > threshold)
-  if (threshold > 0 && large) {
+  const isLarge = !hasAllReceipts(state, shift) || differences.some((gap) => Math.abs(gap) > threshold)
+  if (threshold > 0 && isLarge) {
     fail('DIFFERENCE_REASON_REQUIRED', `a difference above ${threshold} needs a reason`)
   }
 }
 
-/** Without its cash, that is what the counted notes and coins make. */
+/** Without `actualCash`, the counted notes and coins are added up. */
 export interface ShiftClosing
   extends Pick<Shift, 'id'>,
     Partial<Pick<Shift, 'actualCash' | 'denominations' | 'differenceReason' | 'note'>> {
@@ -103,7 +106,7 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
   const data = allowKeys(command.data, keys, 'data')
   const shift = assertOpenShift(state, data.id, 'data.id')
   const grid = data.denominations == null ? null : closeDenominations(data.denominations)
-  const actualCash = actualCashOf(data.actualCash, grid)
+  const actualCash = parseActualCash(data.actualCash, grid)
   const expectedCash = shiftExpected(state, shift)
   const difference = actualCash - expectedCash
   const slips = data.counts == null ? [] : closeCounts(state, shift, data.counts)
@@ -112,18 +115,18 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
       ? ''
       : assertString(data.differenceReason, 'data.differenceReason', { max: 300 }).trim()
   if (!reason) assertSmallDifferences(state, shift, difference, slips)
-  // A till that lacks its first sales leaves the comparison to the server, whose row comes with the next pull.
-  const known = holdsShift(state, shift)
+  // If receipts are missing here, the server computes the differences, and its row arrives with the next pull.
+  const isComplete = hasAllReceipts(state, shift)
   return Object.assign(editRow(state.shifts, shift), {
-    ...(known && { expectedCash }),
+    ...(isComplete && { expectedCash }),
     actualCash,
-    ...(known && { difference, variance: difference }),
+    ...(isComplete && { difference, variance: difference }),
     ...(grid && { denominations: grid }),
-    ...(known && slips.length && { methodCounts: slips }),
+    ...(isComplete && slips.length && { methodCounts: slips }),
     ...(reason && { differenceReason: reason }),
     closedAt: command.at,
     status: 'closed' as const,
-    closeNote: noteOf(data.note),
+    closeNote: parseNote(data.note),
   })
 }
 
@@ -135,16 +138,16 @@ function countedCash(data: PlainObject): number | null {
   return sum(objectsIn(data.denominations), (row) => finiteOr0(row.value) * finiteOr0(row.count))
 }
 
-/** A drawer that was counted too far from what it should hold. */
+/** A close needs approval if the counted cash differs by more than the shop allows. */
 export const differenceApproval: ApprovalRule = (state, { data }) => {
   const shift = findById(state.shifts, data.id)
-  const counted = countedCash(data)
-  if (shift?.status !== 'open' || counted === null) return []
+  const actual = countedCash(data)
+  if (shift?.status !== 'open' || actual === null) return []
   const limit = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
   const expected = limit > 0 ? measured(() => shiftExpected(state, shift)) : null
   if (expected === null) return []
-  // The server, which knows the first sales of a long shift, may find one that this till can't.
-  if (!holdsShift(state, shift)) return [{ action: 'cash.difference', limit }]
-  if (Math.abs(counted - expected) <= limit) return []
-  return [{ action: 'cash.difference', amount: counted - expected, limit }]
+  // The server has all receipts, and may find a difference that this till can't see.
+  if (!hasAllReceipts(state, shift)) return [{ action: 'cash.difference', limit }]
+  if (Math.abs(actual - expected) <= limit) return []
+  return [{ action: 'cash.difference', amount: actual - expected, limit }]
 }

@@ -6,10 +6,10 @@ import type { Shift } from './rows.ts'
 
 const MAX_NOTE = 1000
 
-export const noteOf = (value: unknown): string => optionalText(value, 'data.note', { max: MAX_NOTE })
+export const parseNote = (value: unknown): string => optionalText(value, 'data.note', { max: MAX_NOTE })
 
-/** The id that a row takes: the one given, else the command's own. */
-export function idOfNew(data: PlainObject, command: Command): string {
+/** New rows take the command's id unless the data names one. */
+export function newRowId(data: PlainObject, command: Command): string {
   return assertId(data.id ?? command.id, 'data.id')
 }
 

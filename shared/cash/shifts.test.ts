@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { shiftReport } from '../reports/shift.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
-import { holdsShift, shiftExpected, shiftMethodExpected } from './expected.ts'
+import { hasAllReceipts, shiftExpected, shiftMethodExpected } from './expected.ts'
 
 const open = (data = {}, more = {}) => command('shift.open', { id: 's1', startingCash: 100_000, ...data }, more)
 const close = (data: object) => command('shift.close', { id: 's1', ...data })
@@ -23,7 +23,7 @@ test('a drawer holds what was put in, taken and moved', () => {
   const [shift] = state.shifts
   expect(shift && shiftExpected(state, shift)).toBe(100_000)
   expect(shift && shiftMethodExpected(state, shift, 'qris')).toBe(25_000)
-  // Money that went back in cash is still on the slip by which it had come.
+  // A payment that was given back in cash is still on the terminal's slip.
   const wentBack = {
     shiftId: 's1',
     type: 'out',
@@ -33,7 +33,7 @@ test('a drawer holds what was put in, taken and moved', () => {
   }
   const lessCash = run(state, command('cash.move', wentBack))
   expect(shift && shiftMethodExpected(lessCash, shift, 'qris')).toBe(33_000)
-  // Cash that a refused sale had taken beside it lay in the drawer, and no receipt had counted it.
+  // The refused sale had also taken cash, which was in the drawer but on no receipt.
   const came = [...wentBack.came, { methodId: 'cash', amount: 2_000 }]
   const lessBoth = run(state, command('cash.move', { ...wentBack, amount: 10_000, came }))
   const { startingCash, cashPayments, cashIn, cashOut, expectedCash } = shiftReport(lessBoth, 's1')
@@ -115,7 +115,7 @@ test('a till that lacks the first sales of a shift keeps no difference of its cl
 test('a sale that a clock dated years before its shift is asked for with all the others', () => {
   const sold = (at: string) => {
     const state = run(shopWith({}), open(), pay('cash', 50_000, { at }))
-    return holdsShift({ ...state, history: { partial: true, from: '2026-02-20T16:00:00.000Z' } }, state.shifts[0]!)
+    return hasAllReceipts({ ...state, history: { partial: true, from: '2026-02-20T16:00:00.000Z' } }, state.shifts[0]!)
   }
   expect(['2026-03-02T09:00:00.000Z', '2020-01-01T01:00:00.000Z'].map(sold)).toEqual([true, false])
 })

@@ -5,21 +5,24 @@ import type { State } from '../state/model.ts'
 import { openStoreNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { Shift } from './rows.ts'
-import { idOfNew, noteOf } from './shift-rows.ts'
+import { newRowId, parseNote } from './shift-rows.ts'
 
-/** A drawer has one keeper: one open shift for each member and, unless shifts are personal, for each till. */
-function assertNoneOpen(state: State, storeId: string, staffId: string, deviceId: string): void {
-  const personal = state.settings.personalShifts === true
-  const taken = state.shifts.some(
+/**
+ * A drawer has one keeper: each member of staff may have one open shift and, unless shifts are personal, so may each
+ * till.
+ */
+function assertNoOpenShift(state: State, storeId: string, staffId: string, deviceId: string): void {
+  const isPersonal = state.settings.personalShifts === true
+  const hasOpenShift = state.shifts.some(
     (shift) =>
       shift.status === 'open' &&
       shift.storeId === storeId &&
-      (shift.staffId === staffId || (!personal && shift.deviceId === deviceId)),
+      (shift.staffId === staffId || (!isPersonal && shift.deviceId === deviceId)),
   )
-  if (!taken) return
+  if (!hasOpenShift) return
   fail(
     'SHIFT_ALREADY_OPEN',
-    personal ? 'This staff member already has an open shift' : 'This till or staff member already has an open shift',
+    isPersonal ? 'This staff member already has an open shift' : 'This till or staff member already has an open shift',
   )
 }
 
@@ -27,13 +30,13 @@ type ShiftOpening = Partial<Pick<Shift, 'id' | 'storeId' | 'staffId' | 'starting
 
 export function openShift(state: State, command: Command<ShiftOpening>): Shift {
   const data = allowKeys(command.data, ['id', 'storeId', 'staffId', 'startingCash', 'note'], 'data')
-  const id = idOfNew(data, command)
+  const id = newRowId(data, command)
   if (findById(state.shifts, id)) fail('SHIFT_EXISTS', 'Shift id already exists')
   const storeId = openStoreNamed(state, data.storeId || MAIN_STORE, 'storeId').id
   const staffId = assertId(data.staffId || command.actor, 'staffId')
   const member = findById(state.staff, staffId)
   if (!member || member.active === false) fail('UNKNOWN_STAFF', 'Unknown or inactive staff member')
-  assertNoneOpen(state, storeId, staffId, command.deviceId)
+  assertNoOpenShift(state, storeId, staffId, command.deviceId)
   const shift: Shift = {
     id,
     storeId,
@@ -43,7 +46,7 @@ export function openShift(state: State, command: Command<ShiftOpening>): Shift {
     status: 'open',
     openedAt: command.at,
     actor: command.actor,
-    note: noteOf(data.note),
+    note: parseNote(data.note),
   }
   state.shifts.push(shift)
   return shift

@@ -13,7 +13,7 @@ const shifts = ['main', 'beach'].map((storeId) => openShift(storeId, { storeId, 
 const paymentMethods = [...studio().paymentMethods, { id: 'tab', name: 'Tab', type: 'account' as const, active: true }]
 const inMain = { storeId: 'main', shiftId: 'main' }
 
-/** Money that the main shop took, in every way that some of it may go back. */
+/** The main shop has received money in every way that can be refunded. */
 const sold = run(
   studio({ settings, stores, shifts, paymentMethods }),
   sell(['class'], 50_000, { id: 'sale' }),
@@ -39,7 +39,7 @@ const reason = 'Changed plans'
 const whole = [{ lineId: 1, quantity: 1 }]
 const here = { storeId: 'beach', shiftId: 'beach' }
 
-/** What leaves the drawer of the beach, whose till it is; null where it sends the customer back. */
+/** The last column is the cash that leaves the beach's drawer, or null if the customer must go to the main shop. */
 test.each<[string, PlainObject, number | null]>([
   ['sale.refund', { saleId: 'sale', lines: whole, reason }, null],
   ['sale.refund', { saleId: 'sale', lines: whole, reason, void: true }, null],

@@ -1,4 +1,4 @@
-import { foundLike } from '../core/row-index.ts'
+import { shareIdIndex } from '../core/row-index.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ItemUnit } from '../schemas/units.ts'
 import type { State } from '../state/model.ts'
@@ -33,7 +33,7 @@ export function asOrdered(state: State): State {
   if (isAsOrdered(state)) return state
   const shop: ShopAsOrdered = {
     ...state,
-    items: foundLike(state.items, state.items.map(onSale)),
+    items: shareIdIndex(state.items, state.items.map(onSale)),
     discounts: state.discounts.map(switchedOn),
     asOrdered: true,
   }

@@ -1,4 +1,4 @@
-import { sameJson } from '../core/json.ts'
+import { isEqualJson } from '../core/json.ts'
 import { finiteOr0 } from '../core/validate.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
@@ -85,7 +85,7 @@ export function availabilityChanges(earlier: State, later: State): AvailabilityC
   for (const row of later.availability ?? []) {
     const before = left.get(keyOf(row))
     left.delete(keyOf(row))
-    if (!before || !sameJson(before, row)) report(row, row)
+    if (!before || !isEqualJson(before, row)) report(row, row)
   }
   for (const row of left.values()) report(row, null)
   return changes

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { clone, sameJson } from '../core/json.ts'
+import { clone, isEqualJson } from '../core/json.ts'
 import { firstNaming } from '../core/row-index.ts'
 import { findById, hasOwn, isPlainObject } from '../core/validate.ts'
 import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
@@ -88,10 +88,10 @@ function stockWithoutRemovedVariants(stock: StockMap, item: Item, path: string):
 /** Stock and reorder rules change through the stock commands alone: an edit of the item keeps what is stored. */
 function keepStockAndRules(item: Item, existing: Item, { data, path }: FinalizeOptions<Item>): void {
   const stock = storedStock(existing)
-  if (data.stockByStore !== undefined && !sameJson(item.stockByStore, stock)) {
+  if (data.stockByStore !== undefined && !isEqualJson(item.stockByStore, stock)) {
     fail('STOCK_READONLY', `${path}.stockByStore cannot be edited through entity.upsert; use stock.adjust`)
   }
-  if (data.reorder !== undefined && !sameJson(item.reorder ?? null, existing.reorder ?? null)) {
+  if (data.reorder !== undefined && !isEqualJson(item.reorder ?? null, existing.reorder ?? null)) {
     fail('REORDER_READONLY', `${path}.reorder cannot be edited through entity.upsert; use stock.rules.set`)
   }
   if (existing.reorder) item.reorder = clone(existing.reorder)

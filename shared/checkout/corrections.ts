@@ -1,4 +1,4 @@
-import { fail, unlessRefused } from '../core/errors.ts'
+import { fail, nullIfRefused } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -53,7 +53,7 @@ function correctableSale(state: State, value: unknown): SaleRow {
 
 /** Whether a till offers to put the money of a receipt down to another method. */
 export const isCorrectable = (state: State, saleId: string): boolean =>
-  unlessRefused(() => correctableSale(state, saleId)) !== null
+  nullIfRefused(() => correctableSale(state, saleId)) !== null
 
 /** A drawer that was counted, or a day that is over, is never rewritten. */
 function assertStillOpen(state: State, sale: SaleRow, at: string): void {

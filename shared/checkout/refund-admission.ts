@@ -1,4 +1,4 @@
-import { unlessRefused } from '../core/errors.ts'
+import { nullIfRefused } from '../core/errors.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
@@ -10,7 +10,7 @@ import { impliedRefundPayments } from './refund-shares.ts'
 
 /** The payments that a refund would have without naming any; none when the engine will refuse it anyway. */
 function paymentsAsPaid(state: State, data: unknown): PaymentRow[] {
-  const implied = unlessRefused(() => {
+  const implied = nullIfRefused(() => {
     const { saleId, total, valueTotal = 0, lines } = refundPreview(state, data)
     return impliedRefundPayments(state, refundableSale(state, saleId), total + valueTotal, lines, valueTotal)
   })

@@ -1,4 +1,4 @@
-import { fail, unlessRefused } from '../core/errors.ts'
+import { fail, nullIfRefused } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertArray, assertISODate, assertPlainObject, type PlainObject } from '../core/validate.ts'
 import { effectiveSale } from '../receipts/records.ts'
@@ -32,7 +32,7 @@ function asPaid(
   sale: EffectiveSale,
   { lines, total, valueTotal }: Omit<RefundedLines, 'valueLines'>,
 ): PaymentRow[] | null {
-  const rows = unlessRefused(() => impliedRefundPayments(state, sale, total + valueTotal, lines, valueTotal))
+  const rows = nullIfRefused(() => impliedRefundPayments(state, sale, total + valueTotal, lines, valueTotal))
   return rows?.some((row) => isQris(state, row)) ? null : rows
 }
 
@@ -67,7 +67,7 @@ export function restOfSale(state: State, sale: EffectiveSale, at: string): { lin
   const value = (sale.valueLines ?? []).map(({ id }) => ({ lineId: id, quantity: 1 }))
   return [
     ...goods.flatMap(({ lineId, remaining }) => (remaining > 0 ? [{ lineId, quantity: remaining }] : [])),
-    ...value.filter((line) => unlessRefused(() => refundPreview(state, { saleId: sale.id, lines: [line], at }))),
+    ...value.filter((line) => nullIfRefused(() => refundPreview(state, { saleId: sale.id, lines: [line], at }))),
   ]
 }
 

@@ -5,9 +5,9 @@ import type { EffectiveSale, RefundLine, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { rowAccount } from '../value/ledger.ts'
-import { paidFor } from '../value/paid-charges.ts'
-import { redeemedBack } from '../value/punch-cards.ts'
-import { takenOver } from '../value/taken-over.ts'
+import { amountPaidFor } from '../value/paid-charges.ts'
+import { punchCardRefunds } from '../value/punch-cards.ts'
+import { findMovedDebts } from '../value/taken-over.ts'
 import { paidForDishes } from './dish-payers.ts'
 
 /** How much of each payment of a sale goes back with a refund, and how much earlier ones left of it. */
@@ -81,7 +81,7 @@ function followRoutes(sale: EffectiveSale, shares: number[], remaining: readonly
 /** What of each payment punch cards had paid, and comes back with these lines. */
 function redeemedWith(sale: EffectiveSale, earlier: readonly RefundRow[], lines: readonly Returned[]): number[] {
   const before = earlier.flatMap((refund) => refund.lines)
-  return less(redeemedBack(sale, [...before, ...lines]), redeemedBack(sale, before))
+  return less(punchCardRefunds(sale, [...before, ...lines]), punchCardRefunds(sale, before))
 }
 
 interface Due {
@@ -161,7 +161,7 @@ function cameInMoney(state: State, sale: EffectiveSale): number[] {
   return sale.payments.map((row) => {
     const account = row.type === 'account' ? rowAccount(sale, row) : null
     if (account === null) return row.amount
-    const left = paid.get(account) ?? paidFor(state, account, sale.id)
+    const left = paid.get(account) ?? amountPaidFor(state, account, sale.id)
     const share = Math.min(left, row.amount)
     paid.set(account, left - share)
     return share
@@ -221,7 +221,7 @@ function paymentsOf(sale: EffectiveSale, shares: readonly number[]): PaymentRow[
 export const lostDebts = (state: State, sale: EffectiveSale): number[] =>
   sale.payments.map((row) => {
     const account = row.type === 'account' ? rowAccount(sale, row) : null
-    const bills = account === null ? [] : takenOver(state, account, sale.id, row.amount)
+    const bills = account === null ? [] : findMovedDebts(state, account, sale.id, row.amount)
     return sum(bills, (bill) => (bill.writtenOff ? bill.amount : 0))
   })
 

@@ -25,7 +25,7 @@ import type { State } from '../state/model.ts'
 import { reasonIdOf } from '../state/reasons.ts'
 import { returnDeposits } from '../value/deposits.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
-import { takeOffBills } from '../value/taken-over.ts'
+import { reduceMovedDebts } from '../value/taken-over.ts'
 import { asSeen, closeOnSold, slackOf } from './as-seen.ts'
 import { type RefundedLines, refundedLines } from './refund-lines.ts'
 import { refundPayments, returnValueMoney } from './refund-payments.ts'
@@ -242,7 +242,7 @@ export function refundSale(state: State, command: Command<Refunding>): RefundRow
   }
   issueCards(state, refund)
   if (voided) creditVoidAvailability(state, sale, command)
-  takeOffBills(state, refund)
+  reduceMovedDebts(state, refund)
   state.sales.push(refund)
   runHooks('refund.afterApply', state, refund, { storeId, command })
   return refund

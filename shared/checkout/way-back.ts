@@ -1,4 +1,4 @@
-import { fail, unlessRefused } from '../core/errors.ts'
+import { fail, nullIfRefused } from '../core/errors.ts'
 import { sum, sumsBy } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import { isCredit } from '../receipts/records.ts'
@@ -14,10 +14,10 @@ import { accountCode } from '../value/cards.ts'
 import { findDeposit, returnDeposits } from '../value/deposits.ts'
 import { rowAccount, saleAccountParts } from '../value/ledger.ts'
 import { findEngagement, isClosed } from '../value/orders.ts'
-import { creditPaidOut, paidFor } from '../value/paid-charges.ts'
+import { amountPaidFor, amountToPayOut } from '../value/paid-charges.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
-import { takenOver } from '../value/taken-over.ts'
+import { findMovedDebts } from '../value/taken-over.ts'
 import { isQris } from './refund-payments.ts'
 import { type RefundPreview, refundMoney, refundPreview } from './refund-preview.ts'
 import { impliedRefundPayments, leftOfPayments, lostDebts, type Returned } from './refund-shares.ts'
@@ -69,11 +69,11 @@ function paidDebts(state: State, sale: EffectiveSale, rows: readonly PaymentRow[
   })
   const due = new Map<string, number>()
   for (const { account, amount } of charged) if (account !== null) due.set(account, (due.get(account) ?? 0) + amount)
-  const bills = [...due].flatMap(([account, amount]) => takenOver(state, account, sale.id, amount))
+  const bills = [...due].flatMap(([account, amount]) => findMovedDebts(state, account, sale.id, amount))
   const byAccount = new Map(
     [...due].map(([account, amount]) => {
       const forOthers = sum(bills, (bill) => (bill.accountId === account && !bill.writtenOff ? bill.amount : 0))
-      return [account, creditPaidOut(state, account, sale.id, amount, forOthers)]
+      return [account, amountToPayOut(state, account, sale.id, amount, forOthers)]
     }),
   )
   const left = new Map(byAccount)
@@ -199,7 +199,7 @@ export function paidByAccounts(state: State, sale: EffectiveSale, { preview, tot
   const { lines, valueTotal } = preview
   const read = () =>
     paidDebts(state, sale, impliedRefundPayments(state, sale, total, lines, valueTotal), lines, at).byAccount
-  return unlessRefused(read) ?? new Map<string, number>()
+  return nullIfRefused(read) ?? new Map<string, number>()
 }
 
 /**
@@ -207,7 +207,7 @@ export function paidByAccounts(state: State, sale: EffectiveSale, { preview, tot
  * a new one.
  */
 export function isOpenWay(state: State, sale: EffectiveSale, asked: Asked, hasCards: boolean): boolean {
-  const isTaken = unlessRefused(() => {
+  const isTaken = nullIfRefused(() => {
     const rows = wayBack(state, sale, asked).rows.map((row) => ({ ...row }))
     returnDeposits(state, sale, rows)
     const isNewCard = asked.by === STORE_CREDIT && hasCards && !sale.customerId
@@ -223,14 +223,14 @@ export function paidMeanwhile(state: State, sale: EffectiveSale, payments: reado
   const charged = payments.filter(({ methodId }) => findById(state.paymentMethods, methodId)?.type === 'account')
   return charged.some((row) => {
     const account = rowAccount(sale, row)
-    return account !== null && creditPaidOut(state, account, sale.id, row.amount) > 0
+    return account !== null && amountToPayOut(state, account, sale.id, row.amount) > 0
   })
 }
 
 /** Whether money that had come for what it charged was taken back since: nobody may be given that again. */
 export const owedAgain = (before: State, state: State, sale: EffectiveSale): boolean =>
   [...saleAccountParts(sale).keys()].some(
-    (account) => paidFor(state, account, sale.id) < paidFor(before, account, sale.id),
+    (account) => amountPaidFor(state, account, sale.id) < amountPaidFor(before, account, sale.id),
   )
 
 /** Whether more of its debt was written off since: nobody had paid for that, and less money may be due. */

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { addedUp, finished } from './added-up.ts'
+import { createIncrementalSum, runToEnd } from './added-up.ts'
 
 test('each row is added once, whoever asks meanwhile, and all anew where others took their place', () => {
   const read: string[] = []
-  const totals = addedUp<{ id: string; amount: number }, { total: number }>(
+  const totals = createIncrementalSum<{ id: string; amount: number }, { total: number }>(
     () => ({ total: 0 }),
     (sum, { id, amount }) => {
       read.push(id)
@@ -13,11 +13,11 @@ test('each row is added once, whoever asks meanwhile, and all anew where others 
   const rows = ['a', 'b', 'c'].map((id) => ({ id, amount: 1 }))
   const steps = totals(rows)
   steps.next()
-  expect([finished(totals(rows)).total, finished(steps).total, read.length]).toEqual([3, 3, 3])
+  expect([runToEnd(totals(rows)).total, runToEnd(steps).total, read.length]).toEqual([3, 3, 3])
 
   rows.push({ id: 'd', amount: 5 })
-  expect([finished(totals(rows)).total, read.length]).toEqual([8, 4])
-  // The disk was full, and the last one was taken back.
+  expect([runToEnd(totals(rows)).total, read.length]).toEqual([8, 4])
+  // The last row was taken back, since the disk was full.
   rows.splice(3, 1, { id: 'e', amount: 2 }, { id: 'f', amount: 2 })
-  expect(finished(totals(rows)).total).toBe(7)
+  expect(runToEnd(totals(rows)).total).toBe(7)
 })

@@ -1,38 +1,38 @@
-/** What the rows of a list add up to that only grows: each is read once, by whoever asks first, and later ones are added. */
+/** Sums over lists that only grow: each row is read once, and later ones are added to the cached sum. */
 
-interface Known<Sum> {
+interface RunningSum<Sum> {
   rows: number
-  /** The id of the last of them: where another stands in its place, all are read anew. */
+  /** Id of the last row that was added. If another row stands in its place, the list is read anew. */
   last: unknown
   sum: Sum
 }
 
-const idAt = (rows: readonly object[], place: number) => (rows[place] as { id?: unknown } | undefined)?.id
+const idOfRow = (rows: readonly object[], place: number) => (rows[place] as { id?: unknown } | undefined)?.id
 
-/** Pauses after each row, for a server that goes through years of them; `finished` doesn't. */
-export function addedUp<Row extends object, Sum>(start: () => Sum, add: (sum: Sum, row: Row) => void) {
-  const lists = new WeakMap<readonly Row[], Known<Sum>>()
+/** Yields after each row, so that a server can answer requests while it reads years of them. */
+export function createIncrementalSum<Row extends object, Sum>(start: () => Sum, add: (sum: Sum, row: Row) => void) {
+  const lists = new WeakMap<readonly Row[], RunningSum<Sum>>()
 
   return function* read(rows: readonly Row[]): Generator<void, Sum> {
-    const before = lists.get(rows)
-    const grew = before && before.rows <= rows.length && idAt(rows, before.rows - 1) === before.last
-    const known = grew ? before : { rows: 0, last: undefined, sum: start() }
-    lists.set(rows, known)
-    while (known.rows < rows.length) {
-      const row = rows[known.rows] as Row
-      add(known.sum, row)
-      known.rows += 1
-      known.last = (row as { id?: unknown }).id
+    const previous = lists.get(rows)
+    const canContinue = previous && previous.rows <= rows.length && idOfRow(rows, previous.rows - 1) === previous.last
+    const running = canContinue ? previous : { rows: 0, last: undefined, sum: start() }
+    lists.set(rows, running)
+    while (running.rows < rows.length) {
+      const row = rows[running.rows] as Row
+      add(running.sum, row)
+      running.rows += 1
+      running.last = (row as { id?: unknown }).id
       yield
     }
-    return known.sum
+    return running.sum
   }
 }
 
-/** Does at once what could be done in steps. */
-export function finished<T>(steps: Generator<void, T>): T {
+/** Runs a generator without pauses. */
+export function runToEnd<T>(work: Generator<void, T>): T {
   for (;;) {
-    const { done, value } = steps.next()
+    const { done, value } = work.next()
     if (done) return value
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Change, changed, changeOf } from './changes.ts'
+import { applyDiff, diffJson, type JsonDiff } from './changes.ts'
 
 const rows = (...ids: string[]) => ids.map((id) => ({ id, name: id.toUpperCase() }))
 const kept = rows('a', 'b', 'c', 'd')
@@ -16,17 +16,17 @@ test.each<[string, unknown, unknown]>([
   ['a member without a value', { note: 'x', from: 1 }, { note: undefined, from: 1 }],
   ['a name that reaches into objects', {}, JSON.parse('{"__proto__":{"a":1}}')],
 ])('a copy follows %s', (_what, before, after) => {
-  const change = JSON.parse(JSON.stringify(changeOf(before, after))) as Change
-  expect(changed(before, change)).toEqual(JSON.parse(JSON.stringify(after)))
+  const change = JSON.parse(JSON.stringify(diffJson(before, after))) as JsonDiff
+  expect(applyDiff(before, change)).toEqual(JSON.parse(JSON.stringify(after)))
 })
 
 test('what did not change is neither told nor copied', () => {
   const before = { sales: kept, items: rows('x'), settings: { tax: 1 } }
-  expect(changeOf(before, structuredClone(before))).toBeNull()
-  const change = changeOf(before, { ...before, sales: [...kept, ...rows('e')] }) as Change
+  expect(diffJson(before, structuredClone(before))).toBeNull()
+  const change = diffJson(before, { ...before, sales: [...kept, ...rows('e')] }) as JsonDiff
   expect(JSON.stringify(change)).toBe('{"in":{"sales":{"rows":[[0,4],{"new":[{"id":"e","name":"E"}]}]}}}')
-  const after = changed(before, change) as typeof before
+  const after = applyDiff(before, change) as typeof before
   expect([after.items, after.sales[0]]).toEqual([before.items, kept[0]])
   expect(after.items).toBe(before.items)
-  expect(() => changed({ sales: kept.slice(1) }, change)).toThrow('other data')
+  expect(() => applyDiff({ sales: kept.slice(1) }, change)).toThrow('other data')
 })

@@ -1,6 +1,6 @@
 import type { TextRows } from './texts.ts'
 
-/** Words that every screen uses. */
+/** Texts that many screens share. */
 export const common = {
   // Buttons
   'common.add': { en: 'Add', id: 'Tambah', fr: 'Ajouter' },
@@ -51,7 +51,7 @@ export const common = {
   'common.supplier': { en: 'Supplier', id: 'Pemasok', fr: 'Fournisseur' },
   'common.type': { en: 'Type', id: 'Jenis', fr: 'Type' },
   'common.value': { en: 'Value', id: 'Nilai', fr: 'Valeur' },
-  /** After a label, before what it stands for. */
+  /** Between a label and its value. */
   'common.colon': { en: ': ', id: ': ', fr: ' : ' },
 
   // Totals and counts

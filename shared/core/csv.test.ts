@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { refusal } from '../testing/shop.ts'
-import { csv, parseCSV, toCSV, unguarded } from './csv.ts'
+import { csv, parseCSV, toCSV, unescapeFormulas } from './csv.ts'
 
 it('quotes text, keeps numbers bare and disarms formulas', () => {
   const rows = [
@@ -29,7 +29,7 @@ it('reads back what it wrote, whatever the text', () => {
     '',
   ]
   const read = parseCSV(csv([['name'], ...texts.map((text) => [text, 'x'])]))
-  expect(read.slice(1).map(([text = '']) => unguarded(text))).toEqual(texts)
+  expect(read.slice(1).map(([text = '']) => unescapeFormulas(text))).toEqual(texts)
 })
 
 it('takes the separator that the first line has', () => {

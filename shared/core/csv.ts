@@ -1,51 +1,58 @@
 import { Fault } from './errors.ts'
 
-/** Text that every spreadsheet opens as a table, and that none runs as a formula; and the same text read again. */
+/** Reads and writes CSV that spreadsheets open as a table without running any cell as a formula. */
 
 type Cell = string | number | boolean | null | undefined
 type Rows = ReadonlyArray<readonly Cell[]>
 
-/** By which a spreadsheet knows its letters. */
+/** Makes spreadsheets read the file as UTF-8. */
 export const BYTE_ORDER_MARK = '\uFEFF'
 
-/** A spreadsheet runs what begins so, blanks or not. What looks guarded already gets one more, to be read back whole. */
+/**
+ * Spreadsheets run a cell that begins like this, blanks or not. Text that already looks escaped is escaped once more,
+ * so that it reads back unchanged.
+ */
 const FORMULA = /^'*\s*[=+\-@\t\r]/
 
-/** Where commas are decimal marks, spreadsheets end a cell at these, within quotes too: what follows begins one. */
-const LATER_FORMULA = /(?<=[;\t\r\n])'*[^\S\t\r\n]*[=+\-@]/g
-const GUARDED_LATER = /(?<=[;\t\r\n])'(?='*[^\S\t\r\n]*[=+\-@])/g
+/**
+ * If the comma is the decimal mark, spreadsheets split cells at these characters even within quotes: a formula may
+ * follow each of them.
+ */
+const INNER_FORMULA = /(?<=[;\t\r\n])'*[^\S\t\r\n]*[=+\-@]/g
+const ESCAPED_INNER_FORMULA = /(?<=[;\t\r\n])'(?='*[^\S\t\r\n]*[=+\-@])/g
 
-/** The text with apostrophes that keep every spreadsheet from running any of it. */
-export const guarded = (text: string): string => (FORMULA.test(text) ? "'" : '') + text.replace(LATER_FORMULA, "'$&")
+/** Puts an apostrophe before everything that a spreadsheet would run. */
+export const escapeFormulas = (text: string): string =>
+  (FORMULA.test(text) ? "'" : '') + text.replace(INNER_FORMULA, "'$&")
 
-/** The text without them. */
-export function unguarded(text: string): string {
-  const before = text.replace(GUARDED_LATER, '')
-  return before.startsWith("'") && FORMULA.test(before.slice(1)) ? before.slice(1) : before
+/** Reverses `escapeFormulas`. */
+export function unescapeFormulas(text: string): string {
+  const unescaped = text.replace(ESCAPED_INNER_FORMULA, '')
+  return unescaped.startsWith("'") && FORMULA.test(unescaped.slice(1)) ? unescaped.slice(1) : unescaped
 }
 
-function quoted(value: Cell): string {
+function quoteCell(value: Cell): string {
   const text = String(value ?? '')
-  return `"${(typeof value === 'number' ? text : guarded(text)).replaceAll('"', '""')}"`
+  return `"${(typeof value === 'number' ? text : escapeFormulas(text)).replaceAll('"', '""')}"`
 }
 
-/** A number stays bare, so that the spreadsheet can add it up. */
+/** Numbers are written without quotes, so that spreadsheets can add them up. */
 export function csvCell(value: Cell): string {
-  return typeof value === 'number' && Number.isFinite(value) ? String(value) : quoted(value)
+  return typeof value === 'number' && Number.isFinite(value) ? String(value) : quoteCell(value)
 }
 
-const table = (rows: Rows, cell: (value: Cell) => string) =>
+const joinRows = (rows: Rows, cell: (value: Cell) => string) =>
   BYTE_ORDER_MARK + rows.map((row) => row.map(cell).join(',')).join('\r\n')
 
-export const toCSV = (rows: Rows): string => table(rows, csvCell)
+export const toCSV = (rows: Rows): string => joinRows(rows, csvCell)
 
-/** The same with every cell in quotes, numbers too. */
-export const csv = (rows: Rows): string => table(rows, quoted)
+/** Like `toCSV`, with quotes around numbers too. */
+export const csv = (rows: Rows): string => joinRows(rows, quoteCell)
 
 export type CsvFault = 'csv.unexpectedQuote' | 'csv.charAfterQuote' | 'csv.unclosedQuote'
 
-/** The separator of the first line: spreadsheets write a semicolon where the comma is the decimal mark. */
-function separatorOf(text: string): string {
+/** Finds the separator in the first line: spreadsheets write a semicolon if the comma is the decimal mark. */
+function detectSeparator(text: string): string {
   let inQuotes = false
   for (const character of text) {
     if (character === '"') inQuotes = !inQuotes
@@ -56,20 +63,20 @@ function separatorOf(text: string): string {
   return ','
 }
 
-/** The records of a text as lists of fields; those without any content are left out. */
+/** Skips records without any content. */
 export function parseCSV(source: string): string[][] {
   const text = source.startsWith(BYTE_ORDER_MARK) ? source.slice(1) : source
-  const separator = separatorOf(text)
+  const separator = detectSeparator(text)
   const records: string[][] = []
   let record: string[] = []
   let field = ''
   let inQuotes = false
-  let closed = false
-  const fault = (key: CsvFault) => new Fault(key, { line: records.length + 1 })
+  let wasQuoted = false
+  const faultAtLine = (key: CsvFault) => new Fault(key, { line: records.length + 1 })
   const endField = () => {
     record.push(field)
     field = ''
-    closed = false
+    wasQuoted = false
   }
   const endRecord = () => {
     endField()
@@ -82,22 +89,22 @@ export function parseCSV(source: string): string[][] {
     if (inQuotes) {
       if (character !== '"') field += character
       else if (text.charAt(index + 1) === '"') field += text.charAt(++index)
-      else [inQuotes, closed] = [false, true]
+      else [inQuotes, wasQuoted] = [false, true]
     } else if (character === '"') {
-      if (field || closed) throw fault('csv.unexpectedQuote')
+      if (field || wasQuoted) throw faultAtLine('csv.unexpectedQuote')
       inQuotes = true
     } else if (character === separator) {
       endField()
     } else if (character === '\n' || character === '\r') {
       if (character === '\r' && text.charAt(index + 1) === '\n') index++
       endRecord()
-    } else if (!closed) {
+    } else if (!wasQuoted) {
       field += character
     } else if (character.trim()) {
-      throw fault('csv.charAfterQuote')
+      throw faultAtLine('csv.charAfterQuote')
     }
   }
   if (inQuotes) throw new Fault<CsvFault>('csv.unclosedQuote')
-  if (field || closed || record.length) endRecord()
+  if (field || wasQuoted || record.length) endRecord()
   return records
 }

@@ -1,4 +1,6 @@
-/** Short fingerprints that every side computes alike. They tell things apart, and keep no secret. */
+/**
+ * Short, non-cryptographic hashes that tills and the server compute alike. They tell values apart and keep no secret.
+ */
 
 const OFFSET_BASES = [0x811c9dc5, 0x01000193, 0x5bd1e995, 0x9e3779b9]
 const FNV_PRIME = 16777619

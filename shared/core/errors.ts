@@ -3,19 +3,19 @@ import type { KeysIn } from './texts.ts'
 
 type CodeOf<Key> = Key extends `error.${infer Code}` ? Code & Uppercase<Code> : never
 
-/** A code without its text doesn't compile. */
+/** Codes without a text for people don't compile. */
 export type ErrorCode = CodeOf<KeysIn<typeof refusals>>
 
-/** A detail quotes what was sent, which may be a whole photo. */
-const MAX_DETAIL = 2_000
+/** A detail may quote the data that was sent, such as a whole photo. */
+const MAX_DETAIL_LENGTH = 2_000
 
-/** A refusal that every side reads the same way: a stable code, and a detail that names the offending value. */
+/** A refusal by the engine: a stable code, and a detail that names the offending value. */
 export class EngineError extends Error {
   readonly code: ErrorCode
   readonly detail: string
 
   constructor(code: ErrorCode, detail = '') {
-    const shown = detail.length > MAX_DETAIL ? `${detail.slice(0, MAX_DETAIL)}…` : detail
+    const shown = detail.length > MAX_DETAIL_LENGTH ? `${detail.slice(0, MAX_DETAIL_LENGTH)}…` : detail
     super(shown ? `${code}: ${shown}` : code)
     this.name = 'EngineError'
     this.code = code
@@ -27,8 +27,8 @@ export function fail(code: ErrorCode, detail = ''): never {
   throw new EngineError(code, detail)
 }
 
-/** What is made, or null where the engine refuses it; any other error is a fault of ours. */
-export function unlessRefused<T>(make: () => T): T | null {
+/** Returns null if the engine refuses. Any other error is a bug and is thrown on. */
+export function nullIfRefused<T>(make: () => T): T | null {
   try {
     return make()
   } catch (error) {
@@ -37,7 +37,7 @@ export function unlessRefused<T>(make: () => T): T | null {
   }
 }
 
-/** What is wrong with a file or a form: the key of its text, and what fills it. Whoever shows it knows the language. */
+/** An error in a file or a form, as the key and values of its text: the screen that shows it knows the language. */
 export class Fault<Key extends string = string> extends Error {
   readonly key: Key
   readonly values: Readonly<Record<string, string | number>>

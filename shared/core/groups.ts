@@ -1,4 +1,4 @@
-/** The rows that share a key, in the order in which they are first met; those without one are left out. */
+/** Groups rows by key, in order of first appearance. Rows without a key are left out. */
 export function groupBy<Row, Key>(
   rows: Iterable<Row>,
   keyOf: (row: Row) => Key | null | undefined,
@@ -14,5 +14,5 @@ export function groupBy<Row, Key>(
   return groups
 }
 
-/** Orders texts by their letters' codes, which every device does alike. */
-export const byText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
+/** Compares by character code, so that every device sorts alike, whatever its language. */
+export const compareStrings = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

@@ -1,4 +1,4 @@
-/** A deep copy of plain JSON data; a member without a value is left out, as in the stored form. */
+/** Deep copy of plain JSON data, without undefined members, as in the stored form. */
 export function clone<T>(value: T): T {
   if (value === null || typeof value !== 'object') return value
   if (Array.isArray(value)) return value.map(clone) as T
@@ -10,31 +10,31 @@ export function clone<T>(value: T): T {
   return copy as T
 }
 
-/** Whether two pieces of data hold the same, in whatever order their keys were written; a member without a value is none. */
-export function sameJson(a: unknown, b: unknown): boolean {
+/** Deep equality. The order of keys doesn't matter, and an undefined member counts as missing. */
+export function isEqualJson(a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
   if (Array.isArray(a) !== Array.isArray(b)) return false
   const [first, second] = [a, b] as Array<Record<string, unknown>>
-  let more = 0
+  let unmatched = 0
   for (const key of Object.keys(a)) {
     const value = first?.[key]
     if (value === undefined) continue
-    if (!sameJson(value, second?.[key])) return false
-    more++
+    if (!isEqualJson(value, second?.[key])) return false
+    unmatched++
   }
-  for (const key of Object.keys(b)) if (second?.[key] !== undefined) more--
-  return more === 0
+  for (const key of Object.keys(b)) if (second?.[key] !== undefined) unmatched--
+  return unmatched === 0
 }
 
-type Given<Member> = Exclude<Member, undefined | null | false | '' | 0>
+type Filled<Member> = Exclude<Member, undefined | null | false | '' | 0>
 
-/** The members that hold something: in a row, what is absent has no name either. */
-export const present = <Members extends object>(members: Members) =>
+/** Drops members that are undefined, null, false, 0 or empty: stored rows have no keys for them. */
+export const omitEmpty = <Members extends object>(members: Members) =>
   Object.fromEntries(Object.entries(members).filter(([, member]) => member)) as {
-    [Name in keyof Members]?: Given<Members[Name]>
+    [Name in keyof Members]?: Filled<Members[Name]>
   }
 
-/** Some members of a row, in this order. */
+/** Copies these members, in this order. */
 export const pick = <Row extends object, Name extends keyof Row>(row: Row, names: readonly Name[]) =>
   Object.fromEntries(names.map((name) => [name, row[name]])) as Pick<Row, Name>

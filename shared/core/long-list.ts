@@ -1,79 +1,82 @@
 /**
- * A list of years: its oldest rows stand elsewhere, and are read when somebody asks for them. It is used like any other.
- * Whoever looks for a few rows finds them by what is read of them (`row-index.ts`), and reads no others.
+ * A list that grows for years: its oldest rows stay on disk and are read when needed. It is used like any array. Code
+ * that needs a few rows finds them through an index (`row-index.ts`) and reads no others.
  */
 
-/** One member of a row, or what a function makes of it; the function is a constant, since an index is kept by it. */
+/**
+ * The key of an index: a member of each row, or a function of it. Indexes are cached by this value, so the function
+ * must be a constant.
+ */
 export type Reading = string | ((row: never) => unknown)
 
-/** Where rows stand, in their order. */
+/** Positions in a list, ascending. */
 export type Places = readonly number[]
 
 /** The oldest rows of a list. */
 export interface PastRows {
   readonly length: number
-  /** Rows that are others by now than those that were put away. */
+  /** Rows that were replaced after they had been moved to disk. */
   readonly changed: ReadonlyMap<number, object>
   at(place: number): object
-  /** Where rows with a value stand, and perhaps a few others. */
+  /** Places of the rows with this value. A few others may be among them, so check each row. */
   find(reading: Reading, value: unknown): Places
-  /** All that a reading gives, each with its rows. */
+  /** Every value of a reading, with the places of its rows. */
   values(reading: Reading): Iterable<readonly [value: unknown, places: Places]>
-  /** The rows between two days, by the member that holds their time, and perhaps others. */
+  /** Places of the rows between two days, by the member that holds their time. Others may be among them. */
   between(member: string, from: string, to: string): Places
-  /** The same with another row in one place. */
+  /** Returns a copy with the row in this place replaced. */
   with(place: number, row: object): PastRows
 }
 
-interface Parts {
+interface LongListParts {
   readonly past: PastRows
   readonly recent: object[]
 }
 
-const lists = new WeakMap<object, Parts>()
+const lists = new WeakMap<object, LongListParts>()
 
-/** What a list of years is made of; nothing where it is a usual one. */
-export const partsOf = (rows: object): Parts | undefined => lists.get(rows)
+/** Returns undefined for a plain array. */
+export const longListParts = (rows: object): LongListParts | undefined => lists.get(rows)
 
-/** Those of its rows that are at hand: all of a usual one. */
-export const recentOf = <T extends object>(rows: readonly T[]): T[] => (lists.get(rows)?.recent ?? rows) as T[]
+/** Rows in memory: for a plain array, all of them. */
+export const recentRows = <T extends object>(rows: readonly T[]): T[] => (lists.get(rows)?.recent ?? rows) as T[]
 
-const [ZERO, NINE] = [48, 57]
+const [CODE_OF_0, CODE_OF_9] = [48, 57]
 
-/** The place that a name stands for, as in an array. */
-function placeIn(name: string | symbol): number | undefined {
+/** Parses a property name that is an array index. */
+function parsePlace(name: string | symbol): number | undefined {
   if (typeof name !== 'string') return undefined
-  const first = name.charCodeAt(0)
-  return first >= ZERO && first <= NINE ? Number(name) : undefined
+  const code = name.charCodeAt(0)
+  return code >= CODE_OF_0 && code <= CODE_OF_9 ? Number(name) : undefined
 }
 
-/** `read` gives the rows that came later, once somebody needs them. */
-export function listWithPast<T extends object>(first: PastRows, read: () => T[]): T[] {
-  let past = first
-  let known: T[] | undefined
+/** `readRecent` is called when the later rows are first needed. */
+export function listWithPast<T extends object>(initialPast: PastRows, readRecent: () => T[]): T[] {
+  let past = initialPast
+  let loaded: T[] | undefined
   const recent = (): T[] => {
-    known ??= read()
-    return known
+    loaded ??= readRecent()
+    return loaded
   }
   const rows = new Proxy<T[]>([], {
     get(_, name) {
       if (name === 'length') return past.length + recent().length
-      const place = placeIn(name)
+      const place = parsePlace(name)
       if (place === undefined) return Reflect.get(recent(), name)
       return place < past.length ? past.at(place) : recent()[place - past.length]
     },
     has(_, name) {
-      const place = placeIn(name)
+      const place = parsePlace(name)
       return place === undefined ? name in recent() : place < past.length + recent().length
     },
     set(_, name, value) {
-      const place = name === 'length' ? value : placeIn(name)
+      const place = name === 'length' ? value : parsePlace(name)
       if (name === 'length') recent().length = place - past.length
       else if (place >= past.length) recent()[place - past.length] = value
       else past = past.with(place, value)
       return true
     },
-    // Such a list only grows.
+    // Long lists only grow.
     deleteProperty: () => false,
   })
   lists.set(rows, {

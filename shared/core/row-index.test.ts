@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { copyRows, editRow, foundLike, indexBy, replaceRow, rowById, rowsWith } from './row-index.ts'
+import { copyRows, editRow, indexBy, replaceRow, rowById, rowsWith, shareIdIndex } from './row-index.ts'
 
 const rows = (...ids: string[]) => ids.map((id) => ({ id }))
 const has = (list: readonly { id: string }[], ...ids: string[]) => ids.map((id) => rowById(list, id)?.id === id)
@@ -64,7 +64,7 @@ test('a row that was changed since it was looked up is not written to', () => {
 
 test('rows that stand where others with their ids do are found by those, and what came later too', () => {
   const [list, others] = [rows('a', 'b'), rows('a', 'b', 'c')]
-  const found = foundLike(list, others)
+  const found = shareIdIndex(list, others)
   expect(['a', 'b', 'c', 'd'].map((id) => rowById(found, id))).toEqual([...others, undefined])
   expect(rowById(found, 'b')).toBe(others[1])
   expect(has(list, 'b', 'c')).toEqual([true, false])

@@ -1,25 +1,25 @@
 import { clone } from './json.ts'
-import { listWithPast, type PastRows, type Places, partsOf, type Reading } from './long-list.ts'
+import { listWithPast, longListParts, type PastRows, type Places, type Reading } from './long-list.ts'
 
-/** Finding rows by what is read of them, in a list of years, without reading the list each time. */
+/** Indexes over lists that hold years of rows, so that a few rows are found without reading the whole list. */
 
 interface Index {
   /**
-   * Where the rows with each value stand, as a plain number where there is one row. Copies of one list share this map, and each
-   * may have grown in its own way.
+   * Places of the rows by value, a plain number if there is one. Copies of a list share this map, and each may have
+   * grown in its own way.
    */
   places: Map<unknown, number | number[]>
-  /** How many rows the index has, and the last of them: a list that changed before that place is read anew. */
+  /** Number of indexed rows, and the last one: if another row stands there, the list is indexed anew. */
   length: number
   last: object | undefined
 }
 
 type Rows = readonly object[]
 type MemberOf<T> = T extends object ? keyof T & string : never
-/** What a row names, each once. */
+/** Returns the distinct ids that a row refers to, such as the accounts that a receipt charges. */
 export type Names<T> = (row: T) => readonly string[]
 
-/** The indexes of each list, by what they read. */
+/** Indexes of each list, by their reading. */
 const indexes = new WeakMap<Rows, Map<Reading, Index>>()
 
 function valueIn(row: object | undefined, reading: Reading): unknown {
@@ -28,28 +28,28 @@ function valueIn(row: object | undefined, reading: Reading): unknown {
 }
 
 function addPlace({ places }: Index, value: unknown, place: number): void {
-  const known = places.get(value)
-  if (known === undefined) places.set(value, place)
-  else if (typeof known === 'number') {
-    if (known !== place) places.set(value, known < place ? [known, place] : [place, known])
-  } else if ((known.at(-1) ?? 0) < place) known.push(place)
-  else if (!known.includes(place)) {
+  const stored = places.get(value)
+  if (stored === undefined) places.set(value, place)
+  else if (typeof stored === 'number') {
+    if (stored !== place) places.set(value, stored < place ? [stored, place] : [place, stored])
+  } else if ((stored.at(-1) ?? 0) < place) stored.push(place)
+  else if (!stored.includes(place)) {
     // Another copy has grown beyond this place.
-    known.push(place)
-    known.sort((a, b) => a - b)
+    stored.push(place)
+    stored.sort((a, b) => a - b)
   }
 }
 
 const NOWHERE: Places = []
-const listed = (known: number | Places = NOWHERE): Places => (typeof known === 'number' ? [known] : known)
+const toPlaces = (stored: number | Places = NOWHERE): Places => (typeof stored === 'number' ? [stored] : stored)
 
-function indexOf(rows: Rows, reading: Reading): Index {
+function indexFor(rows: Rows, reading: Reading): Index {
   const readings = indexes.get(rows) ?? new Map<Reading, Index>()
-  const known = readings.get(reading)
-  const grown = known && known.length <= rows.length && rows[known.length - 1] === known.last
-  if (grown && known.length === rows.length) return known
-  const index: Index = { places: grown ? known.places : new Map(), length: rows.length, last: rows.at(-1) }
-  for (let place = grown ? known.length : 0; place < rows.length; place++) {
+  const previous = readings.get(reading)
+  const canContinue = previous && previous.length <= rows.length && rows[previous.length - 1] === previous.last
+  if (canContinue && previous.length === rows.length) return previous
+  const index: Index = { places: canContinue ? previous.places : new Map(), length: rows.length, last: rows.at(-1) }
+  for (let place = canContinue ? previous.length : 0; place < rows.length; place++) {
     const value = valueIn(rows[place], reading)
     if (Array.isArray(value)) for (const name of value) addPlace(index, name, place)
     else if (value !== undefined && value !== null) addPlace(index, value, place)
@@ -58,46 +58,46 @@ function indexOf(rows: Rows, reading: Reading): Index {
   return index
 }
 
-/** Where rows with a value stand: each of them still has to be looked at. */
+/** Candidates: the caller still has to check each row, which may have changed. */
 function placesOf(rows: Rows, reading: Reading, value: unknown): Places {
-  const parts = partsOf(rows)
-  if (!parts) return listed(indexOf(rows, reading).places.get(value))
+  const parts = longListParts(rows)
+  if (!parts) return toPlaces(indexFor(rows, reading).places.get(value))
   const { past, recent } = parts
   return [...past.find(reading, value), ...placesOf(recent, reading, value).map((place) => past.length + place)]
 }
 
-/** Places that a copy has ready, so that the stock movements of a long receipt do not move the whole list again. */
-const ROOM = 64
+/** Spare capacity of a copy, so that adding the stock movements of a long receipt doesn't reallocate the list. */
+const SPARE_PLACES = 64
 
-/** A copy of a list that only grows: it goes on with what is known of the original. */
+/** Copies a list that only grows, together with its indexes. */
 export function copyRows<T extends object>(rows: readonly T[]): T[] {
-  const parts = partsOf(rows)
+  const parts = longListParts(rows)
   if (parts) {
     const recent = copyRows(parts.recent as T[])
     return listWithPast(parts.past, () => recent)
   }
-  const copy = rows.concat(rows.slice(0, ROOM))
+  const copy = rows.concat(rows.slice(0, SPARE_PLACES))
   copy.length = rows.length
   const readings = indexes.get(rows)
   if (readings) indexes.set(copy, new Map(readings))
   return copy
 }
 
-/** Indexes rows by these members before the list is copied: copies share the index, and would else each be read anew. */
+/** Builds indexes before the list is copied: copies share them, and would otherwise each build their own. */
 export function indexBy<T extends object>(rows: readonly T[], ...members: readonly MemberOf<T>[]): void {
-  if (!partsOf(rows)) for (const member of members) indexOf(rows, member)
+  if (!longListParts(rows)) for (const member of members) indexFor(rows, member)
 }
 
-/** Finds rows by the index of another list, which has the same ids in the same places. */
-export function foundLike<T extends object>(other: Rows, rows: T[]): T[] {
-  const index = indexOf(other, 'id')
+/** Reuses the id index of another list that has the same ids in the same places. */
+export function shareIdIndex<T extends object>(indexed: Rows, rows: T[]): T[] {
+  const index = indexFor(indexed, 'id')
   indexes.set(rows, new Map([['id', { ...index, last: rows[index.length - 1] }]]))
   return rows
 }
 
-/** Takes back what was added to a list since it had so many rows; what it is found by stays as it was. */
+/** Cuts a list back to an earlier length and keeps its indexes. */
 export function shrinkRows(rows: object[], length: number): void {
-  const parts = partsOf(rows)
+  const parts = longListParts(rows)
   if (parts) shrinkRows(parts.recent, length - parts.past.length)
   if (parts || rows.length <= length) return
   rows.length = length
@@ -107,70 +107,70 @@ export function shrinkRows(rows: object[], length: number): void {
   }
 }
 
-const STALE = 'The row to change is not in its list: look it up again'
+const STALE_ROW = 'The row to change is not in its list: look it up again'
 
 /**
- * The row to write to: a copy in the place of the one that earlier states still hold. One that was edited since it was
- * looked up is no longer there, and what is written to it would be lost.
+ * Returns a writable copy in the place of `row`, which earlier states still hold. Throws if the row was edited since it
+ * was looked up: changes to it would be lost.
  */
 export function editRow<T extends object>(rows: Array<Readonly<T>>, row: Readonly<T>): T {
   const place = rows.indexOf(row)
-  if (place < 0) throw new Error(STALE)
+  if (place < 0) throw new Error(STALE_ROW)
   const copy = clone(row) as T
   rows[place] = copy
   return copy
 }
 
-/** Puts a row in the place of another with the same id, and notes what it is found by. */
+/** Replaces a row by another with the same id and updates the indexes. */
 export function replaceRow<T extends { id: string }>(rows: T[], row: T, next: T): void {
-  const parts = partsOf(rows)
+  const parts = longListParts(rows)
   if (parts) {
     const place = placeOf(rows, row.id)
     if (place === undefined || place >= parts.past.length) replaceRow(parts.recent as T[], row, next)
     else rows[place] = next
     return
   }
-  const place = listed(indexOf(rows, 'id').places.get(row.id)).find((other) => rows[other] === row)
-  if (place === undefined) throw new Error(STALE)
+  const place = toPlaces(indexFor(rows, 'id').places.get(row.id)).find((candidate) => rows[candidate] === row)
+  if (place === undefined) throw new Error(STALE_ROW)
   rows[place] = next
   const readings = indexes.get(rows) ?? new Map<Reading, Index>()
   for (const [reading, index] of readings) {
     if (place >= index.length) continue
     const value = valueIn(rows[place], reading)
     for (const name of Array.isArray(value) ? value : [value]) if (name != null) addPlace(index, name, place)
-    // Other copies of the list go on with the index as it was.
+    // Copies of the list keep the index as it was.
     readings.set(reading, { ...index, last: rows[index.length - 1] })
   }
 }
 
-/** The rows whose member holds a value, in their order. It pays on lists whose rows stay as they were written. */
+/** Rows whose member equals a value, in list order. Meant for lists whose rows are seldom edited. */
 export function rowsWith<T extends object>(
   rows: readonly T[] | undefined,
   member: MemberOf<T>,
   value: string | true,
 ): T[] {
   if (!rows) return []
-  const found: T[] = []
+  const matches: T[] = []
   for (const place of placesOf(rows, member, value)) {
     const row = rows[place]
-    if (row && row[member as keyof T] === value) found.push(row)
+    if (row && row[member as keyof T] === value) matches.push(row)
   }
-  return found
+  return matches
 }
 
-/** Where the old rows since a day stand, as they were last asked for: a report asks the same for each item. */
-const askedSince = new WeakMap<PastRows, { asked: string; places: ReadonlySet<number> }>()
+/** Last answer by list: a report asks the same for each item. */
+const lastPlacesSince = new WeakMap<PastRows, { asked: string; places: ReadonlySet<number> }>()
 
 function placesSince(past: PastRows, time: string, day: string): ReadonlySet<number> {
-  const asked = `${time} ${day}`
-  const known = askedSince.get(past)
-  if (known?.asked === asked) return known.places
+  const query = `${time} ${day}`
+  const last = lastPlacesSince.get(past)
+  if (last?.asked === query) return last.places
   const places = new Set(past.between(time, day, '~'))
-  askedSince.set(past, { asked, places })
+  lastPlacesSince.set(past, { asked: query, places })
   return places
 }
 
-/** The rows whose member holds a value, and that are no older than an instant. */
+/** Like `rowsWith`, for rows no older than `from`. */
 export function rowsWithSince<T extends object>(
   rows: readonly T[] | undefined,
   member: MemberOf<T>,
@@ -178,29 +178,29 @@ export function rowsWithSince<T extends object>(
   [time, from]: readonly [member: MemberOf<T>, from: string],
 ): T[] {
   const isWanted = (row: T) => row[member as keyof T] === value && String(row[time as keyof T]) >= from
-  const parts = rows && partsOf(rows)
+  const parts = rows && longListParts(rows)
   if (!parts) return rowsWith(rows, member, value).filter(isWanted)
   const { past, recent } = parts
-  const near = placesSince(past, time, from.slice(0, 10))
-  const before = near.size ? past.find(member, value).filter((place) => near.has(place)) : []
-  const found = before.map((place) => past.at(place) as T).filter(isWanted)
-  return found.concat(rowsWithSince(recent as T[], member, value, [time, from]))
+  const recentEnough = placesSince(past, time, from.slice(0, 10))
+  const older = recentEnough.size ? past.find(member, value).filter((place) => recentEnough.has(place)) : []
+  const matches = older.map((place) => past.at(place) as T).filter(isWanted)
+  return matches.concat(rowsWithSince(recent as T[], member, value, [time, from]))
 }
 
-/** The rows with a value, the newest first, for whoever needs the last few of years. */
+/** Rows with a value, newest first, for callers that stop after a few. */
 export function* newestWith<T extends object>(
   rows: readonly T[],
   reading: MemberOf<T> | ((row: T) => string | null),
   value: string,
 ): Generator<T> {
   const places = placesOf(rows, reading, value)
-  for (let at = places.length - 1; at >= 0; at--) {
-    const row = rows[places[at] as number]
+  for (let index = places.length - 1; index >= 0; index--) {
+    const row = rows[places[index] as number]
     if (row && valueIn(row, reading) === value) yield row
   }
 }
 
-/** The first row that names a value, of years of them that do. */
+/** First accepted row that refers to this id. */
 export function firstNaming<T extends object>(
   rows: readonly T[] | undefined,
   names: Names<T>,
@@ -215,52 +215,52 @@ export function firstNaming<T extends object>(
   return undefined
 }
 
-/** The rows that name a value among others, in their order. */
+/** Rows that refer to this id, in list order. */
 export function rowsNaming<T extends object>(rows: readonly T[] | undefined, names: Names<T>, value: string): T[] {
   if (!rows) return []
-  const found = placesOf(rows, names, value).map((place) => rows[place])
-  return found.filter((row): row is T => row !== undefined && names(row).includes(value))
+  const candidates = placesOf(rows, names, value).map((place) => rows[place])
+  return candidates.filter((row): row is T => row !== undefined && names(row).includes(value))
 }
 
 const placeOf = (rows: ReadonlyArray<{ id: string }>, id: string): number | undefined =>
   placesOf(rows, 'id', id).find((place) => rows[place]?.id === id)
 
-/** `findById` for long lists, and for those that a screen asks hundreds of times in one render. */
+/** Indexed `findById`, for long lists and for lookups that one render repeats hundreds of times. */
 export function rowById<T extends { id: string }>(rows: readonly T[] | undefined, id: unknown): T | undefined {
   if (!rows || typeof id !== 'string') return undefined
   const place = placeOf(rows, id)
   return place === undefined ? undefined : rows[place]
 }
 
-/** Some rows of a list in the order in which they stand there, each once. */
-export function inOrder<T extends { id: string }>(rows: readonly T[], found: Iterable<T>): T[] {
-  const each = new Map(Array.from(found, (row) => [row.id, row]))
-  const placed = [...each.values()].map((row) => [placeOf(rows, row.id) ?? 0, row] as const)
-  return placed.sort(([one], [other]) => one - other).map(([, row]) => row)
+/** Sorts some rows of a list by their place in it, without duplicates. */
+export function inListOrder<T extends { id: string }>(rows: readonly T[], selected: Iterable<T>): T[] {
+  const selectedById = new Map(Array.from(selected, (row) => [row.id, row]))
+  const placed = [...selectedById.values()].map((row) => [placeOf(rows, row.id) ?? 0, row] as const)
+  return placed.sort(([a], [b]) => a - b).map(([, row]) => row)
 }
 
-/** Where the rows stand of which a reading gives one of the values asked for, in their order. */
+/** Places of the rows whose value is accepted, ascending. */
 export function placesWhere<T extends object, Value>(
   rows: readonly T[],
   reading: (row: T) => Value | null,
   accepts: (value: Value) => boolean,
 ): number[] {
-  const found: number[] = []
-  const parts = partsOf(rows)
+  const matches: number[] = []
+  const parts = longListParts(rows)
   if (parts) {
     const { past, recent } = parts
     for (const [value, places] of past.values(reading)) {
-      if (accepts(value as Value)) for (const place of places) found.push(place)
+      if (accepts(value as Value)) for (const place of places) matches.push(place)
     }
-    found.sort((a, b) => a - b)
-    for (const place of placesWhere(recent as T[], reading, accepts)) found.push(past.length + place)
-    return found
+    matches.sort((a, b) => a - b)
+    for (const place of placesWhere(recent as T[], reading, accepts)) matches.push(past.length + place)
+    return matches
   }
-  for (const [value, places] of indexOf(rows, reading).places) {
+  for (const [value, places] of indexFor(rows, reading).places) {
     if (!accepts(value as Value)) continue
-    for (const place of listed(places)) if (valueIn(rows[place], reading) === value) found.push(place)
+    for (const place of toPlaces(places)) if (valueIn(rows[place], reading) === value) matches.push(place)
   }
-  return found.sort((a, b) => a - b)
+  return matches.sort((a, b) => a - b)
 }
 
 export function rowsWhere<T extends object, Value>(
@@ -271,29 +271,29 @@ export function rowsWhere<T extends object, Value>(
   return rows ? placesWhere(rows, reading, accepts).map((place) => rows[place] as T) : []
 }
 
-/** What a reading gives of any row, without going through the rows of years. */
+/** Answered from the index, without reading old rows. */
 export function valuesOf<T extends object, Value>(
   rows: readonly T[] | undefined,
   reading: (row: T) => Value | null,
 ): Set<Value> {
-  const parts = rows && partsOf(rows)
+  const parts = rows && longListParts(rows)
   if (!parts) return new Set(rowsWhere(rows, reading, () => true).map((row) => reading(row) as Value))
-  const found = valuesOf(parts.recent as T[], reading)
-  for (const [value, places] of parts.past.values(reading)) if (places.length) found.add(value as Value)
-  return found
+  const values = valuesOf(parts.recent as T[], reading)
+  for (const [value, places] of parts.past.values(reading)) if (places.length) values.add(value as Value)
+  return values
 }
 
-/** Every day that a row may be of, by the member that holds its time. */
+/** Readings must be constants: one per member that holds a time. */
 const dayReadings = new Map<string, (row: object) => string>()
 
-function dayOf(member: string): (row: object) => string {
-  const known =
+function dayReading(member: string): (row: object) => string {
+  const reading =
     dayReadings.get(member) ?? ((row) => String((row as Record<string, unknown>)[member] ?? '').slice(0, 10))
-  dayReadings.set(member, known)
-  return known
+  dayReadings.set(member, reading)
+  return reading
 }
 
-/** Rows whose time lies between two instants, the last one not included. */
+/** Rows from `from` up to `to`, which is excluded. */
 export function rowsBetween<T extends object>(
   rows: readonly T[] | undefined,
   member: MemberOf<T>,
@@ -301,13 +301,13 @@ export function rowsBetween<T extends object>(
   to = '~',
 ): T[] {
   if (!rows) return []
-  const parts = partsOf(rows)
+  const parts = longListParts(rows)
   const [first, last] = [from.slice(0, 10), to.slice(0, 10)]
-  const near = parts
+  const candidates = parts
     ? [
         ...parts.past.between(member, first, last).map((place) => parts.past.at(place) as T),
         ...rowsBetween(parts.recent as T[], member, from, to),
       ]
-    : rowsWhere(rows, dayOf(member), (day) => day >= first && day <= last)
-  return near.filter((row) => String(row[member]) >= from && String(row[member]) < to)
+    : rowsWhere(rows, dayReading(member), (day) => day >= first && day <= last)
+  return candidates.filter((row) => String(row[member]) >= from && String(row[member]) < to)
 }

@@ -1,14 +1,14 @@
 import type { PlainObject } from './validate.ts'
 
-/** Secrets, and pictures: their letters are no words. */
-const UNREAD = ['pin', 'pinHash', 'pinSalt', 'photo']
+/** Secrets, and images in base64. */
+const EXCLUDED_KEYS = ['pin', 'pinHash', 'pinSalt', 'photo']
 const texts = new WeakMap<PlainObject, string>()
 
-/** A search finds a record by anything that it holds. */
+/** Searches match any value of a record. */
 export function searchText(row: PlainObject): string {
-  const known = texts.get(row)
-  if (known !== undefined) return known
-  const text = JSON.stringify(row, (key, value) => (UNREAD.includes(key) ? undefined : value)).toLowerCase()
+  const cached = texts.get(row)
+  if (cached !== undefined) return cached
+  const text = JSON.stringify(row, (key, value) => (EXCLUDED_KEYS.includes(key) ? undefined : value)).toLowerCase()
   texts.set(row, text)
   return text
 }

@@ -1,28 +1,30 @@
-/** Less than a frame on a fast tablet, and nothing that anybody feels on a slow one. */
+/** Less than a frame, so that nobody notices the work. */
 const STEP_MS = 8
 
-/** For long work on the data of months: whoever waits, at the till or for the server, is served between its steps. */
-export function stepsWith(now: () => number, breath: () => Promise<void>) {
-  function inSteps(): () => Promise<void> | undefined {
-    let since = now()
+/**
+ * Splits long work into steps of `STEP_MS`. Between them, the browser handles input and the server answers requests.
+ */
+export function createSteps(now: () => number, yieldTurn: () => Promise<void>) {
+  function startSteps(): () => Promise<void> | undefined {
+    let stepStart = now()
     return () => {
-      if (now() - since < STEP_MS) return undefined
-      return breath().then(() => {
-        since = now()
+      if (now() - stepStart < STEP_MS) return undefined
+      return yieldTurn().then(() => {
+        stepStart = now()
       })
     }
   }
 
-  /** Finishes work that pauses often. */
-  async function stepByStep<T>(work: Generator<void, T>): Promise<T> {
-    const due = inSteps()
+  /** Runs a generator to its end, and pauses between its steps if due. */
+  async function runInSteps<T>(work: Generator<void, T>): Promise<T> {
+    const pauseIfDue = startSteps()
     for (;;) {
       const { done, value } = work.next()
       if (done) return value
-      const pause = due()
+      const pause = pauseIfDue()
       if (pause) await pause
     }
   }
 
-  return { inSteps, stepByStep }
+  return { startSteps, runInSteps }
 }

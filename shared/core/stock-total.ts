@@ -1,7 +1,7 @@
 import { sum } from './money.ts'
 import { isPlainObject } from './validate.ts'
 
-/** The quantity that one store's entry of a stock map holds, its variants taken together. */
+/** Quantity in one store's entry of a stock map, all variants together. */
 export function stockTotal(entry: unknown): number {
   if (typeof entry === 'number') return entry
   if (!isPlainObject(entry)) return 0

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { refusal } from '../testing/shop.ts'
-import { instantAt, localDay, zoneOffset } from './time.ts'
+import { localDay, parseInstant, zoneOffset } from './time.ts'
 
 it.each([
   '2026-02-28T23:59:59.907Z',
@@ -9,7 +9,7 @@ it.each([
   '2026-06-01T04:00:00.5+08:00',
   '2026-06-01T04:00+08:00',
 ])('reads %s as the platform does, only sooner', (at) => {
-  expect(instantAt(at)).toBe(Date.parse(at))
+  expect(parseInstant(at)).toBe(Date.parse(at))
 })
 
 it.each([localDay, zoneOffset])('%o refuses a zone that does not exist', (read) => {

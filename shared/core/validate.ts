@@ -33,13 +33,13 @@ export function isPlainObject(value: unknown): value is PlainObject {
   return prototype === null || prototype === Object.prototype || Object.getPrototypeOf(prototype) === null
 }
 
-/** The rows of what should be a list of them, and came from another device, a file or an older state. */
+/** Objects in a value that should be a list of them but came from another device, a file or an older version. */
 export const objectsIn = (value: unknown): PlainObject[] => (Array.isArray(value) ? value.filter(isPlainObject) : [])
 
-/** The same for a figure. */
+/** A number from such a source, or 0. */
 export const finiteOr0 = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
-/** Rows serve until somebody switches them off. */
+/** Rows are active unless they were switched off. */
 export const isActive = ({ active }: { active?: unknown }): boolean => active !== false
 
 export const isGiven = (value: unknown): value is NonNullable<unknown> => value !== undefined && value !== null
@@ -52,7 +52,7 @@ export function hasOwn(object: object, key: string): boolean {
   return Object.hasOwn(object, key)
 }
 
-/** What a record holds by an id, which may be any word: `valueOf`, say, names something in every record. */
+/** Looks up an own property: an id may be any word, and `valueOf` exists on every object. */
 export function valueById<T>(record: Readonly<Record<string, T>> | undefined, id: string): T | undefined {
   return record && hasOwn(record, id) ? record[id] : undefined
 }
@@ -64,11 +64,13 @@ export function assertPlainObject(value: unknown, path: string): PlainObject {
   return value
 }
 
-/** The members that a type names; any, where it names none. */
+/** Member names of a type, or any string if it has none. */
 type MemberOf<Given> = [KeyOfAny<Given>] extends [never] ? string : KeyOfAny<Given>
 type KeyOfAny<Given> = Given extends unknown ? keyof Given & string : never
 
-/** Refuses a list that forgot a member of the type: whoever sends it would compile, and never pass. */
+/**
+ * Compile error if the list lacks a member of the type: a command with that member would compile and always be refused.
+ */
 type WithAll<Given, Key> =
   string extends MemberOf<Given>
     ? unknown
@@ -76,7 +78,7 @@ type WithAll<Given, Key> =
       ? unknown
       : { forgotten: Exclude<MemberOf<Given>, Key> }
 
-/** Only the keys that were allowed can be read from what it gives. Where the value has a type, they are its members. */
+/** Refuses unknown keys. The result has only the allowed ones; if the value has a type, they must be its members. */
 export function allowKeys<Given, const Key extends MemberOf<Given>>(
   value: Given,
   allowed: readonly Key[] & WithAll<Given, Key>,
@@ -99,7 +101,7 @@ export function assertId(value: unknown, path: string, { command = false } = {})
   return value
 }
 
-/** The text of a line's id, which some tills send as a number; empty for anything that is no id. */
+/** Line ids as text: some tills send them as numbers. Empty for anything else. */
 export function idText(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 }
@@ -112,7 +114,7 @@ export function assertString(value: unknown, path: string, { min = 0, max = 200 
   return value
 }
 
-/** Empty where none was given. */
+/** Returns '' if none is given. */
 export function optionalText(value: unknown, path: string, bounds?: Bounds): string {
   return value === undefined || value === null ? '' : assertString(value, path, bounds)
 }
@@ -145,13 +147,13 @@ export function assertEnum<const T extends string>(value: unknown, values: reado
   return value as T
 }
 
-/** A zero that a screen computed may carry a minus sign, which would be shown. */
-const withoutSign = (value: number) => value || 0
+/** Screens may compute -0, which would be shown with its sign. */
+const withoutMinusZero = (value: number) => value || 0
 
 function assertBounds(value: number, path: string, { min, max }: Bounds): number {
   if (min !== undefined && value < min) fail('INVALID_NUMBER', `${path} must be >= ${min}`)
   if (max !== undefined && value > max) fail('INVALID_NUMBER', `${path} must be <= ${max}`)
-  return withoutSign(value)
+  return withoutMinusZero(value)
 }
 
 export function assertFiniteNumber(value: unknown, path: string, bounds: Bounds = {}): number {
@@ -169,21 +171,21 @@ export function assertMoney(value: unknown, path: string, { min = 0, max = MAX_M
   const amount = value as number
   if (amount < min) fail('INVALID_MONEY', `${path} must be >= ${min}`)
   if (amount > max) fail('INVALID_MONEY', `${path} exceeds the maximum amount`)
-  return withoutSign(amount)
+  return withoutMinusZero(amount)
 }
 
-/** Quantities keep 3 decimals; a half goes up, so that a stock count read twice gives the same figure. */
+/** Keeps 3 decimals. A half is rounded up, so that a stock count read twice gives the same figure. */
 export function roundQuantity(value: number): number {
   return Math.round(value * 1000) / 1000 || 0
 }
 
-/** What is left of each line; one that is gone as a whole goes. */
+/** Reduces the quantities of lines, and drops those with nothing left. */
 export const linesWithout = <Line extends { quantity: number }>(
   lines: readonly Line[],
-  goneOf: (line: Line, index: number) => number,
+  removedQuantity: (line: Line, index: number) => number,
 ): Line[] =>
   lines.flatMap((line, index) => {
-    const quantity = roundQuantity(line.quantity - goneOf(line, index))
+    const quantity = roundQuantity(line.quantity - removedQuantity(line, index))
     return quantity > 0 ? { ...line, quantity } : []
   })
 
@@ -203,7 +205,7 @@ export function assertQuantity(value: unknown, path: string, rules: QuantityRule
   if (Math.abs(value) > max) refuse(`exceeds the maximum quantity ${max}`)
   if (integer && !Number.isInteger(value)) refuse('must be a whole number for this item')
   if (!integer && value !== roundQuantity(value)) refuse('allows at most 3 decimals')
-  return withoutSign(value)
+  return withoutMinusZero(value)
 }
 
 function isDate(year: number, month: number, day: number): boolean {
@@ -234,7 +236,7 @@ export function assertArray(value: unknown, path: string, { min = 0, max = MAX_L
   return value
 }
 
-/** A list whose members are each read with their place in it. */
+/** Reads each entry with its path, such as `data.lines[2]`. */
 export function assertEach<T>(
   value: unknown,
   path: string,
@@ -246,8 +248,8 @@ export function assertEach<T>(
 
 export type Read<T> = (value: unknown, path: string) => T
 
-/** Reads the members of a record within another: absent and null alike mean not given. */
-export function reader(value: unknown, keys: readonly string[], path: string) {
+/** Reads the members of a nested object. Undefined and null both count as not given. */
+export function createReader(value: unknown, keys: readonly string[], path: string) {
   const data = allowKeys(value, keys, path)
   const has = (key: string) => data[key] !== undefined && data[key] !== null
   return {
@@ -258,23 +260,23 @@ export function reader(value: unknown, keys: readonly string[], path: string) {
   }
 }
 
-/** Refuses the first value that comes twice; of rows, `keyOf` gives what tells them apart. */
+/** Refuses duplicates, compared by `keyOf`. */
 export function assertUnique<Row>(
   values: Row[],
   path: string,
   label = 'id',
   keyOf: (value: Row) => unknown = (value) => value,
 ): Row[] {
-  const seen = new Set<unknown>()
+  const keys = new Set<unknown>()
   for (const value of values) {
     const key = keyOf(value)
-    if (seen.has(key)) fail('DUPLICATE', `${path} contains duplicate ${label} "${key}"`)
-    seen.add(key)
+    if (keys.has(key)) fail('DUPLICATE', `${path} contains duplicate ${label} "${key}"`)
+    keys.add(key)
   }
   return values
 }
 
-/** Walks untrusted input once, so that nothing deeper in the engine meets more than plain, bounded JSON. */
+/** Checks untrusted input once, so that the rest of the engine only sees plain, bounded JSON. */
 export function assertSafeJson<T>(value: T, path: string): T {
   let count = 0
   const walk = (node: unknown, at: string, depth: number): void => {

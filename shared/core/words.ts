@@ -1,76 +1,81 @@
 import type { Text, TextRow } from './texts.ts'
 import { DEFAULT_TIME_ZONE } from './time.ts'
 
-/** How texts, amounts and times are written in each language: on every screen, and in what the shop server sends. */
+/** Formats texts, amounts and times in each language, for screens and for what the shop server sends. */
 
 export type Language = keyof TextRow
 
-/** English is read here by people in Indonesia. Older tablets don't know theirs, and would write times as in America. */
+/**
+ * Uses Indonesian conventions for English. Older tablets don't know that locale, and would fall back to American dates.
+ */
 const ENGLISH = new Intl.DateTimeFormat('en-ID').resolvedOptions().locale === 'en-ID' ? 'en-ID' : 'en-GB'
 
 export const LOCALES: Readonly<Record<Language, string>> = { id: 'id-ID', en: ENGLISH, fr: 'fr-FR' }
 
-export const FALLBACK: Language = 'en'
+export const FALLBACK_LANGUAGE: Language = 'en'
 const NO_VALUE = '—'
 
-/** What a text's placeholders are filled with. Amounts and dates come formatted. */
+/** Values for the placeholders of a text. Amounts and dates are already formatted. */
 export type TextParams = Readonly<Record<string, string | number | boolean | null | undefined>>
 
 export const isLanguage = (value: unknown): value is Language =>
   typeof value === 'string' && Object.hasOwn(LOCALES, value)
 
-export const localeOf = (language: string): string => LOCALES[isLanguage(language) ? language : FALLBACK]
+export const localeOf = (language: string): string => LOCALES[isLanguage(language) ? language : FALLBACK_LANGUAGE]
 
-/** Kept for the life of the page: a till writes hundreds of amounts at a tap, and making a formatter takes long. */
-export function kept<Value>(cache: Map<string, Value>, name: string, make: () => Value): Value {
-  const known = cache.get(name)
-  if (known) return known
-  const made = make()
-  cache.set(name, made)
-  return made
+/** Creating a formatter is slow, and a till formats hundreds of amounts at a tap. */
+export function getOrCreate<Value>(cache: Map<string, Value>, name: string, create: () => Value): Value {
+  const cached = cache.get(name)
+  if (cached) return cached
+  const created = create()
+  cache.set(name, created)
+  return created
 }
 
 const pluralRules = new Map<string, Intl.PluralRules>()
 const numberFormats = new Map<string, Intl.NumberFormat>()
 const dateFormats = new Map<string, Intl.DateTimeFormat>()
 
-/** A count that comes grouped in threes ("1.000") is a large one, not the number 1. */
-const GROUPED = /^\d{1,3}(\.\d{3})+$/
+/** A formatted count such as "1.000" is a thousand, not 1. */
+const GROUPED_DIGITS = /^\d{1,3}(\.\d{3})+$/
 
-function pluralForm(language: Language, count: unknown): Intl.LDMLPluralRule {
-  const number = count == null || GROUPED.test(String(count)) ? Number.NaN : Number(count)
+function pluralCategory(language: Language, count: unknown): Intl.LDMLPluralRule {
+  const number = count == null || GROUPED_DIGITS.test(String(count)) ? Number.NaN : Number(count)
   if (!Number.isFinite(number)) return 'other'
-  return kept(pluralRules, language, () => new Intl.PluralRules(LOCALES[language])).select(number)
+  return getOrCreate(pluralRules, language, () => new Intl.PluralRules(LOCALES[language])).select(number)
 }
 
-/** 1.5 kg would read as over a thousand where the full stop groups digits. Whole numbers may be a year or a code, but for a count. */
-const written = (name: string, value: unknown, language: string) =>
+/**
+ * Formats counts and fractions: unformatted, 1.234 kg would read as over a thousand. Other whole numbers may be a year
+ * or a code, and stay as they are.
+ */
+const formatParam = (name: string, value: unknown, language: string) =>
   typeof value === 'number' && (name === 'count' || !Number.isInteger(value))
     ? formatNumber(value, language)
     : String(value)
 
-/** The form of a text that its count asks for. */
-export function countedForm(text: Text | undefined, language: Language, params: TextParams): string | undefined {
+/** Chooses the plural form for `params.count`. */
+export function selectPluralForm(text: Text | undefined, language: Language, params: TextParams): string | undefined {
   if (text === undefined || typeof text === 'string') return text
   const forms: Partial<Record<Intl.LDMLPluralRule, string>> = text
-  return forms[pluralForm(language, params.count)] ?? forms.other
+  return forms[pluralCategory(language, params.count)] ?? forms.other
 }
 
-export const filled = (form: string, params: TextParams, language: string): string =>
-  form.replace(/\{(\w+)\}/g, (placeholder, name) => written(name, params[name] ?? placeholder, language))
+export const fillPlaceholders = (text: string, params: TextParams, language: string): string =>
+  text.replace(/\{(\w+)\}/g, (placeholder, name) => formatParam(name, params[name] ?? placeholder, language))
 
 type Amount = number | string | null | undefined
 
-/** Without a currency, for plain numbers. */
+/** Formats plain numbers if no currency is given. */
 export function numberFormat(language: string, currency = ''): Intl.NumberFormat {
   const options: Intl.NumberFormatOptions = currency ? { style: 'currency', currency, maximumFractionDigits: 0 } : {}
-  // In English too, amounts look the same as on the price tags.
+  // In English too, amounts look as on the price tags.
   const locale = localeOf(language)
   const make = () => new Intl.NumberFormat(locale === ENGLISH ? LOCALES.id : locale, options)
-  return kept(numberFormats, `${language}|${currency}`, make)
+  return getOrCreate(numberFormats, `${language}|${currency}`, make)
 }
 
-/** French groups digits by a thin space, which the screen's typeface hardly shows and text printers don't have. */
+/** French groups digits with a thin space, which the screen's font hardly shows and text printers lack. */
 export const readableDigits = (digits: string) => digits.replaceAll('\u202f', '\u00a0')
 
 export const formatMoney = (value: Amount, currency: string | null | undefined, language: string): string =>
@@ -79,7 +84,7 @@ export const formatMoney = (value: Amount, currency: string | null | undefined, 
 /** As wide as a plus. */
 export const MINUS = '−'
 
-/** An amount that may go either way, always with its sign. */
+/** Always shows the sign, except for 0. */
 export function signedMoney(amount: number, money: (amount: number) => string): string {
   if (!amount) return money(0)
   return (amount > 0 ? '+' : MINUS) + money(Math.abs(amount))
@@ -98,12 +103,12 @@ export const SHORT_DATE: Intl.DateTimeFormatOptions = {
 function dateFormat(language: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   const key = `${language} ${options === SHORT_DATE ? '' : JSON.stringify(options)}`
   const make = () => new Intl.DateTimeFormat(localeOf(language), { timeZone: DEFAULT_TIME_ZONE, ...options })
-  return kept(dateFormats, key, make)
+  return getOrCreate(dateFormats, key, make)
 }
 
 /**
- * An ISO instant or milliseconds, in the shop's time zone, which is ahead of UTC: a day alone reads as that day. What is no
- * instant shows a dash, never a broken page.
+ * Formats an ISO instant or milliseconds in the shop's time zone, which is ahead of UTC, so that a day without a time
+ * stays that day. Invalid instants show a dash.
  */
 export function formatDate(
   instant: string | number | Date | null | undefined,

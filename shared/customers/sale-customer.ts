@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { wholePercentOf } from '../core/money.ts'
-import { editRow, inOrder, rowById, rowsWith } from '../core/row-index.ts'
+import { editRow, inListOrder, rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, findById } from '../core/validate.ts'
 import { effectivePayments, isCredit } from '../receipts/records.ts'
 import { refundedSoFar } from '../receipts/refund-status.ts'
@@ -57,7 +57,7 @@ export function receiptsOf(state: Pick<State, 'sales' | 'saleCustomers'>, custom
   const own = rowsWith(sales, 'customerId', customerId)
   const changed = rowsWith(state.saleCustomers, 'to', customerId).flatMap(({ saleId }) => rowById(sales, saleId) ?? [])
   const found = [...own, ...changed].filter((sale) => saleCustomerOf(state, sale).customerId === customerId)
-  return inOrder(sales, [...new Set(found)])
+  return inListOrder(sales, [...new Set(found)])
 }
 
 function newCustomer(state: State, value: unknown): Customer | null {

@@ -2,7 +2,7 @@ import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import type { State } from '../state/model.ts'
-import { givenBackSince } from '../value/deposits.ts'
+import { refundedSince } from '../value/deposits.ts'
 import { engagementDeposits, engagementHeld } from '../value/orders.ts'
 import { type ReceiptSource, receiptTime } from './source.ts'
 import type { PaperWords } from './words.ts'
@@ -41,8 +41,8 @@ export function orderBlock(state: State, sale: ReceiptSource): OrderBlock | null
   const rest = engagementHeld(state, engagementId)
   const since = receiptTime(sale) ?? ''
   const held = engagementDeposits(state, engagementId)
-  const credit = sum(held, ({ id }) => givenBackSince(state, id, since, 'credit'))
-  const returned = sum(held, ({ id }) => givenBackSince(state, id, since)) - credit
+  const credit = sum(held, ({ id }) => refundedSince(state, id, since, 'credit'))
+  const returned = sum(held, ({ id }) => refundedSince(state, id, since)) - credit
   return {
     engagementId,
     number: orderNumber(engagementId),

@@ -1,5 +1,5 @@
 import { joinPayments } from '../accounts/settle.ts'
-import { leftOfSettlement, rowsOfPayment } from '../accounts/taken-back.ts'
+import { rowsOfPayment, settlementRemaining } from '../accounts/taken-back.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import { isKeptDeposit } from '../orders/kept-deposit.ts'
@@ -22,7 +22,7 @@ function settlementRecord(state: State, id: string, { t, money }: PaperWords): R
     payments: joinPayments(pieces.flatMap((piece) => piece.payments)),
   }
   const who = 'accountName' in row && !row.customerId ? row.accountName : ''
-  const back = amount - leftOfSettlement(state, id)
+  const back = amount - settlementRemaining(state, id)
   const isOfGroup = 'groupId' in row && row.groupId !== undefined
   // Since it was taken back, others may have taken the debt over, or paid it.
   const owed = back > 0 ? Math.max(0, receivableBalance(state, settledAccount(row) as string)) : balanceAfter

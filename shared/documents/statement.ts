@@ -2,8 +2,8 @@ import {
   type AccountStatement,
   accountStatement,
   type StatementLine,
-  sinceSettled,
   statementBetween,
+  statementSinceSettled,
 } from '../accounts/statement.ts'
 import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
@@ -31,7 +31,7 @@ export function statementModel(
   { from = null, to = null, at = null, settings = state.settings, read }: StatementOptions = {},
 ) {
   const whole = read ?? accountStatement(state, accountId, { to, at })
-  const part = from === null ? sinceSettled(whole) : statementBetween(whole, from, to)
+  const part = from === null ? statementSinceSettled(whole) : statementBetween(whole, from, to)
   const { account, opening, closing, lines, dues, pockets } = part
   const { kind, label, customerId } = account
   // Nobody is told a day that this copy doesn't know.

@@ -1,5 +1,5 @@
 import { approvalRecord, entityApproval, freezesApproval } from '../access/approval-record.ts'
-import { beganAt } from '../cash/expected.ts'
+import { firstReceiptAt } from '../cash/expected.ts'
 import { fail } from '../core/errors.ts'
 import { editRow, rowById } from '../core/row-index.ts'
 import {
@@ -90,7 +90,7 @@ function freezeApproval(
 function noteEarly({ sales }: ReturnType<typeof counted>, after: State): void {
   for (const { at, shiftId } of after.sales.slice(sales)) {
     const shift = shiftId && rowById(after.shifts, shiftId)
-    if (shift && at < beganAt(shift)) editRow(after.shifts, shift).soldFrom = at
+    if (shift && at < firstReceiptAt(shift)) editRow(after.shifts, shift).soldFrom = at
   }
 }
 

@@ -1,6 +1,6 @@
 import { completeSale } from '../checkout/complete.ts'
 import { refundSale } from '../checkout/refunds.ts'
-import { unlessRefused } from '../core/errors.ts'
+import { nullIfRefused } from '../core/errors.ts'
 import { isActive } from '../core/validate.ts'
 import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
 import { calculateSale } from '../sale/basket.ts'
@@ -170,7 +170,7 @@ function record(type: string, data: Command['data'] & { id: string }, actor: str
 function sell(scratch: State, { storeId }: Shop, id: string, visit: Visit, time: number): SaleRow | null {
   const { lines, discount, method, roundsUp, seller } = visit
   const data = { id, storeId, lines, ...(discount && { discount }) }
-  return unlessRefused(() => {
+  return nullIfRefused(() => {
     const { total } = calculateSale(scratch, data, { at: new Date(time).toISOString() })
     const amount = method.type === 'cash' && roundsUp ? Math.ceil(total / CASH_NOTE) * CASH_NOTE : total
     const payment = { methodId: method.id, amount, ...(method.type === 'qris' && { verified: true }) }
@@ -183,7 +183,7 @@ function giveBack(scratch: State, { at, sale, reason }: Return): void {
   if (!line) return
   const lines = [{ lineId: line.id, quantity: line.quantity }]
   const data = { id: `${sale.id}-refund`, saleId: sale.id, lines, reason }
-  unlessRefused(() => refundSale(scratch, record('sale.refund', data, sale.actor, at)))
+  nullIfRefused(() => refundSale(scratch, record('sale.refund', data, sale.actor, at)))
 }
 
 interface HistoryOptions {

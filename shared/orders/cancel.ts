@@ -1,4 +1,4 @@
-import { giveMoney, shiftOfMoney } from '../cash/outside-sales.ts'
+import { giveMoney, resolveDrawerShift } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { percentOf, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -8,7 +8,7 @@ import { OUTCOMES, type Outcome } from '../schemas/features.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { closeEngagement } from '../value/engagements.ts'
-import { reasonGiven } from '../value/named-account.ts'
+import { parseGivenReason } from '../value/named-account.ts'
 import { addPiece, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, openEngagement } from '../value/orders.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
@@ -99,7 +99,9 @@ function giveBack(state: State, command: Command, data: CancelData, given: Retur
   const payments = exitRows(state, rest, outcome, data.payments)
   const credit = sum(payments, ({ methodId, amount }) => (methodId === PREPAID_METHOD_ID ? amount : 0))
   const shift =
-    credit < rest ? shiftOfMoney(state, data.shiftId, store.id, command) : { shiftId: null, staffId: command.actor }
+    credit < rest
+      ? resolveDrawerShift(state, data.shiftId, store.id, command)
+      : { shiftId: null, staffId: command.actor }
   const id = refundId(state, data, command, isKept)
   const { customerId, customerName } = engagement
   const piece: DepositRefund = {
@@ -137,7 +139,7 @@ export function endEngagement(
   engagement: Engagement,
   { outcome, override, auto }: Decision,
 ): Engagement {
-  const why = reasonGiven(data)
+  const why = parseGivenReason(data)
   const proposal = policyOutcome(engagement, command.at)
   if (!override && !auto && !allowedOutcomes(proposal).includes(outcome)) {
     const code = outcome === 'keep' ? 'POLICY_FORBIDS_KEEP' : 'POLICY_FORBIDS_REFUND'

@@ -1,4 +1,4 @@
-import { sameJson } from '../core/json.ts'
+import { isEqualJson } from '../core/json.ts'
 import { allowKeys, type PlainObject, roundQuantity } from '../core/validate.ts'
 import { assertLines, isSameValue } from '../tickets/changes-since.ts'
 import type { Engagement, EngagementLine } from './rows.ts'
@@ -40,7 +40,9 @@ export const toldOrder = (order: Engagement): ToldOrder => ({
 })
 
 const isGoods = (a: SentLine, b: SentLine): boolean =>
-  a.itemId === b.itemId && isSameValue(a.variantId, b.variantId) && sameJson(a.modifierIds ?? [], b.modifierIds ?? [])
+  a.itemId === b.itemId &&
+  isSameValue(a.variantId, b.variantId) &&
+  isEqualJson(a.modifierIds ?? [], b.modifierIds ?? [])
 
 /** What a save leaves out of a line stays as it is. */
 const isUntouched = (was: SentLine, wanted: SentLine): boolean =>

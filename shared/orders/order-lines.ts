@@ -1,5 +1,5 @@
-import { fail, unlessRefused } from '../core/errors.ts'
-import { sameJson } from '../core/json.ts'
+import { fail, nullIfRefused } from '../core/errors.ts'
+import { isEqualJson } from '../core/json.ts'
 import { mulMoney, sum } from '../core/money.ts'
 import { allowKeys, assertEach } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
@@ -27,7 +27,7 @@ interface SentLine
 const isAsStored = (line: SentLine, stored: EngagementLine): boolean =>
   sameGoods(stored, line) &&
   stored.quantity === line.quantity &&
-  sameJson(stored.modifierIds ?? [], line.modifierIds ?? []) &&
+  isEqualJson(stored.modifierIds ?? [], line.modifierIds ?? []) &&
   line.discount == null
 
 /** A line at the price it was promised at, which fewer of its pieces keep; null for one that is priced as today. */
@@ -129,5 +129,5 @@ export function pricedLines(
 /** What an order would come to, as the shop would write it down; nothing where that can't be told. */
 export function orderTotal(state: State, place: Place & { id?: string }, lines: readonly object[], at: string) {
   const before = { stored: findEngagement(state, place.id), keepsPrices: true }
-  return unlessRefused(() => pricedLines(state, place, lines, before, at).total)
+  return nullIfRefused(() => pricedLines(state, place, lines, before, at).total)
 }

@@ -1,4 +1,4 @@
-import { byText, groupBy } from '../core/groups.ts'
+import { compareStrings, groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
@@ -44,7 +44,9 @@ export function depositsHeldReport(
 ) {
   const held = deposits(state).filter((row) => row.remaining > 0 && (!storeId || row.storeId === storeId))
   const groups = groupBy(held, ({ id, engagementId }) => (engagementId ? `order ${engagementId}` : id))
-  const rows = [...groups.values()].map((group) => heldRow(state, group, at)).sort((a, b) => byText(a.since, b.since))
+  const rows = [...groups.values()]
+    .map((group) => heldRow(state, group, at))
+    .sort((a, b) => compareStrings(a.since, b.since))
   return {
     at,
     rows,

@@ -1,4 +1,4 @@
-import { fail, unlessRefused } from '../core/errors.ts'
+import { fail, nullIfRefused } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { addDays } from '../core/time.ts'
 import { allowKeys, assertEnum, assertId, assertISODate, assertString, findById, objectsIn } from '../core/validate.ts'
@@ -67,7 +67,7 @@ const totalUnchanged = (state: State, stored: Engagement, at: string): number =>
 export const readyApproval: ApprovalRule = (state, { data, at }) => {
   const stored = findEngagement(state, data.id)
   if (!stored?.log.some(({ status }) => status === 'ready')) return []
-  const lines = unlessRefused(() => orderSavedOver(stored, data).lines)
+  const lines = nullIfRefused(() => orderSavedOver(stored, data).lines)
   const total = Array.isArray(lines) ? orderTotal(state, stored, lines, at) : null
   const less = total === null ? 0 : totalUnchanged(state, stored, at) - total
   return less > 0 ? [{ action: 'void', amount: less }] : []

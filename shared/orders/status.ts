@@ -3,7 +3,7 @@ import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertEnum } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { reasonGiven } from '../value/named-account.ts'
+import { parseGivenReason } from '../value/named-account.ts'
 import { OPEN_STATUSES, openEngagement } from '../value/orders.ts'
 import { byCommand } from './record.ts'
 import type { Engagement, OpenStatus } from './rows.ts'
@@ -25,7 +25,7 @@ export function markEngagement(state: State, command: Command<OrderMark>): Engag
   if (status === 'no_show' && Date.parse(command.at) < Date.parse(stored.dueAt)) {
     fail('NO_SHOW_TOO_EARLY', `engagement "${stored.id}" is due at ${stored.dueAt}`)
   }
-  const why = data.reason == null ? {} : reasonGiven(data)
+  const why = data.reason == null ? {} : parseGivenReason(data)
   const engagement = editRow(state.engagements ?? [], stored)
   engagement.status = status
   engagement.log.push({ status, ...byCommand(command), ...why })

@@ -1,4 +1,4 @@
-import { giveMoney, shiftOfMoney, takeMoney } from '../cash/outside-sales.ts'
+import { giveMoney, resolveDrawerShift, takeMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { allowKeys, assertId, assertMoney, assertString, optionalText } from '../core/validate.ts'
@@ -74,7 +74,9 @@ export function refundDeposit(state: State, command: Command<DepositReturn>): De
   const payments = giveMoney(state, amount, data.payments, { allowPrepaid: true })
   const credit = sum(payments, (row) => (row.methodId === PREPAID_METHOD_ID ? row.amount : 0))
   const drawer =
-    credit < amount ? shiftOfMoney(state, data.shiftId, store.id, command) : { shiftId: null, staffId: command.actor }
+    credit < amount
+      ? resolveDrawerShift(state, data.shiftId, store.id, command)
+      : { shiftId: null, staffId: command.actor }
   return addPiece(state, {
     id,
     type: 'DEPOSIT_REFUND',

@@ -1,6 +1,6 @@
 import type { State } from '../state/model.ts'
 import { maskCode, resolveCard } from '../value/cards.ts'
-import { leftIn, prepaidLots } from '../value/lots.ts'
+import { prepaidLots, sumRemaining } from '../value/lots.ts'
 
 /** What whoever holds a card may know of it; never whose it was. */
 export interface CardLookup {
@@ -19,7 +19,7 @@ export function cardLookup(state: State, code: string, at: string): CardLookup |
   // Used up long ago: the shop server still knows how.
   if (!lots.length) return null
   const live = lots.filter((lot) => !lot.expired)
-  const { stored: balance, units } = leftIn(live)
+  const { stored: balance, units } = sumRemaining(live)
   const [expiresAt = null] = live.flatMap((lot) => lot.expiresAt ?? []).sort()
   return {
     code: maskCode(code),

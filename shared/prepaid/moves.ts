@@ -1,4 +1,4 @@
-import { byText } from '../core/groups.ts'
+import { compareStrings } from '../core/groups.ts'
 import { rowsWhere, rowsWith } from '../core/row-index.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { State } from '../state/model.ts'
@@ -79,5 +79,5 @@ export function prepaidMoves(state: State): LotMove[] {
       if (!lot) return []
       return [{ ...move, storeId: move.storeId ?? lot.storeId ?? null, account: lot.account, type: lotKind(lot) }]
     })
-    .sort((a, b) => byText(a.at, b.at))
+    .sort((a, b) => compareStrings(a.at, b.at))
 }

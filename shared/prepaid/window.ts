@@ -1,4 +1,4 @@
-import { type IsOwn, withLedgerOf } from '../accounts/own-shops.ts'
+import { type IsOwn, withLedgerOfShops } from '../accounts/own-shops.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
@@ -105,7 +105,7 @@ export function withPrepaidWindow(view: State, { valueReceipts, cards, carry, us
 
 /** A state without some of its rows: what these did to accounts, deposits and cards is told in figures. */
 export function withValueOf(state: State, shops: readonly string[], isOwn: IsOwn): State {
-  const seen = withLedgerOf(state, state, shops, isOwn)
+  const seen = withLedgerOfShops(state, state, shops, isOwn)
   const value = prepaidWindow(state, seen, { from: '' })
   return value ? withPrepaidWindow(seen, value) : seen
 }

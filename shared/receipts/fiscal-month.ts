@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { instantAt, zoneOffset } from '../core/time.ts'
+import { parseInstant, zoneOffset } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
@@ -21,7 +21,7 @@ export interface LocalParts {
 
 /** What the clock of a zone shows at an instant. */
 export function localParts(at: unknown, timeZone: string): LocalParts {
-  const instant = typeof at === 'string' ? instantAt(at) : Number.NaN
+  const instant = typeof at === 'string' ? parseInstant(at) : Number.NaN
   const shown = new Date(Number.isNaN(instant) ? instant : instant + zoneOffset(instant, timeZone))
   if (Number.isNaN(shown.getTime())) fail('INVALID_REPORT_DATE', 'Receipt has an invalid date')
   const text = shown.toISOString()

@@ -1,4 +1,4 @@
-import type { ToldCharge } from '../accounts/rows.ts'
+import type { ChargeSnapshot } from '../accounts/rows.ts'
 import type { PaymentRow, PricedBasket, SaleLine, TipShare, ValueLine } from '../sale/rows.ts'
 import type { DrawerTrace, FrozenApproval, Trace } from '../state/command.ts'
 
@@ -46,7 +46,7 @@ export interface SaleRow extends PricedBasket, ReceiptTrail {
   batch?: { itemId: string; accountId: string; count: number }
   system?: string
   /** By account, on a device that fetched it: the shop server stores none. */
-  toldCharges?: Record<string, ToldCharge>
+  toldCharges?: Record<string, ChargeSnapshot>
 }
 
 /** What a refund says of a line. How its price came about, and who sold what in it, stands on the sale. */

@@ -1,7 +1,7 @@
 import { clockMinutes, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { placesWhere, rowsWhere } from '../core/row-index.ts'
-import { DAY_MS, dayBefore, dayIn, instantAt, zoneOffset } from '../core/time.ts'
+import { DAY_MS, dayInUtc, parseInstant, previousDayInUtc, zoneOffset } from '../core/time.ts'
 import type { Selection } from '../reports/groups.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
@@ -68,7 +68,7 @@ function dayStartOf(state: State, storeId: string | null, startOf: (storeId: str
 
 /** Where the receipts stand that may be from between two instants. */
 export function placesNear({ sales }: Pick<State, 'sales'>, from: string, to: string): number[] {
-  const [first, last] = [dayIn(Date.parse(from)), dayIn(Date.parse(to))]
+  const [first, last] = [dayInUtc(Date.parse(from)), dayInUtc(Date.parse(to))]
   return placesWhere(sales, utcDay, (day) => day === SUSPECT || (day >= first && day <= last))
 }
 
@@ -77,14 +77,14 @@ export function receiptsBetween(state: Pick<State, 'sales'>, from: string, to: s
   const [start, end] = [Date.parse(from), Date.parse(to)]
   const near = placesNear(state, from, to).map((place) => state.sales[place] as ReceiptRow)
   return near.filter((row) => {
-    const at = instantAt(writtenAt(row))
+    const at = parseInstant(writtenAt(row))
     return Number.isNaN(at) || (at >= start && at < end)
   })
 }
 
 /** Two ends that hold all that was written on some days, whatever the zone; open where no day is named. */
 export const aroundDays = (from: string, to: string) =>
-  [dayBefore(Date.parse(from) || -Infinity), dayIn((Date.parse(to) || Infinity) + 2 * DAY_MS)] as const
+  [previousDayInUtc(Date.parse(from) || -Infinity), dayInUtc((Date.parse(to) || Infinity) + 2 * DAY_MS)] as const
 
 /** Tells the days in UTC that a business day of the window may touch; null when all may. */
 function nearbyDays({ from, to }: CheckedFilters, latestStart: number): ((day: string) => boolean) | null {

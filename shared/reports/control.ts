@@ -1,4 +1,4 @@
-import { byText, groupBy } from '../core/groups.ts'
+import { compareStrings, groupBy } from '../core/groups.ts'
 import { amountOf } from '../receipts/amounts.ts'
 import { isCancelled, isVoid, lineComp, ticketComp } from '../receipts/figures.ts'
 import { dishSold } from '../receipts/names.ts'
@@ -129,7 +129,7 @@ const figures = (rows: readonly ControlRow[]) => ({
 type Grouped = ReturnType<typeof figures>
 
 const largest = (a: Grouped & { type: string }, b: Grouped & { type: string }) =>
-  b.amount - a.amount || byText(a.type, b.type)
+  b.amount - a.amount || compareStrings(a.type, b.type)
 
 export function controlSummary(
   state: State,
@@ -172,7 +172,7 @@ export function controlSummary(
       largest,
     ),
     byDay: groups(day, (row) => ({ date: day(row), type: row.type })).sort(
-      (a, b) => byText(a.date, b.date) || byText(a.type, b.type),
+      (a, b) => compareStrings(a.date, b.date) || compareStrings(a.type, b.type),
     ),
     rows: rows.map((row) => ({ ...row, staffName: staffNameOf(state, row.staffId) })),
   }

@@ -1,7 +1,7 @@
 import { accountPockets, pocketsSettled } from '../accounts/pockets.ts'
 import type { ReceivableMove } from '../accounts/rows.ts'
-import { overdueOf, receivablesReport } from '../accounts/statement.ts'
-import { byText } from '../core/groups.ts'
+import { overdueAmount, receivablesReport } from '../accounts/statement.ts'
+import { compareStrings } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
@@ -26,7 +26,7 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
   const customerOf = ({ accountId }: ReceivableMove) => accountCustomerId(accountId)
   const moves = receivableMoves(state)
     .filter((move) => move.kind !== 'carry' && customerOf(move) !== null && move.at < end)
-    .sort((a, b) => byText(a.at, b.at))
+    .sort((a, b) => compareStrings(a.at, b.at))
   const queues = new Map<string, Charge[]>()
   for (const move of moves) {
     const customerId = customerOf(move) as string
@@ -48,10 +48,10 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
 export function namedAccounts(state: State, storeId: string, end: string) {
   if (!state.accounts) return {}
   const overdue = receivablesReport(state, { at: end, storeId })
-    .rows.filter((row) => row.kind !== 'customer' && overdueOf(row, row.balance) > 0)
+    .rows.filter((row) => row.kind !== 'customer' && overdueAmount(row, row.balance) > 0)
     .map((row) => {
       const { accountId, label, kind, balance, over90 } = row
-      return { accountId, label, kind, amount: overdueOf(row, balance), balance, over90 }
+      return { accountId, label, kind, amount: overdueAmount(row, balance), balance, over90 }
     })
     .sort((a, b) => b.over90 - a.over90 || b.amount - a.amount || a.label.localeCompare(b.label))
   const balances = receivableBalances(state)

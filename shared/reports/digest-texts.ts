@@ -1,4 +1,4 @@
-import { alike, type TextRows } from '../core/texts.ts'
+import { type TextRows, untranslated } from '../core/texts.ts'
 
 /** The words of the daily summary, which the shop server mails and every screen shows alike. */
 export const digestTexts = {
@@ -233,7 +233,7 @@ export const digestTexts = {
     id: 'Pesanan terlambat belum diambil',
     fr: 'Commandes en retard non retirées',
   },
-  'digest.orderRow': alike('{name} · {time} · {amount}'),
+  'digest.orderRow': untranslated('{name} · {time} · {amount}'),
   'digest.depositsOld': {
     en: 'Deposits held for more than 30 days',
     id: 'Uang muka disimpan lebih dari 30 hari',
@@ -335,7 +335,7 @@ export const digestTexts = {
     id: 'Metode pembayaran dikoreksi',
     fr: 'Modes de paiement corrigés',
   },
-  'digest.correctionRow': alike('#{number} {from} → {to} ({amount}) — {name} · {reason}'),
+  'digest.correctionRow': untranslated('#{number} {from} → {to} ({amount}) — {name} · {reason}'),
 
   // Daily summary: stock, then the week
   'digest.losses': {

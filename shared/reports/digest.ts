@@ -1,8 +1,8 @@
 import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
-import { byText } from '../core/groups.ts'
-import { pick, present } from '../core/json.ts'
+import { compareStrings } from '../core/groups.ts'
+import { omitEmpty, pick } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
@@ -99,7 +99,7 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
         })),
     }))
     .filter((row) => row.difference !== 0 || row.methods.length > 0)
-    .sort((a, b) => byText(a.closedAt, b.closedAt))
+    .sort((a, b) => compareStrings(a.closedAt, b.closedAt))
 }
 
 /** Cash that left a drawer without a note or a photo. What guests got back of money without a receipt has neither. */
@@ -116,7 +116,7 @@ function unjustified(state: State, store: Store, inDay: (at: string) => boolean)
       missingNote: !row.note?.trim(),
       missingPhoto: !row.photos?.length,
     }))
-    .sort((one, other) => byText(one.at, other.at))
+    .sort((one, other) => compareStrings(one.at, other.at))
 }
 
 function ticketAmount(state: State, ticket: State['tickets'][number], at: string): number | null {
@@ -138,7 +138,7 @@ function openTickets(state: State, store: Store, end: string) {
       lines: ticket.lines.length,
       amount: ticketAmount(state, ticket, end),
     }))
-    .sort((a, b) => byText(a.createdAt, b.createdAt))
+    .sort((a, b) => compareStrings(a.createdAt, b.createdAt))
 }
 
 function lowStock(state: State, store: Store) {
@@ -197,7 +197,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const week = filters(window(weekStart), today)
   const opened = ofStore(state.shifts).filter((shift) => Date.parse(shift.openedAt) < today.end)
   const empty = !summary.transactions && !summary.refundTransactions
-  const [last] = empty ? opened.toSorted((a, b) => byText(b.openedAt, a.openedAt)) : []
+  const [last] = empty ? opened.toSorted((a, b) => compareStrings(b.openedAt, a.openedAt)) : []
   const granted = breakdown.discounts.filter((row) => row.kind !== 'comp')
   const { approvals, losses, orderTypes } = breakdown
 
@@ -248,7 +248,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     openShifts: opened
       .filter((shift) => shift.status === 'open')
       .map(({ id, staffId, openedAt }) => ({ shiftId: id, staff: personOf(state, staffId), openedAt }))
-      .sort((a, b) => byText(a.openedAt, b.openedAt)),
+      .sort((a, b) => compareStrings(a.openedAt, b.openedAt)),
     cashOuts: unjustified(state, store, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
@@ -280,7 +280,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     }),
     ...(losses.totals.count && { losses: losses.totals }),
     ...namedAccounts(state, store.id, end),
-    ...present({ orders, prepaid, integrations, fiscal, incidents }),
+    ...omitEmpty({ orders, prepaid, integrations, fiscal, incidents }),
     ...(sections.length && { sections }),
     ...(replenish && (replenish.stockouts || replenish.latePurchases) && { replenish }),
     week: {

@@ -2,7 +2,7 @@ import { menuPartShares } from '../catalogue/menu-parts.ts'
 import { dayWindow, isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
-import { DAY_MS, dayBefore, dayIn } from '../core/time.ts'
+import { DAY_MS, dayInUtc, previousDayInUtc } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
 import { PROOF_EXPORT_COLUMNS, proofCells, saleHasProof } from '../payments/review.ts'
 import { saleCharges } from '../receipts/charges.ts'
@@ -12,7 +12,7 @@ import { receiptsBetween } from '../receipts/scope.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
 import type { SaleLine, TipShare } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { chargedNames } from '../value/about-line.ts'
+import { createAccountNameLookup } from '../value/about-line.ts'
 
 /**
  * Receipts as rows of cells for the accountant, the same from a device and from the shop server. A refund has negative
@@ -86,8 +86,8 @@ export function salesInRange(
   const start = from ? window(from).start : null
   const end = to ? window(to).end : null
   const near = [
-    dayBefore(start ?? Number.NEGATIVE_INFINITY),
-    dayIn((end ?? Number.POSITIVE_INFINITY) + DAY_MS),
+    previousDayInUtc(start ?? Number.NEGATIVE_INFINITY),
+    dayInUtc((end ?? Number.POSITIVE_INFINITY) + DAY_MS),
   ] as const
   return receiptsBetween({ sales: sales as ReceiptRow[] }, ...near).filter((row) => {
     if (storeId && row.storeId && row.storeId !== storeId) return false
@@ -190,7 +190,7 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
   const typeNames = orderTypeNames(allSales)
   const paidOf = (row: ReceiptRow) =>
     row.type === 'REFUND' ? row : correctedSale({ paymentCorrections: corrections }, row)
-  const accountOf = state ? chargedNames(state) : undefined
+  const accountOf = state ? createAccountNameLookup(state) : undefined
   /** The rooms and companies that a receipt charges. */
   const accountsOf = (row: ReceiptRow) => {
     const names = paidOf(row).payments.map((payment) => accountOf?.(row, payment) ?? '')

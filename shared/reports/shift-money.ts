@@ -5,7 +5,7 @@ import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { accountTitle } from '../value/about-line.ts'
 import { findAccount } from '../value/account.ts'
-import { rowAccount, settledInShift, unsettledInShift } from '../value/ledger.ts'
+import { rowAccount, settlementRefundsInShift, settlementsInShift } from '../value/ledger.ts'
 import { labelOrder } from './order-types.ts'
 import { addTurnover, TURNOVER } from './turnover.ts'
 
@@ -124,7 +124,7 @@ export function createImputations(state: State) {
 /** Money received against what accounts owe; each way to pay without what was taken back of it. */
 export function shiftSettlements(state: State, shiftId: string) {
   const methods = new Map<string, MethodToday & Sums<typeof SETTLED>>()
-  const [rows, back] = [settledInShift(state, shiftId), unsettledInShift(state, shiftId)]
+  const [rows, back] = [settlementsInShift(state, shiftId), settlementRefundsInShift(state, shiftId)]
   const total = (list: ReadonlyArray<{ amount: number }>) =>
     list.reduce((before, { amount }) => plus(before, amountOf(amount, 'settlement.amount')), 0)
   let cashSettlements = 0

@@ -1,5 +1,5 @@
 import { drawerSummary } from '../cash/drawer.ts'
-import { cashCameBack, shiftExpected } from '../cash/expected.ts'
+import { refusedSalesCash, shiftExpected } from '../cash/expected.ts'
 import type { Shift } from '../cash/rows.ts'
 import { businessDay, clockMinutes } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -172,7 +172,7 @@ export function shiftReport(state: State, shiftId: string) {
   const read = readReceipts(state, shift, money, totals)
   const parts = readParts(state, shift, money, totals)
   const movements = cashMovementsOf(state, shift)
-  const cameBack = cashCameBack(state, shift)
+  const cameBack = refusedSalesCash(state, shift)
   const frozen = closed && Number.isSafeInteger(shift.expectedCash) ? (shift.expectedCash as number) : null
   const expectedCash = frozen ?? shiftExpected(state, shift)
 

@@ -5,7 +5,7 @@ import { saleTime } from '../receipts/receipt-lists.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { chargedNames } from '../value/about-line.ts'
+import { createAccountNameLookup } from '../value/about-line.ts'
 
 /** Which receipts the list keeps. It runs over years of them at every letter typed. */
 
@@ -44,7 +44,7 @@ function textOf(state: State): (sale: ReceiptRow) => string {
       .map(({ label, tags }) => [label ?? '', ...tags].join(' '))
       .join(' ')
   }
-  const accountOf = chargedNames(state)
+  const accountOf = createAccountNameLookup(state)
   const accountText = (sale: ReceiptRow) => {
     const payments = effectivePayments(state, sale)
     if (!payments.some((payment) => payment.accountId)) return ''

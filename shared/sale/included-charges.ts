@@ -1,4 +1,4 @@
-import { allocate, roundMoney, spread, sum } from '../core/money.ts'
+import { allocate, roundMoney, spreadByWeight, sum } from '../core/money.ts'
 import { includedChargeLine, isOrderTax, serviceExempt } from '../receipts/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Store } from '../schemas/stores.ts'
@@ -46,11 +46,11 @@ export function extractCharges(state: State, lines: readonly SaleLine[], rate: n
     const rates = rows[0]?.taxes.map((detail) => detail.rate) ?? []
     const weight = (row: ShownLine) => row.shown
     const found = extract(sum(rows, weight), serviceRate / 100, sum(rates) / 100)
-    spread(roundMoney(found.service), rows, weight, ({ line }, share) => {
+    spreadByWeight(roundMoney(found.service), rows, weight, ({ line }, share) => {
       line.serviceCharge = share
     })
     for (const [place, amount] of allocate(roundMoney(found.tax), rates).entries()) {
-      spread(amount, rows, weight, ({ taxes }, share) => {
+      spreadByWeight(amount, rows, weight, ({ taxes }, share) => {
         const detail = taxes[place]
         if (detail) detail.amount = share
       })

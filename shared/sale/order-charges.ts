@@ -1,6 +1,6 @@
 import { orderTypeServiceRate } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
-import { percentOf, spread, sum } from '../core/money.ts'
+import { percentOf, spreadByWeight, sum } from '../core/money.ts'
 import { isOrderTax, pricesIncluded, serviceExempt, storeServiceRate } from '../receipts/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import { runHooks } from '../schemas/hooks.ts'
@@ -34,12 +34,12 @@ function addCharges(
   })
 
   const eligible = ({ line, net }: ChargedLine) => (rate > 0 && !serviceExempt(state, line) ? net : 0)
-  spread(percentOf(sum(rows, eligible), rate), rows, eligible, (row, share) => {
+  spreadByWeight(percentOf(sum(rows, eligible), rate), rows, eligible, (row, share) => {
     row.line.serviceCharge = share
     row.taxBase += share
   })
   if (fee) {
-    spread(
+    spreadByWeight(
       fee.amount,
       rows,
       (row) => Math.max(0, row.net),
@@ -54,7 +54,7 @@ function addCharges(
   for (const tax of taxes.values()) {
     const carriers = rows.filter((row) => row.taxes.includes(tax))
     const weight = (row: ChargedLine) => row.taxBase
-    spread(percentOf(sum(carriers, weight), tax.rate), carriers, weight, ({ line }, share) => {
+    spreadByWeight(percentOf(sum(carriers, weight), tax.rate), carriers, weight, ({ line }, share) => {
       line.taxDetails.push(orderTaxDetail(tax, false, share))
     })
   }
@@ -121,7 +121,7 @@ export function serviceOutOfTaxBase(
       return detail ? [{ detail, weight: weight(line) }] : []
     })
     const whole = sum(carriers, (row) => row.weight)
-    spread(
+    spreadByWeight(
       percentOf(whole, carriers[0]?.detail.rate ?? 0),
       carriers,
       (row) => row.weight,

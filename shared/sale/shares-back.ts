@@ -4,7 +4,7 @@ import { billOf } from '../receipts/held-parts.ts'
 import type { ShareOwed } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPart, TicketPartRefund } from '../tickets/rows.ts'
-import { reasonGiven } from '../value/named-account.ts'
+import { parseGivenReason } from '../value/named-account.ts'
 import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
 
 /**
@@ -47,7 +47,7 @@ const MAX_REASON = 300
 
 /** A till says in words alone that a bill was paid twice. */
 function whyBack(given: SalePayload['givesBack']): { reason: string; reasonId?: string } {
-  if (isPlainObject(given)) return reasonGiven(allowKeys(given, ['reasonId', 'reason'], 'data.givesBack'))
+  if (isPlainObject(given)) return parseGivenReason(allowKeys(given, ['reasonId', 'reason'], 'data.givesBack'))
   return { reason: optionalText(given, 'data.givesBack', { max: MAX_REASON }).trim() }
 }
 

@@ -1,5 +1,5 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
-import { fail, unlessRefused } from '../core/errors.ts'
+import { fail, nullIfRefused } from '../core/errors.ts'
 import { allocate, spreadByAmount, sum, sumsBy } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertEach, assertId, findById, isPlainObject, optionalText } from '../core/validate.ts'
@@ -215,7 +215,7 @@ function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command):
   }
   if (cash || named) return findShift()
   // A tip written on a card slip needs no drawer.
-  return unlessRefused(findShift)
+  return nullIfRefused(findShift)
 }
 
 interface TipTaking

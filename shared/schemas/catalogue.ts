@@ -6,9 +6,9 @@ import {
   assertFiniteNumber,
   assertString,
   assertUnique,
+  createReader,
   isPlainObject,
   type PlainObject,
-  reader,
 } from '../core/validate.ts'
 import { DISCOUNT_KINDS, DISCOUNT_TYPES, discountKind } from './discount-kinds.ts'
 import { ext } from './ext.ts'
@@ -39,7 +39,7 @@ function validateCategoryWindows(value: unknown, path: string): CategoryWindow[]
   return value.map((entry, index): CategoryWindow => {
     const at = `${path}[${index}]`
     if (!isPlainObject(entry)) fail('AVAILABILITY_WINDOW_INVALID', `${at} must be a sale window`)
-    const read = reader(entry, ['days', 'startTime', 'endTime'], at)
+    const read = createReader(entry, ['days', 'startTime', 'endTime'], at)
     return {
       ...read.optional('days', validateDays),
       startTime: read.or('startTime', validateTime, '00:00'),

@@ -1,4 +1,4 @@
-import { sameJson } from '../core/json.ts'
+import { isEqualJson } from '../core/json.ts'
 import type { PlainObject } from '../core/validate.ts'
 import type { FieldTable } from './fields.ts'
 
@@ -16,7 +16,7 @@ export function changedFields(
     if (key === 'id' || value === undefined) return false
     if (!stored && fields[key]?.required) return true
     const unset = fields[key]?.default ?? null
-    return !sameJson(value ?? unset, before[key] ?? unset)
+    return !isEqualJson(value ?? unset, before[key] ?? unset)
   })
   const changed = { id: row.id, ...Object.fromEntries(changes) } as PlainObject & { id: string }
   // 5,000 off is no 5,000 %: a value is judged anew with what it is a value of.

@@ -7,10 +7,10 @@ import {
   assertMoney,
   assertPlainObject,
   assertString,
+  createReader,
   isForbiddenKey,
   type PlainObject,
   type Read,
-  reader,
 } from '../core/validate.ts'
 import { oneOf } from './fields.ts'
 import { findPlugin } from './hooks.ts'
@@ -54,7 +54,7 @@ export const PLUGIN_SETTING_KEYS = ['enabled', 'dataVersion', 'config', 'stores'
 const DEFAULT_POLICY_ID = 'default'
 
 function outcomeRule(value: unknown, path: string): OutcomeRule {
-  const read = reader(value, ['outcome', 'percent'], path)
+  const read = createReader(value, ['outcome', 'percent'], path)
   return {
     outcome: read.required('outcome', oneOf(OUTCOMES)),
     percent: read.or('percent', integerIn(0, 100), 100),
@@ -62,7 +62,7 @@ function outcomeRule(value: unknown, path: string): OutcomeRule {
 }
 
 function depositRule(value: unknown, path: string): CancellationPolicy['deposit'] {
-  const read = reader(value, ['type', 'value', 'min'], path)
+  const read = createReader(value, ['type', 'value', 'min'], path)
   const type = read.required('type', oneOf(['none', 'percent', 'fixed']))
   const amount = type === 'percent' ? integerIn(0, 100) : assertMoney
   return {
@@ -73,7 +73,7 @@ function depositRule(value: unknown, path: string): CancellationPolicy['deposit'
 }
 
 export function normalizePolicy(value: unknown, path: string): CancellationPolicy {
-  const read = reader(value, POLICY_KEYS, path)
+  const read = createReader(value, POLICY_KEYS, path)
   const refundAll = (): OutcomeRule => ({ outcome: 'refund', percent: 100 })
   return {
     id: read.required('id', assertId),
@@ -92,7 +92,7 @@ type Members = Readonly<Record<string, Read<unknown>>>
 type Feature<Of extends Members> = { enabled: boolean } & { -readonly [Name in keyof Of]?: ReturnType<Of[Name]> }
 
 function readFeature<Of extends Members>(value: unknown, members: Of, path: string): Feature<Of> {
-  const read = reader(value, ['enabled', ...Object.keys(members)], path)
+  const read = createReader(value, ['enabled', ...Object.keys(members)], path)
   const enabled = read.or('enabled', assertBoolean, false)
   return Object.assign({ enabled }, ...Object.entries(members).map(([name, member]) => read.optional(name, member)))
 }
@@ -138,7 +138,7 @@ function pluginStores(value: unknown, path: string): Record<string, PluginStoreR
   const rows: Record<string, PluginStoreRow> = {}
   for (const [storeId, row] of Object.entries(assertPlainObject(value, path))) {
     assertId(storeId, `${path} key`)
-    rows[storeId] = { enabled: reader(row, ['enabled'], `${path}.${storeId}`).required('enabled', assertBoolean) }
+    rows[storeId] = { enabled: createReader(row, ['enabled'], `${path}.${storeId}`).required('enabled', assertBoolean) }
   }
   return rows
 }
@@ -147,7 +147,7 @@ export function normalizePluginSettings(value: unknown, path = 'data.plugins'): 
   const settings: Record<string, PluginSettings> = {}
   for (const [id, entry] of Object.entries(assertPlainObject(value, path))) {
     if (isForbiddenKey(id) || !findPlugin(id)) fail('UNKNOWN_FIELD', `${path}.${id} is not a registered plugin`)
-    const read = reader(entry, PLUGIN_SETTING_KEYS, `${path}.${id}`)
+    const read = createReader(entry, PLUGIN_SETTING_KEYS, `${path}.${id}`)
     settings[id] = {
       enabled: read.required('enabled', assertBoolean),
       ...read.optional('dataVersion', integerIn(0, 1_000_000)),

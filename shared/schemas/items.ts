@@ -13,9 +13,9 @@ import {
   assertQuantity,
   assertString,
   assertUnique,
+  createReader,
   findById,
   isPlainObject,
-  reader,
   roundQuantity,
 } from '../core/validate.ts'
 import { validateAllergens, validateDiet } from './allergens.ts'
@@ -84,7 +84,7 @@ const MAX_CODE = 64
 const validateName = (value: unknown, path: string) => assertString(value, path, { min: 1, max: 120 })
 const validateCode = (value: unknown, path: string) => assertString(value, path, { max: MAX_CODE })
 
-const pricedRow = (read: ReturnType<typeof reader>): LegacyModifier => ({
+const pricedRow = (read: ReturnType<typeof createReader>): LegacyModifier => ({
   id: read.required('id', assertId),
   name: read.required('name', validateName),
   price: read.required('price', assertMoney),
@@ -93,7 +93,7 @@ const pricedRow = (read: ReturnType<typeof reader>): LegacyModifier => ({
 
 function validateVariants(value: unknown, path: string): Variant[] {
   const variants = assertEach(value, path, { max: 100 }, (entry, at): Variant => {
-    const read = reader(entry, ['id', 'name', 'price', 'cost', 'sku', 'barcode', 'active', 'units'], at)
+    const read = createReader(entry, ['id', 'name', 'price', 'cost', 'sku', 'barcode', 'active', 'units'], at)
     const variant = {
       ...pricedRow(read),
       ...read.optional('sku', validateCode),
@@ -108,7 +108,7 @@ function validateVariants(value: unknown, path: string): Variant[] {
 
 function validateModifiers(value: unknown, path: string): LegacyModifier[] {
   const keys = ['id', 'name', 'price', 'cost']
-  const modifiers = assertEach(value, path, { max: 100 }, (entry, at) => pricedRow(reader(entry, keys, at)))
+  const modifiers = assertEach(value, path, { max: 100 }, (entry, at) => pricedRow(createReader(entry, keys, at)))
   return assertUnique(modifiers, path, 'id', ({ id }) => id)
 }
 

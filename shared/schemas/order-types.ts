@@ -1,6 +1,14 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { allowKeys, assertBoolean, assertMoney, findById, isActive, optionalText, reader } from '../core/validate.ts'
+import {
+  allowKeys,
+  assertBoolean,
+  assertMoney,
+  createReader,
+  findById,
+  isActive,
+  optionalText,
+} from '../core/validate.ts'
 import { uniqueOf } from './catalogue.ts'
 import { bool, custom, defaultsOf, int, oneOf, type Rows, rowsOf, type SeededRow, str } from './fields.ts'
 import type { PaymentMethod } from './payment-methods.ts'
@@ -33,7 +41,7 @@ function validateFee(value: unknown, path: string): OrderFee {
 }
 
 function validateCommission(value: unknown, path: string): Commission {
-  const read = reader(value, ['percent', 'fixed'], path)
+  const read = createReader(value, ['percent', 'fixed'], path)
   return { percent: read.or('percent', assertPercent, 0), fixed: read.or('fixed', assertMoney, 0) }
 }
 

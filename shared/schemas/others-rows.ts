@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { sameJson } from '../core/json.ts'
+import { isEqualJson } from '../core/json.ts'
 import { assertPlainObject, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 
 /**
@@ -26,7 +26,7 @@ function mergeRow(mine: unknown, known: unknown, stored: unknown): unknown {
   if (!isPlainObject(mine) || !isPlainObject(known) || !isPlainObject(stored)) return mine
   const merged: PlainObject = {}
   for (const key of new Set([...Object.keys(stored), ...Object.keys(mine)])) {
-    const from = sameJson(mine[key], known[key]) ? stored : mine
+    const from = isEqualJson(mine[key], known[key]) ? stored : mine
     if (hasOwn(from, key)) merged[key] = from[key]
   }
   return merged
@@ -38,7 +38,7 @@ function mergeRows(mine: readonly unknown[], known: readonly unknown[], stored: 
     const name = nameOf(row)
     if (!knew.has(name)) return [row]
     if (now.has(name)) return [mergeRow(row, knew.get(name), now.get(name))]
-    return sameJson(row, knew.get(name)) ? [] : [row]
+    return isEqualJson(row, knew.get(name)) ? [] : [row]
   })
   const own = byName(mine)
   return [...kept, ...stored.filter((row) => !knew.has(nameOf(row)) && !own.has(nameOf(row)))]

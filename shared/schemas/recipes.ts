@@ -5,10 +5,10 @@ import {
   assertId,
   assertQuantity,
   assertUnique,
+  createReader,
   findById,
   isPlainObject,
   type PlainObject,
-  reader,
   roundQuantity,
 } from '../core/validate.ts'
 import { rowsOf, type Validator } from './fields.ts'
@@ -102,7 +102,7 @@ export const validateComponents: Validator<Component[]> = (value, path, _record,
 }
 
 export const validateAvailability: Validator<SaleWindow | undefined> = (value, path, record, context) => {
-  const read = reader(value, ['storeIds', 'days', 'startTime', 'endTime'], path)
+  const read = createReader(value, ['storeIds', 'days', 'startTime', 'endTime'], path)
   const window: SaleWindow = {
     ...read.optional('storeIds', (ids, at) => validateRefs('stores')(ids, at, record, context)),
     ...read.optional('days', validateDays),

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { clone, sameJson } from '../core/json.ts'
+import { clone, isEqualJson } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { LoadedPlugin } from '../plugins/bundle.ts'
 import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
@@ -131,7 +131,7 @@ export function exportConfig(
   const roles = roleList(state)
   const changed = (role: Role) => {
     const seed = findById(DEFAULT_ROLES, role.id)
-    return !seed || !sameJson(permissionsOf(role), permissionsOf(seed))
+    return !seed || !isEqualJson(permissionsOf(role), permissionsOf(seed))
   }
   return {
     format: CONFIG_FORMAT,

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { sameJson } from '../core/json.ts'
+import { isEqualJson } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
 import { pluginConfig, pluginStoreOverrides, settingScope } from '../plugins/switches.ts'
@@ -122,7 +122,7 @@ function configWalk(state: State, value: unknown, storeId: string | null, overwr
       }
       const now = seen(stored)
       const kept = ['id', ...(KEPT_ON_CHANGE[area] ?? [])]
-      const fields = Object.keys(row).filter((key) => !kept.includes(key) && !sameJson(now[key], row[key]))
+      const fields = Object.keys(row).filter((key) => !kept.includes(key) && !isEqualJson(now[key], row[key]))
       if (!fields.length) {
         diff.same.push(entry)
         continue
@@ -131,8 +131,8 @@ function configWalk(state: State, value: unknown, storeId: string | null, overwr
       const defaults = ENTITY_SCHEMAS[area]?.fields ?? {}
       const isOwn = (key: string) =>
         hasOwn(stored, key) &&
-        !sameJson(now[key], defaults[key]?.default) &&
-        !(seed && sameJson(now[key], seed[key])) &&
+        !isEqualJson(now[key], defaults[key]?.default) &&
+        !(seed && isEqualJson(now[key], seed[key])) &&
         !isGiven(area, row.id, key, now[key])
       if (!changes({ ...entry, fields }, fields.some(isOwn))) continue
       write({
@@ -212,7 +212,7 @@ function walkSettings({ state, doc, storeId, stores, diff, changes, commands }: 
     /** Neither the default nor what an earlier run of this import has written. */
     const isChosen = (key: string) => {
       const value = pluginConfig(state, manifest)[key]
-      return !sameJson(value, manifest.settings?.[key]?.default) && !sameJson(value, entry.config?.[key])
+      return !isEqualJson(value, manifest.settings?.[key]?.default) && !isEqualJson(value, entry.config?.[key])
     }
 
     const plan = (key: string, value: unknown, store: string | null) => {
@@ -222,7 +222,7 @@ function walkSettings({ state, doc, storeId, stores, diff, changes, commands }: 
       }
       const ref = `${id}.${key}${store === null ? '' : `@${store}`}`
       const own = store !== null && pluginStoreOverrides(state, id, store).includes(key)
-      if (sameJson(own ? pluginConfig(state, manifest, store)[key] : common[key], value)) {
+      if (isEqualJson(own ? pluginConfig(state, manifest, store)[key] : common[key], value)) {
         diff.same.push({ area: 'config', ref })
         return
       }

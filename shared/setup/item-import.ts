@@ -1,6 +1,6 @@
 import { codesOf, ITEM_COLUMNS, type ItemCode, itemCell } from '../catalogue/item-csv.ts'
 import { countsStock, usualClass, usualTaxes } from '../catalogue/new-item.ts'
-import { parseCSV, unguarded } from '../core/csv.ts'
+import { parseCSV, unescapeFormulas } from '../core/csv.ts'
 import { EngineError, Fault } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import type { PlainObject } from '../core/validate.ts'
@@ -156,7 +156,7 @@ export function itemImport(
     if (record.length !== columns.length) {
       refuseImport('csv.columnCount', { count: record.length, expected: columns.length })
     }
-    const texts = record.map(unguarded)
+    const texts = record.map(unescapeFormulas)
     const cells: CellReading['cells'] = Object.fromEntries(
       columns.map((column, index) => [column, texts[index]?.trim()]),
     )

@@ -1,4 +1,4 @@
-import { sameJson } from '../core/json.ts'
+import { isEqualJson } from '../core/json.ts'
 import { findById, type PlainObject } from '../core/validate.ts'
 import { findLoadedPlugin } from '../plugins/loader.ts'
 import { pluginConfig, settingScope } from '../plugins/switches.ts'
@@ -23,7 +23,7 @@ const planPlugins: Part = ({ state, profile, storeId }) =>
   profile.plugins.flatMap(({ id, config = {} }) => {
     const settings = findLoadedPlugin(id)?.manifest.settings ?? {}
     const current = pluginConfig(state, { id, settings }, storeId)
-    const changes = Object.entries(config).filter(([key, value]) => !sameJson(current[key], value))
+    const changes = Object.entries(config).filter(([key, value]) => !isEqualJson(current[key], value))
     return [
       ...(pluginActive(state, id, storeId)
         ? []
@@ -31,7 +31,7 @@ const planPlugins: Part = ({ state, profile, storeId }) =>
       ...changes.map(([key, value]): PlanCommand | IgnoredEntry => {
         const entry = { area: 'config', ref: `${id}.${key}` }
         // Away from its default, somebody chose it.
-        if (!sameJson(current[key], settings[key]?.default)) return entry
+        if (!isEqualJson(current[key], settings[key]?.default)) return entry
         const place = settingScope(id, key) === 'shop' ? {} : { storeId }
         return { type: 'plugins.configure', data: { id, config: { [key]: value }, ...place }, ...entry }
       }),

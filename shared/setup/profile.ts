@@ -1,4 +1,4 @@
-import { sameJson } from '../core/json.ts'
+import { isEqualJson } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
 import { findLoadedPlugin } from '../plugins/loader.ts'
 import { PAYMENT_TYPES, type PaymentType } from '../schemas/payment-methods.ts'
@@ -113,6 +113,6 @@ export function givenByProfile(type: Settings['businessType']) {
     profiles.some(({ store, paymentMethods, orderTypes }) => {
       const stores = Object.values(store?.proofTags ?? {}).map((proofTags) => ({ id, proofTags }))
       const rows: Readonly<Record<string, readonly PlainObject[]>> = { stores, paymentMethods, orderTypes }
-      return rows[area]?.some((row) => row.id === id && hasOwn(row, key) && sameJson(row[key], value))
+      return rows[area]?.some((row) => row.id === id && hasOwn(row, key) && isEqualJson(row[key], value))
     })
 }

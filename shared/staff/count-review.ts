@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { instantAt } from '../core/time.ts'
+import { parseInstant } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
@@ -31,7 +31,7 @@ const isCounted = (document: StaffDocument): document is CountDocument => docume
 function elsewhere({ staffDocuments }: State, { id, storeId, data, submittedAt }: CountDocument): CountDocument[] {
   const { sessionId } = data
   if (!sessionId) return []
-  const isNear = (row: CountDocument) => Math.abs(instantAt(row.submittedAt) - instantAt(submittedAt)) < ONE_COUNT
+  const isNear = (row: CountDocument) => Math.abs(parseInstant(row.submittedAt) - parseInstant(submittedAt)) < ONE_COUNT
   return staffDocuments
     .filter(isCounted)
     .filter(
@@ -51,7 +51,7 @@ export function countsOf(state: State, document: CountDocument, line: CountDocum
       const { quantity, countedAt } = by.lines.find((row) => staffLineKey(row) === staffLineKey(line)) ?? {}
       return countedAt === undefined ? [] : { by, place: placeOf(by), quantity: quantity ?? 0, countedAt }
     })
-    .sort((a, b) => instantAt(a.countedAt) - instantAt(b.countedAt))
+    .sort((a, b) => parseInstant(a.countedAt) - parseInstant(b.countedAt))
   return found.map((count, at) => {
     const later = found.slice(at + 1)
     return { ...count, counts: !later.some(({ place }) => !place || !count.place || place === count.place) }

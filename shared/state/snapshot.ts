@@ -1,6 +1,6 @@
 import { EngineError } from '../core/errors.ts'
-import { clone, sameJson } from '../core/json.ts'
-import { copyRows, foundLike, rowById } from '../core/row-index.ts'
+import { clone, isEqualJson } from '../core/json.ts'
+import { copyRows, rowById, shareIdIndex } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
@@ -69,7 +69,7 @@ export function saysTheSame(frozen: readonly Item[], items: readonly Item[]): bo
   const isAlike = (item: Item, place: number): boolean => {
     const [own, known] = [frozenOnce(item), frozen[place]]
     if (own === known) return true
-    if (!known || !sameJson(own, known)) return false
+    if (!known || !isEqualJson(own, known)) return false
     frozenItems.set(item, known)
     return true
   }
@@ -162,7 +162,7 @@ function itemsAsSold(frozen: readonly Item[], rows: readonly Item[]): Item[] {
   }
   // Items that came later are sold as they stand.
   const later = isAligned ? [] : rows.filter((item) => !rowById(frozen, item.id))
-  return foundLike(frozen, known.items.concat(later))
+  return shareIdIndex(frozen, known.items.concat(later))
 }
 
 /** Payments need no photo that the shop no longer asks for, also in a basket that was begun before. */

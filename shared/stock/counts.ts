@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowsWithSince } from '../core/row-index.ts'
-import { dayBefore, instantAt } from '../core/time.ts'
+import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
@@ -48,10 +48,10 @@ export function countTimes(lines: readonly CheckedLine[], stored: SimpleDocument
 
 /** What moved in a slot since somebody counted it. */
 function movedSince(state: State, storeId: string, { item, variantId, at }: Omit<SlotCount, 'quantity'>) {
-  const counted = instantAt(at)
+  const counted = parseInstant(at)
   const isPooled = pooledAt(item, storeId)
   // A movement is written down after it happened, and never before.
-  const written = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', dayBefore(counted)])
+  const written = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', previousDayInUtc(counted)])
   return written.filter((row) => {
     if (row.storeId !== storeId || row.type === UNCOUNTED || movedAt(row) <= counted) return false
     const moved = row.variantId ?? row.pooledVariantId ?? null
@@ -100,7 +100,7 @@ function earlierCount(state: State, item: Item, storeId: string, variantId: stri
   let last: SlotCount | undefined
   for (const lines of appliedCounts(state, storeId)) {
     const line = lines.find((row) => row.itemId === item.id && row.variantId === variantId)
-    if (line?.at && (!last || instantAt(line.at) > instantAt(last.at))) {
+    if (line?.at && (!last || parseInstant(line.at) > parseInstant(last.at))) {
       last = { item, variantId, quantity: line.quantity, at: line.at }
     }
   }

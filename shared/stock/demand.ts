@@ -2,7 +2,7 @@ import { businessDay, shiftDay, zonedTime } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { newestWith, rowsBetween } from '../core/row-index.ts'
-import { dayBefore, instantAt } from '../core/time.ts'
+import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { rowOf } from '../receipts/amounts.ts'
 import { voidedSales } from '../receipts/figures.ts'
@@ -65,9 +65,9 @@ function movementsOf(state: State, storeId: string, since: number): Map<string, 
   const items = new Map<string, Moved[]>()
   // Those of an older receipt that was asked for stand alone: what came between them and the others isn't here.
   const from = state.history?.stockFrom ?? ''
-  for (const row of rowsBetween(state.stockMovements, 'at', dayBefore(since))) {
+  for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(since))) {
     if (row.storeId !== storeId || !(row.at >= from)) continue
-    rowOf(items, row.itemId, () => []).push({ at: instantAt(row.at), row })
+    rowOf(items, row.itemId, () => []).push({ at: parseInstant(row.at), row })
   }
   return items
 }

@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowsWith, rowsWithSince } from '../core/row-index.ts'
-import { DAY_MS, dayBefore, instantAt } from '../core/time.ts'
+import { DAY_MS, parseInstant, previousDayInUtc } from '../core/time.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
@@ -34,11 +34,11 @@ export function dormant(
   const rows = storeSlots(state, store.id).flatMap(({ item, variantId, stock, names }) => {
     if (stock <= 0) return []
     const isOwn = (row: StockMovement) => row.storeId === store.id && (row.variantId ?? null) === variantId
-    const recent = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', dayBefore(limit)])
+    const recent = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', previousDayInUtc(limit)])
     // Most goods sell: nobody needs to look at their years before.
-    const isRecent = ({ at: moved }: StockMovement) => instantAt(moved) > limit && instantAt(moved) <= at
+    const isRecent = ({ at: moved }: StockMovement) => parseInstant(moved) > limit && parseInstant(moved) <= at
     if (recent.some((row) => isOwn(row) && isSale(row) && isRecent(row))) return []
-    const known = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => instantAt(row.at) <= at)
+    const known = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => parseInstant(row.at) <= at)
     const own = known.filter(isOwn)
     const past = pastSlots(state, item.id).find((slot) => slot.storeId === store.id && slot.variantId === variantId)
     const lastOf = (rows: StockMovement[], before: string | undefined) =>
@@ -47,7 +47,7 @@ export function dormant(
     const reference = lastSale ?? item.createdAt
     if (reference && Date.parse(reference) > limit) return []
     const { unitCost } = costOf(state, item, store.id, variantId)
-    const elsewhere = known.filter((row) => row.storeId !== store.id && isSale(row) && instantAt(row.at) > limit)
+    const elsewhere = known.filter((row) => row.storeId !== store.id && isSale(row) && parseInstant(row.at) > limit)
     return [
       {
         ...names,

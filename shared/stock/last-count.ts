@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { newestWith } from '../core/row-index.ts'
-import { instantAt } from '../core/time.ts'
+import { parseInstant } from '../core/time.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { StockMovement } from './rows.ts'
@@ -17,7 +17,7 @@ export const isCount = ({ type }: Pick<StockMovement, 'type'>): boolean => COUNT
 const NEWEST = 2
 
 /** When it happened on the shelf: a manager may approve it hours after somebody wrote it down. */
-export const movedAt = ({ at, countedAt }: StockMovement): number => instantAt(countedAt ?? at)
+export const movedAt = ({ at, countedAt }: StockMovement): number => parseInstant(countedAt ?? at)
 
 /** How far a phone's clock may run ahead of itself between a line and its report. */
 const CLOCK_TOLERANCE = 60_000
@@ -26,7 +26,7 @@ const CLOCK_TOLERANCE = 60_000
 export function countTime(value: unknown, at: string): string {
   if (value == null) return at
   const counted = assertISODate(value, 'countedAt')
-  if (instantAt(counted) - instantAt(at) > CLOCK_TOLERANCE) {
+  if (parseInstant(counted) - parseInstant(at) > CLOCK_TOLERANCE) {
     fail('COUNT_TIME_IN_FUTURE', 'A count cannot be after its submission')
   }
   return counted
@@ -44,7 +44,7 @@ export function countAfter(
   { itemId, storeId, variantId }: Pick<StockMovement, 'itemId' | 'storeId' | 'variantId'>,
   at: string,
 ): StockMovement | undefined {
-  const instant = instantAt(at)
+  const instant = parseInstant(at)
   let last: StockMovement | undefined
   let read = 0
   let isLate = false

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow, rowById, rowsWith } from '../core/row-index.ts'
-import { instantAt } from '../core/time.ts'
+import { parseInstant } from '../core/time.ts'
 import { allowKeys, assertArray, assertId, findById, optionalText, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow, RefundLine } from '../receipts/rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
@@ -68,11 +68,11 @@ function moveUnit(
  * knows only the latest arrivals.
  */
 function mayHaveArrived(state: State, unit: SerialUnit, storeId: string): boolean {
-  const seen = Math.max(...unit.events.map(({ at }) => instantAt(at)))
+  const seen = Math.max(...unit.events.map(({ at }) => parseInstant(at)))
   const from = state.history?.from
-  if (typeof from === 'string' && seen < instantAt(from)) return true
+  if (typeof from === 'string' && seen < parseInstant(from)) return true
   return rowsWith(state.stockMovements, 'itemId', unit.itemId).some(
-    (move) => move.storeId === storeId && ARRIVAL_TYPES.includes(move.type) && instantAt(move.at) >= seen,
+    (move) => move.storeId === storeId && ARRIVAL_TYPES.includes(move.type) && parseInstant(move.at) >= seen,
   )
 }
 

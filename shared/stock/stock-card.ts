@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowById, rowsBetween, rowsWithSince } from '../core/row-index.ts'
-import { dayBefore, instantAt } from '../core/time.ts'
+import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity, valueById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
@@ -80,13 +80,13 @@ export function stockCard(
   const { storeId, itemId, variantId } = filter
   const period = periodOf(filter.from, filter.to, filter.timeZone || shopTimeZone(state))
   // What both ends held is counted back from today, so that older movements say nothing.
-  const since = dayBefore(period.from)
+  const since = previousDayInUtc(period.from)
   const ledger = itemId
     ? rowsWithSince(state.stockMovements, 'itemId', itemId, ['at', since])
     : rowsBetween(state.stockMovements, 'at', since)
   const moved = ledger
     .filter((row) => (!storeId || row.storeId === storeId) && (!variantId || row.variantId === variantId))
-    .map((row) => ({ row, at: instantAt(row.at) }))
+    .map((row) => ({ row, at: parseInstant(row.at) }))
 
   // Counted back from what is there now, so that both ends hold whatever the kinds and reasons asked for.
   const now = sum(keptSlots(state, filter), (slot) => slot.quantity)

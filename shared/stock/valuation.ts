@@ -1,7 +1,7 @@
 import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { newestWith, rowsBetween } from '../core/row-index.ts'
-import { dayBefore, instantAt } from '../core/time.ts'
+import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { rowOf } from '../receipts/amounts.ts'
 import type { State } from '../state/model.ts'
@@ -79,8 +79,8 @@ function pastOf(state: State, to: number): Map<string, Map<string, SlotPast>> {
   const items = new Map<string, Map<string, SlotPast>>()
   // Nothing has moved since now.
   if (to === Infinity) return items
-  for (const row of rowsBetween(state.stockMovements, 'at', dayBefore(to))) {
-    if (!(instantAt(row.at) > to)) continue
+  for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(to))) {
+    if (!(parseInstant(row.at) > to)) continue
     const slots = rowOf(items, row.itemId, () => new Map<string, SlotPast>())
     const past = rowOf(slots, slotKey(row.storeId, row.variantId), () => ({ moved: 0, costed: false }))
     past.moved += row.quantity
@@ -93,7 +93,7 @@ function pastOf(state: State, to: number): Map<string, Map<string, SlotPast>> {
 function lastCosted(state: State, { item, variantId, storeId }: KeptSlot, to: number): StockMovement | undefined {
   const key = slotKey(storeId, variantId)
   for (const row of newestWith(state.stockMovements, 'itemId', item.id)) {
-    if (row.costAfter !== undefined && slotKey(row.storeId, row.variantId) === key && instantAt(row.at) <= to)
+    if (row.costAfter !== undefined && slotKey(row.storeId, row.variantId) === key && parseInstant(row.at) <= to)
       return row
   }
   return undefined

@@ -1,4 +1,4 @@
-import { leftOfSettlement } from '../accounts/taken-back.ts'
+import { settlementRemaining } from '../accounts/taken-back.ts'
 import { shiftExpected } from '../cash/expected.ts'
 import { seenOf } from '../checkout/as-seen.ts'
 import { refundPreview } from '../checkout/refund-preview.ts'
@@ -155,10 +155,10 @@ const settle: Deed = (_state, draw) => {
 
 /** Typed too high, which leaves the drawer that was said to have it, or handed out again. */
 const unsettle: Deed = (state, draw) => {
-  const paid = (state.accountPayments ?? []).filter(({ id }) => leftOfSettlement(state, id) > 0)
+  const paid = (state.accountPayments ?? []).filter(({ id }) => settlementRemaining(state, id) > 0)
   if (!paid.length) return null
   const { id } = draw.pick(paid)
-  const amount = draw.chance(0.3) ? leftOfSettlement(state, id) : 1 + draw.below(leftOfSettlement(state, id))
+  const amount = draw.chance(0.3) ? settlementRemaining(state, id) : 1 + draw.below(settlementRemaining(state, id))
   const payments = draw.chance(0.5) && { payments: [{ methodId: draw.pick(['cash', 'bank']), amount }] }
   return ['account.unsettle', { saleId: id, amount, reason: 'Typed wrong', ...payments }]
 }

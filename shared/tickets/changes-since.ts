@@ -1,6 +1,6 @@
 import { ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
-import { sameJson } from '../core/json.ts'
+import { isEqualJson } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import {
   assertArray,
@@ -37,7 +37,7 @@ export const copyToSend = (ticket: Ticket): PlainObject => ({
 })
 
 /** Tills may send an empty string or null where the stored row has no value. */
-export const isSameValue = (a: unknown, b: unknown): boolean => sameJson(a || null, b || null)
+export const isSameValue = (a: unknown, b: unknown): boolean => isEqualJson(a || null, b || null)
 
 /** Levels below which a field is replaced whole. Two tills may each change another field of one plugin. */
 const MERGE_DEPTH: Readonly<Record<string, number>> = { ext: 2 }

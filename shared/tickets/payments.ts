@@ -27,7 +27,7 @@ import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { reasonGiven } from '../value/named-account.ts'
+import { parseGivenReason } from '../value/named-account.ts'
 import { pricingTime } from './open-total.ts'
 import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
 import { isOrphanedShare } from './same-slip.ts'
@@ -310,7 +310,7 @@ export function refundTicketPayment(state: State, command: Command<PartReturn>):
     ticketId: part.ticketId,
     storeId: part.storeId,
     ...partBack(part, method),
-    ...reasonGiven(data),
+    ...parseGivenReason(data),
     ...drawerTrace(state, command, part.storeId),
   })
 }

@@ -1,4 +1,4 @@
-import { present } from '../core/json.ts'
+import { omitEmpty } from '../core/json.ts'
 import { rowById } from '../core/row-index.ts'
 import type { LikeSlip } from '../payments/rows.ts'
 import { billOf, returnedParts, ticketParts } from '../receipts/held-parts.ts'
@@ -71,7 +71,7 @@ export function similarSlip(state: State, command: PaymentCommand): (LikeSlip & 
   const like = pairs.find(({ here, row }) => here === row.reference) ?? pairs[0]
   if (!like) return null
   const { at, methodId, reference: there, number } = like.row
-  return { at, ...present({ here: like.here, there, number, booked: { methodId, amount: moved(like.row) } }) }
+  return { at, ...omitEmpty({ here: like.here, there, number, booked: { methodId, amount: moved(like.row) } }) }
 }
 
 /** Requires six digits that aren't all equal: some cashiers enter "BCA" or 000000 for every card. */

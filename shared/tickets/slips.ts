@@ -1,8 +1,8 @@
 import { isAsOrdered } from '../catalogue/as-ordered.ts'
 import { expandMenuLines, menuOfNote } from '../catalogue/menus.ts'
 import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
-import { fail, unlessRefused } from '../core/errors.ts'
-import { byText } from '../core/groups.ts'
+import { fail, nullIfRefused } from '../core/errors.ts'
+import { compareStrings } from '../core/groups.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -79,7 +79,7 @@ export function assertPrepared(state: State, changes: readonly SlipLine[]): void
 }
 
 export const soldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
-  newDishes(changes).filter((line) => unlessRefused(() => assertPrepared(state, [line])) === null)
+  newDishes(changes).filter((line) => nullIfRefused(() => assertPrepared(state, [line])) === null)
 
 /** Required options, such as how well done. Earlier dishes followed the menu of their time. */
 export function assertChosen(state: State, lines: readonly BasketLine[], changes: readonly SlipLine[]): void {
@@ -95,7 +95,7 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   const quantity = assertQuantity(line.quantity, 'ticket.quantity', { integer: !item.soldByWeight })
   const variant = variantOf(item, line)
   const unit = findById(item.units, line.unitId)
-  const modifierIds = [...(line.modifierIds ?? [])].sort(byText)
+  const modifierIds = [...(line.modifierIds ?? [])].sort(compareStrings)
   for (const id of modifierIds) assertId(id, 'ticket.modifierId')
   const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { ordered: true })
   const note = optionalText(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
@@ -155,7 +155,7 @@ type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'unitId' | 'quan
 export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish[] {
   const dishes = expandMenuLines(state, lines).map((line) => {
     const { itemId, variantId = null, unitId, quantity, note = '' } = line
-    const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(byText), note)
+    const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(compareStrings), note)
     return { key, itemId, variantId, ...(unitId && { unitId }), quantity, note }
   })
   return joinEqualLines(dishes)

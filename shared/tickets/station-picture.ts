@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { inOrder } from '../core/row-index.ts'
+import { inListOrder } from '../core/row-index.ts'
 import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
@@ -55,7 +55,7 @@ export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
   for (const id of tickets)
     for (const { ticketId: from } of slipsMovedTo(state, id)) if (from !== null) tickets.add(from)
   const slips = [...tickets].map((id) => slipsOf(state, id))
-  return slips.length > 1 ? inOrder(state.kitchenOrders ?? [], slips.flat()) : slips.flat()
+  return slips.length > 1 ? inListOrder(state.kitchenOrders ?? [], slips.flat()) : slips.flat()
 }
 
 /** True if dishes of these slips moved between tickets. */

@@ -1,5 +1,5 @@
 import { ticketsWith } from '../catalogue/as-ordered.ts'
-import { sameJson } from '../core/json.ts'
+import { isEqualJson } from '../core/json.ts'
 import { linesWithout } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
@@ -99,7 +99,7 @@ export function lineChanges({ data }: ClientCommand): Changes {
   return {
     added: difference(after, before),
     removed: difference(before, after),
-    touched: before.filter((line) => !sameJson(line, lineById(after, line.id))),
+    touched: before.filter((line) => !isEqualJson(line, lineById(after, line.id))),
   }
 }
 

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { pick, present } from '../core/json.ts'
+import { omitEmpty, pick } from '../core/json.ts'
 import { allowKeys, assertId, assertString, findById, idText, type PlainObject } from '../core/validate.ts'
 import { ticketPaid } from '../receipts/held-parts.ts'
 import { assertSaleReasons } from '../sale/discounts.ts'
@@ -140,7 +140,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     ...stamp,
     ...(ticket?.createdBy !== undefined && { createdBy: ticket.createdBy }),
     ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(named, authorOf) }),
-    ...(ticket && present(pick(ticket, ['claim', 'settledPart', 'settledJoined', 'cameFrom', 'joined']))),
+    ...(ticket && omitEmpty(pick(ticket, ['claim', 'settledPart', 'settledJoined', 'cameFrom', 'joined']))),
     ...keptFirstIds(ticket, lines),
     ...takenOffWith(ticket, lines),
     ...(ticket && unsentAfter(state, ticket, named)),

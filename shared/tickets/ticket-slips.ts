@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { inOrder, replaceRow, rowById, rowsNaming, rowsWith } from '../core/row-index.ts'
+import { inListOrder, replaceRow, rowById, rowsNaming, rowsWith } from '../core/row-index.ts'
 import { assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { wentTo } from '../state/where-dishes-went.ts'
@@ -18,7 +18,7 @@ export const slipsMovedTo = ({ kitchenOrders }: Slips, ticketId: string): Kitche
 
 /** Own slips and those with moved dishes, in the order in which they were written. */
 export const slipsConcerning = (state: Slips, ticketId: string): KitchenOrder[] =>
-  inOrder(state.kitchenOrders ?? [], [...slipsOf(state, ticketId), ...slipsMovedTo(state, ticketId)])
+  inListOrder(state.kitchenOrders ?? [], [...slipsOf(state, ticketId), ...slipsMovedTo(state, ticketId)])
 
 /** Includes slips of tickets that its dishes moved to. */
 export function slipsOfGuests(state: Slips, slip: KitchenOrder): KitchenOrder[] {
@@ -27,7 +27,7 @@ export function slipsOfGuests(state: Slips, slip: KitchenOrder): KitchenOrder[] 
   // Also visits the tickets added in the loop.
   for (const id of tickets) for (const to of slipsOf(state, id).flatMap(wentTo)) tickets.add(to)
   const slips = [...tickets].flatMap((id) => slipsOf(state, id))
-  return inOrder(state.kitchenOrders, slips)
+  return inListOrder(state.kitchenOrders, slips)
 }
 
 export const slipNamed = ({ kitchenOrders }: Slips, id: unknown, path = 'data.id'): KitchenOrder =>

@@ -3,7 +3,7 @@ import { accountStatement } from '../accounts/statement.ts'
 import { lineDetail, lineTitle } from '../documents/statement.ts'
 import type { State } from '../state/model.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
-import { holderIn } from './about-line.ts'
+import { customerNameIn } from './about-line.ts'
 
 const day = (number: number) => ({ at: `2026-03-${String(number).padStart(2, '0')}T04:00:00.000Z` })
 const words = (key: string, params: object = {}) => [key.split('.').at(-1), ...Object.values(params)].join(' ')
@@ -93,7 +93,7 @@ test('an agency reads for each line what it pays, and for which guest', () => {
     ['carry', 'from Villa 3 (Anna Weber) · Voucher 118', 10],
     ['settlement', 'Cash', -60],
   ])
-  // Nights that the agency pays stand on no guest's bill.
+  // Nights paid by the agency aren't on the guest's bill.
   expect(read('villa')).toEqual([
     ['charge A-1', '0,5× Tea', 10],
     ['carry', 'to Bali Tours · Voucher 118', -10],
@@ -102,5 +102,5 @@ test('an agency reads for each line what it pays, and for which guest', () => {
 
 test('money for an order that somebody else had handed over names its customer', () => {
   const state = shop({ engagements: [{ id: 'o1', customerName: 'Made' }] } as never)
-  expect(holderIn(state, { ticketId: 'o1' })).toBe('Made')
+  expect(customerNameIn(state, { ticketId: 'o1' })).toBe('Made')
 })

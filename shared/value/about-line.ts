@@ -1,4 +1,4 @@
-import type { LineAbout, ReceivableMove } from '../accounts/rows.ts'
+import type { MoveDescription, ReceivableMove } from '../accounts/rows.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { type PlainObject, valueById } from '../core/validate.ts'
@@ -11,42 +11,42 @@ import { customerAccountId, findAccount } from './account.ts'
 import { findDeposit } from './deposits.ts'
 import { rowAccount, saleAccountParts } from './ledger.ts'
 import { findEngagement } from './orders.ts'
-import { stayAmongTwins } from './stays.ts'
+import { stayIfAmbiguous } from './stays.ts'
 
 /**
- * What a line of an account is for and whom it concerns, read from the record behind it: papers, screens and files all say
- * the same, also of what was written years ago.
+ * Describes lines of an account from the records behind them, so that papers, screens and files agree, also on old
+ * lines.
  */
 
 const NAMED_GOODS = 3
 
-/** The name of an account with the guest who holds it, and their days where they came before: a room has another one each week. */
+/** Adds the guest, and the days of the stay if the same guest had the room before. */
 export function accountTitle(state: State, id: string | null | undefined): string {
   if (!id) return ''
   const account = findAccount(state, id)
   if (!account) return valueById(state.history?.accountNames, id) ?? ''
   const holder = rowById(state.customers, account.customerId)?.name ?? ''
-  const guest = [!account.label.includes(holder) && holder, stayAmongTwins(state, account)].filter(Boolean).join(', ')
+  const guest = [!account.label.includes(holder) && holder, stayIfAmbiguous(state, account)].filter(Boolean).join(', ')
   return guest ? `${account.label} (${guest})` : account.label
 }
 
-/** The account that a command is about. */
+/** The account that a command names. */
 export const accountIn = (state: State, { accountId, customerId }: PlainObject) =>
   findAccount(state, accountId ?? (customerId ? customerAccountId(String(customerId)) : null))
 
-/** Whose money a command moves, where it isn't a table's. */
-export const holderIn = (state: State, data: PlainObject): string | null =>
+/** The account or customer whose money a command moves. Null for tables. */
+export const customerNameIn = (state: State, data: PlainObject): string | null =>
   accountTitle(state, accountIn(state, data)?.id) ||
   findDeposit(state, data.depositId)?.customerName ||
-  // Of an order that somebody came for, money is refused like a table's.
+  // Payments of an order that is being picked up may name it as `ticketId`.
   findEngagement(state, data.engagementId ?? data.ticketId)?.customerName ||
   null
 
 /**
- * Names the room or company that a payment charges. Whoever bought stands on the receipt already. Each account is read once, for
- * lists of many receipts.
+ * Returns a function that names the room or company that a payment charges, or '' for the customer's own account, which
+ * the receipt shows anyway. Titles are cached for long lists.
  */
-export function chargedNames(state: State) {
+export function createAccountNameLookup(state: State) {
   const titles = new Map<string, string>()
   return function nameOf(
     { customerId }: Pick<ReceiptRow, 'customerId'>,
@@ -59,7 +59,7 @@ export function chargedNames(state: State) {
   }
 }
 
-const joined = (...texts: ReadonlyArray<string | null | undefined>) => texts.filter(Boolean).join(' · ')
+const joinTexts = (...texts: ReadonlyArray<string | null | undefined>) => texts.filter(Boolean).join(' · ')
 
 interface Goods {
   name: string
@@ -68,13 +68,13 @@ interface Goods {
   categoryId?: string | null
 }
 
-/** The first goods by name. Who pays for kilos once a month reads how many; all languages here write them with a comma. */
+/** Names the first goods, with quantities such as "1,5× Rice": all our languages write a decimal comma. */
 function goodsText(goods: readonly Goods[]): string {
   const names = goods.map(({ name, variantName, quantity }) =>
-    joined(quantity === 1 ? name : `${formatNumber(quantity, 'id')}× ${name}`, variantName),
+    joinTexts(quantity === 1 ? name : `${formatNumber(quantity, 'id')}× ${name}`, variantName),
   )
-  const rest = names.length - NAMED_GOODS
-  return names.slice(0, NAMED_GOODS).join(', ') + (rest > 0 ? ` +${rest}` : '')
+  const hiddenCount = names.length - NAMED_GOODS
+  return names.slice(0, NAMED_GOODS).join(', ') + (hiddenCount > 0 ? ` +${hiddenCount}` : '')
 }
 
 function receiptNumberOf(state: State, id: string | null | undefined): string {
@@ -82,70 +82,74 @@ function receiptNumberOf(state: State, id: string | null | undefined): string {
   return (row && 'number' in row ? row.number : valueById(state.history?.numbers, id ?? '')) ?? ''
 }
 
-/** What the whole receipt came to, where others paid of it too. Who sent a part on to another account is no other. */
-function wholeOf(sale: EffectiveSale | RefundRow, accountId: string): number {
+/** Returns 0 unless others paid a part of the receipt. Accounts that are linked by a route count as one. */
+function totalIfShared(sale: EffectiveSale | RefundRow, accountId: string): number {
   const { payments, total, valueTotal = 0 } = sale
-  const asked = payments.find((row) => row.routedFrom && rowAccount(sale, row) === accountId)?.routedFrom ?? accountId
-  const own = new Set([asked, ...payments.flatMap((row) => (row.routedFrom === asked ? (row.accountId ?? []) : []))])
-  const charged = sum([...saleAccountParts(sale)], ([id, amount]) => (own.has(id) ? amount : 0))
+  const namedAccountId =
+    payments.find((row) => row.routedFrom && rowAccount(sale, row) === accountId)?.routedFrom ?? accountId
+  const ownAccountIds = new Set([
+    namedAccountId,
+    ...payments.flatMap((row) => (row.routedFrom === namedAccountId ? (row.accountId ?? []) : [])),
+  ])
+  const charged = sum([...saleAccountParts(sale)], ([id, amount]) => (ownAccountIds.has(id) ? amount : 0))
   return charged < sum(payments, (row) => row.amount) ? total + valueTotal : 0
 }
 
-/** What a receipt charged to an account, or a refund gave back to it: without the goods that another one pays. */
-function ofReceipt(state: State, row: ReceiptRow, accountId: string): LineAbout {
+/** Names only the goods that this account pays for. */
+function describeReceipt(state: State, row: ReceiptRow, accountId: string): MoveDescription {
   const sale = effectiveSale(state, row)
   const original = row.type === 'REFUND' ? rowById(state.sales, row.originalSaleId) : undefined
   const { payments } = original ? effectiveSale(state, original) : sale
   const parts = payments.filter((payment) => rowAccount(sale, payment) === accountId)
-  const sentOn = parts.length > 0 && parts.every((payment) => payment.routedFrom)
-  const routed = sentOn ? parts : payments.filter(({ routedFrom }) => routedFrom === accountId)
+  const isRouted = parts.length > 0 && parts.every((payment) => payment.routedFrom)
+  const routed = isRouted ? parts : payments.filter(({ routedFrom }) => routedFrom === accountId)
   const categories = routed.flatMap(({ routeCategoryIds = [] }) => routeCategoryIds)
   const goods: Goods[] = [
-    ...(sale.lines ?? []).filter(({ categoryId }) => categories.includes(categoryId ?? '') === sentOn),
+    ...(sale.lines ?? []).filter(({ categoryId }) => categories.includes(categoryId ?? '') === isRouted),
     ...(sale.valueLines ?? []).map(({ name }) => ({ name, quantity: 1 })),
   ]
-  const own = findAccount(state, accountId)?.customerId
-  const buyer = sale.customerId && sale.customerId !== own ? sale.customerName : ''
+  const holderId = findAccount(state, accountId)?.customerId
+  const buyer = sale.customerId && sale.customerId !== holderId ? sale.customerName : ''
   const number = row.type === 'REFUND' ? receiptNumberOf(state, row.originalSaleId) : ''
   return {
     number,
     from: accountTitle(state, parts.find((payment) => payment.routedFrom)?.routedFrom),
-    what: joined(buyer, goodsText(goods)),
-    partOf: wholeOf(sale, accountId),
+    what: joinTexts(buyer, goodsText(goods)),
+    partOf: totalIfShared(sale, accountId),
   }
 }
 
-const paidWith = (payments: ReadonlyArray<Pick<PaymentRow, 'name' | 'reference'>>) =>
-  [...new Set(payments.map(({ name, reference }) => joined(name, reference)))].join(', ')
+const methodNames = (payments: ReadonlyArray<Pick<PaymentRow, 'name' | 'reference'>>) =>
+  [...new Set(payments.map(({ name, reference }) => joinTexts(name, reference)))].join(', ')
 
-/** What the record of that id says of this account; null where this copy doesn't hold it. */
-function readAbout(state: State, accountId: string, id: string): LineAbout | null {
+/** Returns null if the record isn't in this copy. */
+function readDescription(state: State, accountId: string, id: string): MoveDescription | null {
   const receipt = rowById(state.sales, id)
-  if (receipt) return ofReceipt(state, receipt, accountId)
+  if (receipt) return describeReceipt(state, receipt, accountId)
   const entry = rowById(state.valueEntries, id)
   if (entry?.kind === 'writeoff') return { number: receiptNumberOf(state, entry.fromSaleId), what: entry.reason }
   if (entry) {
-    const other = accountTitle(state, rowById(state.valueEntries, entry.linkedId)?.accountId)
+    const otherTitle = accountTitle(state, rowById(state.valueEntries, entry.linkedId)?.accountId)
     const number = receiptNumberOf(state, entry.saleId ?? entry.fromSaleId)
-    return { number, [entry.amount < 0 && !entry.undoes ? 'to' : 'from']: other, what: entry.reason }
+    return { number, [entry.amount < 0 && !entry.undoes ? 'to' : 'from']: otherTitle, what: entry.reason }
   }
   const piece = rowById(state.accountPayments, id) ?? rowById(state.valueReceipts, id)
   if (piece?.type === 'ACCOUNT_POST') {
     const { routedFrom, label, note, reference } = piece
     return { from: accountTitle(state, routedFrom), what: label || note || reference }
   }
-  if (piece?.type === 'SETTLEMENT_REFUND') return { what: joined(piece.reason, paidWith(piece.payments)) }
+  if (piece?.type === 'SETTLEMENT_REFUND') return { what: joinTexts(piece.reason, methodNames(piece.payments)) }
   if (piece?.type !== 'SETTLEMENT') return null
   const payer = 'groupAccountId' in piece && piece.groupAccountId !== accountId ? piece.groupAccountId : null
-  return { from: accountTitle(state, payer), what: paidWith(piece.payments ?? []) }
+  return { from: accountTitle(state, payer), what: methodNames(piece.payments ?? []) }
 }
 
-/** Nothing where the record says no more than its kind. */
-export function aboutMove(
+/** Returns null if there is nothing to add to the kind of the move. */
+export function describeMove(
   state: State,
   { id, accountId, kind, about }: Pick<ReceivableMove, 'id' | 'accountId' | 'kind' | 'about'>,
-): LineAbout | null {
-  const read = about ?? readAbout(state, accountId, id) ?? { earlier: kind === 'carry' }
-  const told = Object.entries(read).filter(([, value]) => value)
-  return told.length ? Object.fromEntries(told) : null
+): MoveDescription | null {
+  const description = about ?? readDescription(state, accountId, id) ?? { earlier: kind === 'carry' }
+  const filled = Object.entries(description).filter(([, value]) => value)
+  return filled.length ? Object.fromEntries(filled) : null
 }

@@ -6,7 +6,7 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { CUSTOMER_PREFIX } from './charged.ts'
 
-/** Who owes the shop money: every customer has an account without opening one; the others are stored. */
+/** Accounts that may owe the shop money. Every customer has one without opening it, the others are stored. */
 
 const BUSINESS_KINDS: readonly string[] = ['agent', 'company']
 const BUSINESS_TERMS_DAYS = 30
@@ -19,7 +19,6 @@ export interface Account
   to?: OpenedAccount['to']
 }
 
-/** The id of the account that every customer has without opening one. */
 export function customerAccountId(customerId: string): string {
   return `${CUSTOMER_PREFIX}${customerId}`
 }
@@ -50,7 +49,7 @@ export function findAccount(state: State, id: unknown): Account | null {
   }
 }
 
-/** The members of the group that an account is the master of. */
+/** Members of the group whose master is this account. */
 export function accountChildren(state: State, id: string): OpenedAccount[] {
   return (state.accounts ?? []).filter((row): row is OpenedAccount => row.kind !== 'customer' && row.parentId === id)
 }
@@ -58,7 +57,7 @@ export function accountChildren(state: State, id: string): OpenedAccount[] {
 export const servesStore = ({ storeIds }: Pick<Account, 'storeIds'>, storeId: string): boolean =>
   storeIds.length === 0 || storeIds.includes(storeId)
 
-/** Whole days to pay a charge. */
+/** Days until a charge falls due. */
 export function termsOf(state: State, account: Account, storeId: string | null): number {
   if (Number.isInteger(account.termsDays)) return account.termsDays as number
   const store = findById(state.stores, storeId ?? MAIN_STORE)

@@ -9,7 +9,7 @@ test('a code is drawn from 80 bits, and every side knows its fingerprint', () =>
   expect(newCardCode(Uint8Array.from([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11]))).toBe('041061050R3GG28A')
   expect(newCardCode(new Uint8Array(10).fill(255))).toBe('Z'.repeat(16))
   expect(refusal(() => newCardCode(new Uint8Array(9)))).toContain('INVALID_CODE')
-  // Changed, it would lose every card that was ever sold.
+  // If fingerprints changed, every card that was sold would be lost.
   expect(cardRef(CODE)).toBe('hZp69vBxsgQ.CDEF')
   for (const wrong of ['ABCDE', 'abcdef', 'ABC DEF', 'A'.repeat(17)]) {
     expect(refusal(() => cardRef(wrong))).toContain('INVALID_CODE')

@@ -1,22 +1,22 @@
 import type { PaymentCorrection, ReceiptRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 
-/** Whom receipts charge, by which they are found among those of years. */
+/** Index readings that find receipts by the accounts that they charge. The shop's file stores them by name. */
 
-/** Before the id of a customer: the account that each has without opening one. */
+/** `cust:` and a customer's id make the id of their account. */
 export const CUSTOMER_PREFIX = 'cust:'
 
 const NONE: readonly string[] = []
 
-/** Whether a payment charges an account. Few do. */
-const charges = ({ type, overdraft }: PaymentRow) => type === 'account' || overdraft !== undefined
+/** True for payments on account and for overdrafts. */
+const isCharge = ({ type, overdraft }: PaymentRow) => type === 'account' || overdraft !== undefined
 
-export const charged = (row: ReceiptRow) => row.payments?.some(charges) || null
-export const chargedAfterwards = (row: PaymentCorrection) => row.to.some(charges) || null
+export const charged = (row: ReceiptRow) => row.payments?.some(isCharge) || null
+export const chargedAfterwards = (row: PaymentCorrection) => row.to.some(isCharge) || null
 
-/** The accounts that a stored receipt may have charged, before anything was put right. */
+/** Accounts that a receipt may have charged, before corrections. */
 export function chargedAccounts({ payments, customerId }: ReceiptRow): readonly string[] {
-  if (!payments?.some(charges)) return NONE
-  const named = payments.flatMap(({ accountId }) => accountId ?? [])
-  return [...new Set(customerId ? [...named, `${CUSTOMER_PREFIX}${customerId}`] : named)]
+  if (!payments?.some(isCharge)) return NONE
+  const accountIds = payments.flatMap(({ accountId }) => accountId ?? [])
+  return [...new Set(customerId ? [...accountIds, `${CUSTOMER_PREFIX}${customerId}`] : accountIds)]
 }

@@ -20,14 +20,14 @@ import {
 } from './account.ts'
 import { receivableBalance, rowAccount, saleAccountParts } from './ledger.ts'
 
-/** Account payments of sales and refunds: whom they charge, when that falls due, and how much the account may owe. */
+/** Account payments of sales and refunds: the account, the due date and the credit limit. */
 
 type ChargedSale = Pick<PricedBasket, 'storeId' | 'customerId'>
 
-function chargedAccount(state: State, row: PaymentRow, sale: ChargedSale, path: string): Account {
-  const own = sale.customerId === null ? null : customerAccountId(sale.customerId)
-  const id = row.accountId ?? own
-  if (accountCustomerId(id) !== null && id !== own) {
+function assertChargeable(state: State, row: PaymentRow, sale: ChargedSale, path: string): Account {
+  const ownAccountId = sale.customerId === null ? null : customerAccountId(sale.customerId)
+  const id = row.accountId ?? ownAccountId
+  if (accountCustomerId(id) !== null && id !== ownAccountId) {
     fail('INVALID_PAYMENT', `${path}.accountId: a customer account is the sale's customer`)
   }
   const account = findAccount(state, id)
@@ -39,7 +39,7 @@ function chargedAccount(state: State, row: PaymentRow, sale: ChargedSale, path: 
   return account
 }
 
-/** Raising a credit limit takes an owner or a manager, and never the manager who makes the charge. */
+/** Exceeding a credit limit needs an owner, or a manager other than the one who makes the charge. */
 export function assertOverride(state: State, command: Command): string {
   if (approvesByKey(state, command.approval?.staffId, command.actor)) return command.actor
   const approver = findById(state.staff, command.approval?.staffId)
@@ -52,8 +52,8 @@ export function assertOverride(state: State, command: Command): string {
 }
 
 /**
- * Judges what an account owes after this sale. The balance that the till showed decides whether somebody had to approve;
- * an excess that only came to light since then is noted and never refused, as the customer has already left.
+ * Checks the credit limit. The balance shown at the till decides whether approval was needed. If only later charges
+ * exceed the limit, that is recorded and not refused: the customer has left with the goods.
  */
 function checkLimit(
   state: State,
@@ -61,41 +61,41 @@ function checkLimit(
   rows: readonly PaymentRow[],
   sale: ChargedSale,
   command: Command,
-  replaced: number,
+  replacedAmount: number,
 ): void {
   const limit = account.creditLimit
   const [first] = rows
   if (!first || !Number.isInteger(limit) || limit === null) return
-  const charged = sum(rows, (row) => row.amount)
-  const before = receivableBalance(state, account.id) - replaced
-  const balance = before + charged
+  const charge = sum(rows, (row) => row.amount)
+  const balanceBefore = receivableBalance(state, account.id) - replacedAmount
+  const balance = balanceBefore + charge
   if (balance <= limit) return
   const policy = limitPolicyOf(state, account, sale.storeId)
-  const shown = rows.find((row) => Number.isInteger(row.balanceSeen))?.balanceSeen
-  const seen = shown === undefined ? before : shown - replaced
-  const seenAbove = seen + charged > limit
-  if (seenAbove && policy === 'block' && command.data.limitOverride !== true) {
+  const balanceShown = rows.find((row) => Number.isInteger(row.balanceSeen))?.balanceSeen
+  const balanceSeen = balanceShown === undefined ? balanceBefore : balanceShown - replacedAmount
+  const wasSeenOverLimit = balanceSeen + charge > limit
+  if (wasSeenOverLimit && policy === 'block' && command.data.limitOverride !== true) {
     fail('ACCOUNT_LIMIT_EXCEEDED', `account "${account.label}": ${balance} exceeds its ${limit} limit`)
   }
   first.overLimit = {
     limit,
     balance,
     policy,
-    ...(seenAbove && policy === 'block' && { override: assertOverride(state, command) }),
-    ...(!seenAbove && { replay: true as const }),
+    ...(wasSeenOverLimit && policy === 'block' && { override: assertOverride(state, command) }),
+    ...(!wasSeenOverLimit && { replay: true as const }),
   }
 }
 
-/** A shop that uses neither accounts nor terms and limits keeps its receipts as they always were. */
-function plainCharge(state: State, row: PaymentRow, sale: ChargedSale): boolean {
+/** Shops without accounts, terms and limits keep the older format of receipts. */
+function isPlainCharge(state: State, row: PaymentRow, sale: ChargedSale): boolean {
   if (row.accountId || state.accounts) return false
   const customer = findById(state.customers, sale.customerId)
   return !Number.isInteger(customer?.creditLimit) && !Number.isInteger(customer?.termsDays)
 }
 
 /**
- * Checks each account row and freezes on it the account's name and when the charge falls due. A correction says which
- * rows it replaces: what the account owes for them goes.
+ * Checks account payments and stores the account's name and the due date on them. A correction passes the rows that it
+ * replaces, whose charges no longer count.
  */
 export function imputeAccountRows(
   state: State,
@@ -104,25 +104,25 @@ export function imputeAccountRows(
   command: Command,
   replaced: readonly PaymentRow[] = [],
 ): void {
-  const charged = new Map<string, { account: Account; rows: PaymentRow[] }>()
+  const charges = new Map<string, { account: Account; rows: PaymentRow[] }>()
   for (const [index, row] of rows.entries()) {
-    if (row.type !== 'account' || plainCharge(state, row, sale)) continue
-    const account = chargedAccount(state, row, sale, `data.payments[${index}]`)
+    if (row.type !== 'account' || isPlainCharge(state, row, sale)) continue
+    const account = assertChargeable(state, row, sale, `data.payments[${index}]`)
     if (row.accountId) row.accountName = account.label
     const terms = termsOf(state, account, sale.storeId)
     if (!row.dueAt && terms > 0) row.dueAt = addDays(command.at, terms)
-    const known = charged.get(account.id)
-    if (known) known.rows.push(row)
-    else charged.set(account.id, { account, rows: [row] })
+    const charge = charges.get(account.id)
+    if (charge) charge.rows.push(row)
+    else charges.set(account.id, { account, rows: [row] })
   }
-  const before = saleAccountParts({ customerId: sale.customerId, payments: replaced })
-  for (const { account, rows: own } of charged.values()) {
-    checkLimit(state, account, own, sale, command, before.get(account.id) ?? 0)
+  const replacedAmounts = saleAccountParts({ customerId: sale.customerId, payments: replaced })
+  for (const { account, rows: accountRows } of charges.values()) {
+    checkLimit(state, account, accountRows, sale, command, replacedAmounts.get(account.id) ?? 0)
   }
 }
 
-/** What each account that a sale charged may still get back, less what earlier refunds gave it. */
-function chargedRoom(state: State, sale: EffectiveSale): Map<string, number> {
+/** Charges of a sale per account, less earlier refunds. */
+function refundableByAccount(state: State, sale: EffectiveSale): Map<string, number> {
   const room = new Map<string, number>()
   const add = (rows: readonly PaymentRow[], sign: 1 | -1) => {
     for (const row of rows) {
@@ -135,29 +135,29 @@ function chargedRoom(state: State, sale: EffectiveSale): Map<string, number> {
   return room
 }
 
-/** Sends money back to the accounts that a sale charged; true when it named any. */
+/** Refunds the accounts that a sale charged. Returns false if the sale named no account. */
 export function refundAccountRows(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): boolean {
-  const refunded = rows.filter((row) => row.type === 'account')
-  const first = sale.payments.find((row) => row.type === 'account' && row.accountId)?.accountId
-  if (!first) {
-    const own = sale.customerId === null ? null : customerAccountId(sale.customerId)
-    if (refunded.some((row) => row.accountId && row.accountId !== own)) {
+  const accountRows = rows.filter((row) => row.type === 'account')
+  const chargedId = sale.payments.find((row) => row.type === 'account' && row.accountId)?.accountId
+  if (!chargedId) {
+    const ownAccountId = sale.customerId === null ? null : customerAccountId(sale.customerId)
+    if (accountRows.some((row) => row.accountId && row.accountId !== ownAccountId)) {
       fail('ACCOUNT_REFUND_EXCEEDS_CHARGE', 'money goes back to the account the receipt charged')
     }
-    for (const row of refunded) delete row.accountId
+    for (const row of accountRows) delete row.accountId
     return false
   }
-  const room = chargedRoom(state, sale)
-  for (const row of refunded) {
-    row.accountId ??= first
-    const left = Math.max(0, room.get(row.accountId) ?? 0)
-    if (row.amount > left) {
+  const room = refundableByAccount(state, sale)
+  for (const row of accountRows) {
+    row.accountId ??= chargedId
+    const refundable = Math.max(0, room.get(row.accountId) ?? 0)
+    if (row.amount > refundable) {
       fail(
         'ACCOUNT_REFUND_EXCEEDS_CHARGE',
-        `refund to account ${row.amount} exceeds the ${left} charged to account "${row.accountId}"`,
+        `refund to account ${row.amount} exceeds the ${refundable} charged to account "${row.accountId}"`,
       )
     }
-    room.set(row.accountId, left - row.amount)
+    room.set(row.accountId, refundable - row.amount)
   }
   return true
 }

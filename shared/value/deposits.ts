@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { byText } from '../core/groups.ts'
+import { compareStrings } from '../core/groups.ts'
 import { prorate, sum } from '../core/money.ts'
 import { rowById, rowsNaming, rowsWith } from '../core/row-index.ts'
 import { assertId } from '../core/validate.ts'
@@ -8,34 +8,34 @@ import type { EffectiveSale } from '../receipts/rows.ts'
 import type { PaymentInput, PaymentRow, PricedBasket } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { TakenValue } from './payments.ts'
-import { movesOf } from './receipt-moves.ts'
+import { valueMovesOf } from './receipt-moves.ts'
 import type { Deposit, DepositRefund, ValueReceipt } from './rows.ts'
 
 /**
- * Money that customers paid ahead. What is left of a deposit is never written down: it follows from the receipts that it
- * paid and from what was given back of it.
+ * Money that customers paid in advance. The rest of a deposit isn't stored: it follows from the receipts that it paid
+ * and from its refunds.
  */
 
 export type HeldDeposit = Deposit & { remaining: number }
 
-/** What was given back of each deposit outside the sales. */
-const givenBack = ({ deposits, depositId, amount }: DepositRefund) => deposits ?? [{ depositId, amount }]
+/** A refund may cover several deposits. Older rows name one. */
+const refundParts = ({ deposits, depositId, amount }: DepositRefund) => deposits ?? [{ depositId, amount }]
 const refundedDeposits = (row: ValueReceipt) =>
-  row.type === 'DEPOSIT_REFUND' ? givenBack(row).map(({ depositId }) => depositId) : []
+  row.type === 'DEPOSIT_REFUND' ? refundParts(row).map(({ depositId }) => depositId) : []
 
-/** What of a deposit went back after an instant, outside the sales; all of it, or what became store credit. */
-export function givenBackSince(state: State, id: string, since = '', only?: 'credit'): number {
+/** Refunds of a deposit outside sales. With `only`, the part that became store credit. */
+export function refundedSince(state: State, id: string, since = '', only?: 'credit'): number {
   const refunds = (rowsNaming(state.valueReceipts, refundedDeposits, id) as DepositRefund[]).filter(
     ({ at }) => at >= since,
   )
   return sum(refunds, (refund) => {
-    const amount = sum(givenBack(refund), (part) => (part.depositId === id ? part.amount : 0))
+    const amount = sum(refundParts(refund), (part) => (part.depositId === id ? part.amount : 0))
     return only ? prorate(refund.credit ?? 0, amount, refund.amount) : amount
   })
 }
 
 const remainingOf = (state: State, { id, amount }: Deposit): number =>
-  amount + sum(movesOf(state, id), (move) => move.amount) - givenBackSince(state, id)
+  amount + sum(valueMovesOf(state, id), (move) => move.amount) - refundedSince(state, id)
 
 export function findDeposit(state: State, id: unknown): HeldDeposit | null {
   const row = rowById(state.valueReceipts, id)
@@ -52,25 +52,24 @@ export function deposits(state: State, { customerId }: { customerId?: string } =
 
 export const depositRemaining = (state: State, id: string): number => findDeposit(state, id)?.remaining ?? 0
 
-/** The money that a customer has with the shop; a deposit that was used too far takes nothing from the others. */
+/** Total of a customer's deposits. Overdrawn ones count as 0. */
 export const heldDeposits = (state: State, customerId: string): number =>
   sum(deposits(state, { customerId }), ({ remaining }) => Math.max(0, remaining))
 
-/** What may pay any sale of a customer, the oldest first: what is held for an order pays that one alone. */
+/** Deposits that may pay any sale, oldest first. Those for an order may only pay that order. */
 export const freeDeposits = (state: State, customerId: string): HeldDeposit[] =>
   deposits(state, { customerId })
     .filter((row) => row.remaining > 0 && !row.engagementId)
-    .sort((a, b) => byText(a.at, b.at))
+    .sort((a, b) => compareStrings(a.at, b.at))
 
-/** The deposit that a command names. */
 export function depositNamed(state: State, value: unknown, path: string): HeldDeposit {
   const id = assertId(value, path)
   return findDeposit(state, id) ?? fail('UNKNOWN_DEPOSIT', `${path} references unknown deposit "${id}"`)
 }
 
 /**
- * Takes a payment of a new sale out of its deposit. Another till may have used the same money: the goods are handed over by
- * now, so the customer owes what is missing.
+ * Takes a payment from its deposit. If another till has used the same money, the customer owes the missing part: they
+ * already have the goods.
  */
 export function imputeDeposit(
   state: State,
@@ -85,21 +84,21 @@ export function imputeDeposit(
   if (customerId !== basket.customerId) {
     fail('DEPOSIT_CUSTOMER_MISMATCH', `${path}: deposit "${id}" belongs to another customer`)
   }
-  // What is held for an order pays the sale that hands it over, and no other.
+  // A deposit for an order only pays the sale that hands it over.
   if (engagementId && engagementId !== basket.engagementId) {
     fail('DEPOSIT_ENGAGEMENT_MISMATCH', `${path}: deposit "${id}" is held for engagement "${engagementId}"`)
   }
-  const taken = used.get(id) ?? 0
-  const missing = row.amount - Math.min(row.amount, Math.max(0, remaining - taken))
+  const usedAmount = used.get(id) ?? 0
+  const missing = row.amount - Math.min(row.amount, Math.max(0, remaining - usedAmount))
   row.depositId = id
   if (missing) row.overdraft = missing
-  used.set(id, taken + row.amount - missing)
+  used.set(id, usedAmount + row.amount - missing)
 }
 
-const overdrafts = (rows: readonly PaymentRow[], type: string) =>
+const sumOverdrafts = (rows: readonly PaymentRow[], type: string) =>
   sum(rows, (row) => (row.type === type ? row.overdraft : 0))
 
-/** What a customer still owes because a deposit or a balance didn't cover this sale, less what its refunds took back. */
+/** Debt of a sale that a deposit or a balance didn't cover, less its refunds. */
 export function overdraftLeft(
   state: State,
   sale: EffectiveSale,
@@ -107,11 +106,11 @@ export function overdraftLeft(
   refund: readonly PaymentRow[],
 ): number {
   const returned = refundedSoFar(state, sale.id).flatMap(({ payments }) => payments)
-  return overdrafts(sale.payments, type) - overdrafts(returned, type) - overdrafts(refund, type)
+  return sumOverdrafts(sale.payments, type) - sumOverdrafts(returned, type) - sumOverdrafts(refund, type)
 }
 
-/** What each deposit of a sale can still get back, in the order in which they paid. */
-function returnable(state: State, sale: EffectiveSale): Map<string, number> {
+/** In the order in which the deposits paid. */
+function refundableByDeposit(state: State, sale: EffectiveSale): Map<string, number> {
   const pool = new Map<string, number>()
   for (const { type, depositId, amount, overdraft = 0 } of sale.payments) {
     if (type === 'deposit' && depositId) pool.set(depositId, (pool.get(depositId) ?? 0) + amount - overdraft)
@@ -122,29 +121,29 @@ function returnable(state: State, sale: EffectiveSale): Map<string, number> {
   return pool
 }
 
-/** Gives the money of a refund back to the deposits that had paid, then takes back what they had left owing. */
+/** Returns a refund to the deposits that had paid. The rest reduces the debt that they had left uncovered. */
 export function returnDeposits(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): void {
-  const own = rows.filter((row) => row.type === 'deposit')
-  if (!own.length) return
+  const depositRows = rows.filter((row) => row.type === 'deposit')
+  if (!depositRows.length) return
   if (!sale.customerId) fail('DEPOSIT_CUSTOMER_MISMATCH', 'a refund to a deposit needs the customer of the sale')
-  const pool = returnable(state, sale)
-  for (const row of own) {
-    const named = row.depositId
+  const pool = refundableByDeposit(state, sale)
+  for (const row of depositRows) {
+    const requestedId = row.depositId
     const parts: Array<{ depositId: string; amount: number }> = []
-    let left = row.amount
+    let remaining = row.amount
     for (const [depositId, room] of pool) {
-      const amount = named === undefined || named === depositId ? Math.min(left, Math.max(0, room)) : 0
+      const amount = requestedId === undefined || requestedId === depositId ? Math.min(remaining, Math.max(0, room)) : 0
       if (!amount) continue
       parts.push({ depositId, amount })
       pool.set(depositId, room - amount)
-      left -= amount
+      remaining -= amount
     }
     delete row.depositId
     row.deposits = parts
-    if (!left) continue
-    if (left > overdraftLeft(state, sale, 'deposit', own)) {
+    if (!remaining) continue
+    if (remaining > overdraftLeft(state, sale, 'deposit', depositRows)) {
       fail('DEPOSIT_REFUND_EXCEEDS_USE', 'refund to deposit exceeds what the sale took from its deposits')
     }
-    row.overdraft = left
+    row.overdraft = remaining
   }
 }

@@ -1,18 +1,18 @@
 import type { ReceivableMove } from '../accounts/rows.ts'
-import { byText } from '../core/groups.ts'
+import { compareStrings } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
-import { DAY_MS, instantAt } from '../core/time.ts'
+import { DAY_MS, parseInstant } from '../core/time.ts'
 import type { State } from '../state/model.ts'
 import { receivableMoves } from './ledger.ts'
 
-/** What each charge of an account still owes, and how late it is. */
+/** Open amounts of an account's charges, and how overdue they are. */
 
 export const AGE_BUCKETS = ['current', 'd30', 'd60', 'd90', 'over90'] as const
 export type AgeBucket = (typeof AGE_BUCKETS)[number]
 export type AgedBalance = Record<AgeBucket | 'total', number>
 
 export interface DueRow {
-  /** The receipt, or another charge by its own id. */
+  /** A receipt, or the id of another charge. */
   saleId: string
   number: string | null
   at: string
@@ -21,46 +21,45 @@ export interface DueRow {
   charged: number
   refunded: number
   settled: number
-  /** Charges that this copy doesn't hold one by one. */
+  /** Taken over from a closed account or from records that aren't in this copy. */
   carry?: true
-  /** Nobody here knows when it falls due. */
+  /** Stands for receipts that aren't in this copy: the due date is unknown. */
   leftOut?: true
   kind?: ReceivableMove['kind']
   remaining: number
-  /** Whole days. */
   overdueDays: number
 }
 
 interface Dues {
-  /** Oldest first, those that are paid included. */
+  /** Oldest first, including paid charges. */
   rows: DueRow[]
-  /** Paid beyond every charge. */
+  /** Money paid beyond all charges. */
   credit: number
 }
 
-export const byTime = (a: { at: string }, b: { at: string }) => byText(a.at, b.at)
+export const byTime = (a: { at: string }, b: { at: string }) => compareStrings(a.at, b.at)
 
-/** What this copy leaves out came before all that it holds. */
+/** Records that aren't in this copy are older than all that are. */
 export const oldestFirst = (a: { at: string; leftOut?: true }, b: { at: string; leftOut?: true }) =>
   Number(b.leftOut ?? false) - Number(a.leftOut ?? false) || byTime(a, b)
 
-const left = (row: DueRow) => Math.max(0, row.charged - row.refunded - row.settled)
+const unpaidAmount = (row: DueRow) => Math.max(0, row.charged - row.refunded - row.settled)
 
-function newRow(saleId: string, at: string): DueRow {
+function newDueRow(saleId: string, at: string): DueRow {
   const amounts = { charged: 0, refunded: 0, settled: 0, remaining: 0, overdueDays: 0 }
   return { saleId, number: null, at, dueAt: at, ...amounts }
 }
 
-/** The charges of an account with what refunds took back of them. */
-function chargesOf(moves: readonly ReceivableMove[]): Map<string, DueRow> {
+/** Charges with their refunds, by the id of the receipt or charge. */
+function chargesWithRefunds(moves: readonly ReceivableMove[]): Map<string, DueRow> {
   const rows = new Map<string, DueRow>()
   let leftOut: DueRow | null = null
   for (const move of moves) {
     const { kind, amount, at, storeId } = move
-    const charge = kind === 'charge'
-    if (!charge && kind !== 'refund' && amount <= 0) continue
-    const key = (charge || kind === 'refund' ? move.saleId : null) ?? move.id
-    const row = rows.get(key) ?? newRow(key, at)
+    const isCharge = kind === 'charge'
+    if (!isCharge && kind !== 'refund' && amount <= 0) continue
+    const key = (isCharge || kind === 'refund' ? move.saleId : null) ?? move.id
+    const row = rows.get(key) ?? newDueRow(key, at)
     rows.set(key, row)
     if (kind === 'refund') {
       row.refunded -= amount
@@ -70,15 +69,15 @@ function chargesOf(moves: readonly ReceivableMove[]): Map<string, DueRow> {
     row.number = move.number ?? null
     row.at = at
     row.dueAt = move.dueAt || at
-    if (charge || storeId) row.storeId = storeId
+    if (isCharge || storeId) row.storeId = storeId
     if (kind === 'carry') row.carry = true
-    else if (!charge) row.kind = kind
+    else if (!isCharge) row.kind = kind
     if (!move.leftOut) continue
     row.leftOut = true
     leftOut = row
   }
   if (!leftOut) return rows
-  // What came back of receipts that this copy leaves out is no longer paid for them.
+  // Refunds of receipts that aren't in this copy count for the row that stands for them.
   for (const [key, { charged, refunded }] of rows) {
     if (charged || !refunded) continue
     leftOut.refunded += refunded
@@ -87,51 +86,51 @@ function chargesOf(moves: readonly ReceivableMove[]): Map<string, DueRow> {
   return rows
 }
 
-/** Learns which payment, transfer or write-off settled how much of a charge. */
-type SettledBy = (row: DueRow, credit: ReceivableMove, amount: number) => void
+/** Called for each payment, transfer or write-off that settles a part of a charge. */
+type OnSettled = (row: DueRow, credit: ReceivableMove, amount: number) => void
 
 /**
- * Pays the charges: first those that a payment names, then the oldest. What it named and was given back since pays the
- * others.
+ * Settles the charges that a payment names, then the oldest. If a named charge was refunded since, the money pays
+ * others. Returns the unused credit.
  */
-function settle(
+function settleCharges(
   rows: readonly DueRow[],
   byKey: ReadonlyMap<string, DueRow>,
   credits: readonly ReceivableMove[],
   undone: ReadonlyMap<string, number>,
-  settledBy?: SettledBy,
+  onSettled?: OnSettled,
 ): number {
-  let unused = 0
+  let unusedCredit = 0
   let oldest = 0
   for (const credit of credits) {
     const { allocations } = credit
-    let rest = -credit.amount - (undone.get(credit.id) ?? 0)
-    const pay = (row: DueRow, most: number) => {
-      const share = Math.min(most, rest, left(row))
+    let remaining = -credit.amount - (undone.get(credit.id) ?? 0)
+    const pay = (row: DueRow, limit: number) => {
+      const share = Math.min(limit, remaining, unpaidAmount(row))
       row.settled += share
-      rest -= share
-      if (share > 0) settledBy?.(row, credit, share)
+      remaining -= share
+      if (share > 0) onSettled?.(row, credit, share)
     }
-    // What was taken back is missing from the last that it named, also where a copy lacks the others.
-    let named = rest
+    // A reversed part is missing from the last charges named, also if this copy lacks the first ones.
+    let remainingNamed = remaining
     for (const { saleId, amount } of allocations ?? []) {
       const row = byKey.get(saleId)
-      const most = Math.min(amount, named)
-      named -= most
-      if (row) pay(row, most)
+      const limit = Math.min(amount, remainingNamed)
+      remainingNamed -= limit
+      if (row) pay(row, limit)
     }
-    for (; rest > 0 && oldest < rows.length; oldest++) {
+    for (; remaining > 0 && oldest < rows.length; oldest++) {
       const row = rows[oldest] as DueRow
-      pay(row, rest)
-      if (left(row) > 0) break
+      pay(row, remaining)
+      if (unpaidAmount(row) > 0) break
     }
-    unused += rest
+    unusedCredit += remaining
   }
-  return unused
+  return unusedCredit
 }
 
-/** How much of each credit was taken back since. Where this copy lacks the credit, that is a charge like any other. */
-function undoneOf(moves: readonly ReceivableMove[], credits: readonly ReceivableMove[]): Map<string, number> {
+/** Reversed amount per credit. If this copy lacks the credit, its reversal counts as a charge. */
+function undoneAmounts(moves: readonly ReceivableMove[], credits: readonly ReceivableMove[]): Map<string, number> {
   const undone = new Map<string, number>()
   for (const { undoes, amount } of moves) {
     if (undoes === undefined || !credits.some(({ id }) => id === undoes)) continue
@@ -140,19 +139,19 @@ function undoneOf(moves: readonly ReceivableMove[], credits: readonly Receivable
   return undone
 }
 
-/** The dues that follow from the moves of one account. Days are counted where an instant is given. */
-export function duesOf(moves: readonly ReceivableMove[], at: string | null = null, settledBy?: SettledBy): Dues {
+/** Derives dues from the moves of one account. Overdue days are only counted if `at` is given. */
+export function computeDues(moves: readonly ReceivableMove[], at: string | null = null, onSettled?: OnSettled): Dues {
   const credits = moves.filter((move) => move.amount < 0 && move.kind !== 'refund' && move.kind !== 'charge')
-  const undone = undoneOf(moves, credits)
-  const byKey = chargesOf(moves.filter(({ undoes }) => undoes === undefined || !undone.has(undoes)))
-  // What is left out is paid already: whatever names no receipt went there first.
+  const undone = undoneAmounts(moves, credits)
+  const byKey = chargesWithRefunds(moves.filter(({ undoes }) => undoes === undefined || !undone.has(undoes)))
+  // Oldest first: receipts that aren't in this copy are already settled, by credits that name no receipt.
   const rows = [...byKey.values()].sort(oldestFirst)
-  const credit = settle(rows, byKey, credits.sort(byTime), undone, settledBy)
+  const credit = settleCharges(rows, byKey, credits.sort(byTime), undone, onSettled)
   const now = at === null ? 0 : Date.parse(at)
   for (const row of rows) {
     row.remaining = row.charged - row.refunded - row.settled
     if (at !== null && row.remaining > 0) {
-      row.overdueDays = Math.max(0, Math.floor((now - instantAt(row.dueAt)) / DAY_MS))
+      row.overdueDays = Math.max(0, Math.floor((now - parseInstant(row.dueAt)) / DAY_MS))
     }
   }
   return { rows, credit }
@@ -160,33 +159,33 @@ export function duesOf(moves: readonly ReceivableMove[], at: string | null = nul
 
 export interface Charge {
   row: DueRow
-  /** What it was settled with that is no money. */
-  without: Array<{ credit: ReceivableMove; amount: number }>
+  /** Transfers and write-offs that settled it instead of money. */
+  offsets: Array<{ credit: ReceivableMove; amount: number }>
 }
 
-/** What accounts owe and the charges behind it, by receipt. Each account is read once. */
-export function createCharges(state: State) {
+/** Returns a cached lookup of an account's debt and its charges by receipt. */
+export function createChargeLookup(state: State) {
   const accounts = new Map<string, { owed: number; charges: ReadonlyMap<string, Charge> }>()
 
   return function chargesOf(accountId: string) {
-    const known = accounts.get(accountId)
-    if (known) return known
-    const without = new Map<DueRow, Charge['without']>()
+    const cached = accounts.get(accountId)
+    if (cached) return cached
+    const offsets = new Map<DueRow, Charge['offsets']>()
     const moves = receivableMoves(state, accountId)
-    const { rows } = duesOf(moves, null, (row, credit, amount) => {
-      if (credit.kind !== 'settlement') without.set(row, [...(without.get(row) ?? []), { credit, amount }])
+    const { rows } = computeDues(moves, null, (row, credit, amount) => {
+      if (credit.kind !== 'settlement') offsets.set(row, [...(offsets.get(row) ?? []), { credit, amount }])
     })
-    const charges = new Map(rows.map((row) => [row.saleId, { row, without: without.get(row) ?? [] }]))
-    const read = { owed: sum(moves, (move) => move.amount), charges }
-    accounts.set(accountId, read)
-    return read
+    const charges = new Map(rows.map((row) => [row.saleId, { row, offsets: offsets.get(row) ?? [] }]))
+    const result = { owed: sum(moves, (move) => move.amount), charges }
+    accounts.set(accountId, result)
+    return result
   }
 }
 
-export type ChargesOf = ReturnType<typeof createCharges>
+export type ChargeLookup = ReturnType<typeof createChargeLookup>
 
 export function accountDuesOf(state: State, accountId: string, at: string | null = null): Dues {
-  return duesOf(receivableMoves(state, accountId), at)
+  return computeDues(receivableMoves(state, accountId), at)
 }
 
 export function ageBucket(days: number, notDue: boolean): AgeBucket {
@@ -196,15 +195,15 @@ export function ageBucket(days: number, notDue: boolean): AgeBucket {
   return days <= 90 ? 'd90' : 'over90'
 }
 
-export const nothingDue = (): AgedBalance => ({ current: 0, d30: 0, d60: 0, d90: 0, over90: 0, total: 0 })
+export const emptyAgedBalance = (): AgedBalance => ({ current: 0, d30: 0, d60: 0, d90: 0, over90: 0, total: 0 })
 
-/** What is still owed, by how late it is. */
+/** Open amounts by days overdue. */
 export function agedDues({ rows }: Dues, at: string): AgedBalance {
-  const aged = nothingDue()
+  const aged = emptyAgedBalance()
   const now = Date.parse(at)
   for (const { remaining, overdueDays, dueAt } of rows) {
     if (remaining <= 0) continue
-    aged[ageBucket(overdueDays, now <= instantAt(dueAt))] += remaining
+    aged[ageBucket(overdueDays, now <= parseInstant(dueAt))] += remaining
     aged.total += remaining
   }
   return aged
@@ -214,5 +213,5 @@ export function agedDues({ rows }: Dues, at: string): AgedBalance {
 export const agedOf = (state: State, accountId: string, at: string): AgedBalance =>
   agedDues(accountDuesOf(state, accountId, at), at)
 
-/** What the charges of an account that can still be paid add up to. */
-export const owedOf = ({ rows }: Dues): number => sum(rows, (row) => Math.max(0, row.remaining))
+/** Total of the open charges. */
+export const totalOwed = ({ rows }: Dues): number => sum(rows, (row) => Math.max(0, row.remaining))

@@ -12,13 +12,13 @@ import { findEngagement, openEngagement } from './orders.ts'
 
 type FrozenPrice = Pick<SaleLine, 'basePrice' | 'unitPrice' | 'promotion' | 'promotions' | 'priceList'>
 
-/** What a picked-up line keeps of its order. */
+/** Price data that a line keeps from its order. */
 interface FrozenDraft extends FrozenPrice, Pick<SaleLine, 'modifierIds' | 'modifiers' | 'discountDetail'> {
   variant: Variant | null
   note: string
 }
 
-/** The lines of an order that a sale hands over, and the order itself: it is picked up whole. */
+/** Matches the lines of a sale with the order that it hands over. An order is picked up whole. */
 export function pickupLines(
   state: State,
   { engagementId, lines, storeId, customerId }: SalePayload,
@@ -29,32 +29,32 @@ export function pickupLines(
     const owner = `store "${engagement.storeId}" and customer "${engagement.customerId}"`
     fail('ENGAGEMENT_MISMATCH', `${path}: engagement "${engagement.id}" belongs to ${owner}`)
   }
-  const left = new Map(engagement.lines.map((line) => [line.id, line]))
+  const remaining = new Map(engagement.lines.map((line) => [line.id, line]))
   const picked = (Array.isArray(lines) ? lines : []).map((line, index) => {
     const id = line?.engagementLineId
     if (id == null) return null
-    const ordered = left.get(id)
-    left.delete(id)
+    const ordered = remaining.get(id)
+    remaining.delete(id)
     if (ordered) return ordered
     const at = `${path}.lines[${index}].engagementLineId`
     const detail = `line ${id} is not a line of engagement "${engagement.id}" (or is listed twice)`
     return fail('ENGAGEMENT_LINES_LOCKED', `${at}: ${detail}`)
   })
-  if (left.size) {
+  if (remaining.size) {
     fail('ENGAGEMENT_LINES_LOCKED', `${path}.lines: every line of engagement "${engagement.id}" is picked up together`)
   }
   return { engagement, lines: picked }
 }
 
-/** With the order that a sale was to hand over as its till knew it: another till may have closed or changed it since. */
-export function asOrdered(state: State, { engagementId, lines = [] }: Partial<SalePayload>): State {
+/** Restores the order as the selling till knew it: another till may have closed or changed it since. */
+export function withOrderAsSold(state: State, { engagementId, lines = [] }: Partial<SalePayload>): State {
   const order = findEngagement(state, engagementId)
   if (!order) return state
   const sold = order.lines.filter(({ id }) => lines.some(({ engagementLineId }) => engagementLineId === id))
   return { ...state, engagements: [{ ...order, status: 'ready', lines: sold }] }
 }
 
-/** The price data of a line that is picked up, which must be the line as it was ordered. */
+/** Throws unless the line is picked up as it was ordered. */
 export function frozenDraft(
   _state: State,
   item: Item,
@@ -63,13 +63,13 @@ export function frozenDraft(
   path: string,
 ): FrozenDraft {
   const { modifierIds = [], modifiers = [], discountDetail = null, promotion, promotions, priceList } = frozen
-  const asOrdered =
+  const isUnchanged =
     line.itemId === frozen.itemId &&
     (line.variantId ?? null) === (frozen.variantId ?? null) &&
     line.quantity === frozen.quantity &&
     (line.modifierIds == null || JSON.stringify(line.modifierIds) === JSON.stringify(modifierIds)) &&
     [line.choices, line.price, line.negotiatedPrice, line.discount].every((value) => value == null)
-  if (!asOrdered) {
+  if (!isUnchanged) {
     fail('ENGAGEMENT_LINES_LOCKED', `${path}: the line of the engagement is picked up as it was ordered`)
   }
   return {
@@ -85,14 +85,14 @@ export function frozenDraft(
   }
 }
 
-/** Puts an order away for good. */
+/** Moves an order to the archive. */
 export function closeEngagement(
   state: State,
   engagement: Engagement,
-  end: Pick<Engagement, 'status' | 'saleId' | 'cancellation'>,
+  closing: Pick<Engagement, 'status' | 'saleId' | 'cancellation'>,
   event: EngagementEvent,
 ): Engagement {
-  const closed: Engagement = { ...engagement, ...end, log: [...engagement.log, event] }
+  const closed: Engagement = { ...engagement, ...closing, log: [...engagement.log, event] }
   state.engagements = (state.engagements ?? []).filter((row) => row !== engagement)
   state.engagementArchive ??= []
   state.engagementArchive.push(closed)

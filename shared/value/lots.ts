@@ -1,5 +1,5 @@
 import { promotionTargets } from '../catalogue/promotions.ts'
-import { byText } from '../core/groups.ts'
+import { compareStrings } from '../core/groups.ts'
 import { roundMoney, sum } from '../core/money.ts'
 import { rowById, rowsNaming, rowsWhere } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
@@ -10,12 +10,12 @@ import type { State } from '../state/model.ts'
 import { customerAccountId } from './account.ts'
 import { accountCode, compactAccount } from './cards.ts'
 import { creditedAccounts, givesCredit } from './named-value.ts'
-import { movesOf } from './receipt-moves.ts'
+import { valueMovesOf } from './receipt-moves.ts'
 import type { CompactLot, PrepaidAdjustment, PrepaidExpiry, PrepaidLot, ValueReceipt } from './rows.ts'
 
 /**
- * Each sale of prepaid value is a lot of its own, with what it may pay and until when. What is left of it is never written
- * down: it follows from rows that stay as they are, so that a till and the shop server always come to the same.
+ * Each sale of prepaid value opens a lot with its own expiry and eligible items. The rest of a lot isn't stored: it
+ * follows from rows that never change, so that tills and the server always agree.
  */
 
 export const PREPAID_KINDS = ['stored', 'units', 'giftcard', 'credit'] as const satisfies ReadonlyArray<
@@ -23,10 +23,10 @@ export const PREPAID_KINDS = ['stored', 'units', 'giftcard', 'credit'] as const 
 >
 export type PrepaidKind = (typeof PREPAID_KINDS)[number]
 
-type Opened = Omit<PrepaidLot, 'remaining' | 'remainingUnits' | 'expired'>
+type OpenedLot = Omit<PrepaidLot, 'remaining' | 'remainingUnits' | 'expired'>
 
-/** The lot that a row of its own opens. */
-function pieceLot(row: ValueReceipt): Opened | null {
+/** Returns null if the row opens no lot. */
+function pieceLot(row: ValueReceipt): OpenedLot | null {
   if (row.type === 'DEPOSIT_REFUND' && row.credit && row.lotId) {
     const { lotId, credit: amount, customerId, at, storeId } = row
     return { lotId, account: customerAccountId(customerId), amount, expiresAt: null, at, source: 'deposit', storeId }
@@ -40,16 +40,16 @@ function pieceLot(row: ValueReceipt): Opened | null {
   return { ...opened, source: 'sale', valueType, paid, saleId, ...uses, ...(eligible && { eligible }) }
 }
 
-/** The store credit that a refund left. */
-const refundLots = ({ payments, at, storeId }: RefundRow): Opened[] =>
-  payments.flatMap(({ newLot, account }): Opened[] =>
+/** Store credit from a refund. */
+const refundLots = ({ payments, at, storeId }: RefundRow): OpenedLot[] =>
+  payments.flatMap(({ newLot, account }): OpenedLot[] =>
     newLot && account ? [{ ...newLot, account, expiresAt: null, at, source: 'refund', storeId }] : [],
   )
 
 const EXPIRY_RADIX = 36
 
-/** A lot whose own row this device doesn't hold. */
-function compactLot(row: CompactLot, index: number): Opened {
+/** Reads a lot whose record isn't on this device. */
+function compactLot(row: CompactLot, index: number): OpenedLot {
   const [text, { u: units, v: unitValue = 0, e: eligible } = {}] = typeof row === 'string' ? [row] : row
   const [key = '', left, expiry = '0'] = text.split(' ')
   const account = compactAccount(key)
@@ -72,21 +72,21 @@ const openedAccounts = (row: ValueReceipt): readonly string[] => {
 }
 const opensLot = (row: ValueReceipt) => openedAccounts(row).length > 0 || null
 
-function openedLots(state: State, account: string | undefined): Opened[] {
-  const all = account === undefined
-  const pieces = all
+function openedLots(state: State, account: string | undefined): OpenedLot[] {
+  const isAll = account === undefined
+  const pieces = isAll
     ? rowsWhere(state.valueReceipts, opensLot, Boolean)
     : rowsNaming(state.valueReceipts, openedAccounts, account)
-  const refunds = all
+  const refunds = isAll
     ? rowsWhere(state.sales, givesCredit, Boolean)
     : rowsNaming(state.sales, creditedAccounts, account)
-  const lots = new Map<string, Opened>()
+  const lots = new Map<string, OpenedLot>()
   for (const lot of [
-    ...pieces.map((row) => pieceLot(row) as Opened),
+    ...pieces.map((row) => pieceLot(row) as OpenedLot),
     ...refunds.flatMap((row) => refundLots(row as RefundRow)),
     ...(state.history?.cards ?? []).map(compactLot),
   ]) {
-    if ((all || lot.account === account) && !lots.has(lot.lotId)) lots.set(lot.lotId, lot)
+    if ((isAll || lot.account === account) && !lots.has(lot.lotId)) lots.set(lot.lotId, lot)
   }
   return [...lots.values()]
 }
@@ -94,17 +94,17 @@ function openedLots(state: State, account: string | undefined): Opened[] {
 const expiredLots = (row: ValueReceipt) => (row.type === 'PREPAID_EXPIRE' ? row.lots.map(({ lotId }) => lotId) : [])
 const adjustedLot = (row: ValueReceipt) => (row.type === 'PREPAID_ADJUST' ? [row.lotId] : [])
 
-/** What happened to one lot since it was opened. */
-function withMoves(state: State, lot: Opened, at: string | undefined): PrepaidLot {
+/** Applies everything that happened to a lot since it was opened. */
+function withRemaining(state: State, lot: OpenedLot, at: string | undefined): PrepaidLot {
   const { lotId, ...opened } = lot
   const { units } = opened
-  const moves = movesOf(state, lotId)
+  const moves = valueMovesOf(state, lotId)
   const adjustments = rowsNaming(state.valueReceipts, adjustedLot, lotId) as PrepaidAdjustment[]
   const expiries = rowsNaming(state.valueReceipts, expiredLots, lotId) as PrepaidExpiry[]
   const expired = expiries.flatMap((row) => row.lots).filter((entry) => entry.lotId === lotId)
   const refunds = moves.flatMap(({ paidBack }) => paidBack ?? [])
-  const left = (whole: number, figure: 'amount' | 'units') =>
-    whole +
+  const remainingOf = (initial: number, figure: 'amount' | 'units') =>
+    initial +
     sum(moves, (move) => move[figure]) +
     sum(adjustments, (row) => row[figure]) -
     sum(expired, (row) => row[figure])
@@ -114,56 +114,54 @@ function withMoves(state: State, lot: Opened, at: string | undefined): PrepaidLo
   )
   return {
     lotId,
-    remaining: left(lot.amount, 'amount'),
+    remaining: remainingOf(lot.amount, 'amount'),
     ...opened,
     expiresAt,
-    ...(units !== undefined && { remainingUnits: left(units, 'units') }),
+    ...(units !== undefined && { remainingUnits: remainingOf(units, 'units') }),
     ...(refunds.length && { refunded: sum(refunds) }),
     ...(expired.length && { expiredRecorded: sum(expired, (entry) => entry.amount) }),
     expired: at !== undefined && expiresAt !== null && Date.parse(expiresAt) <= Date.parse(at),
   }
 }
 
-const endOf = ({ expiresAt }: PrepaidLot) => (expiresAt === null ? Number.POSITIVE_INFINITY : Date.parse(expiresAt))
+const endTime = ({ expiresAt }: PrepaidLot) => (expiresAt === null ? Number.POSITIVE_INFINITY : Date.parse(expiresAt))
 
-/** What ends first is used first, then what is oldest. */
-function inUsageOrder(a: PrepaidLot, b: PrepaidLot): number {
-  const [first, second] = [endOf(a), endOf(b)]
+/** The first to expire is used first, then the oldest. */
+function compareUsageOrder(a: PrepaidLot, b: PrepaidLot): number {
+  const [first, second] = [endTime(a), endTime(b)]
   if (first !== second) return first < second ? -1 : 1
-  return byText(a.at, b.at) || byText(a.lotId, b.lotId)
+  return compareStrings(a.at, b.at) || compareStrings(a.lotId, b.lotId)
 }
 
 export function prepaidLots(state: State, { account, at }: { account?: string; at?: string } = {}): PrepaidLot[] {
   return openedLots(state, account)
-    .map((lot) => withMoves(state, lot, at))
-    .sort(inUsageOrder)
+    .map((lot) => withRemaining(state, lot, at))
+    .sort(compareUsageOrder)
 }
 
-/** The money that these lots still hold, and the uses of punch cards among them. */
-export const leftIn = (lots: readonly PrepaidLot[]) => ({
+/** Money and uses are separate: punch cards don't count as stored money. */
+export const sumRemaining = (lots: readonly PrepaidLot[]) => ({
   stored: sum(lots, (lot) => (lot.units === undefined ? Math.max(0, lot.remaining) : 0)),
   units: sum(lots, (lot) => Math.max(0, lot.remainingUnits ?? 0)),
 })
 
-const spendable = (state: State, account: string, at: string) =>
-  leftIn(prepaidLots(state, { account, at }).filter((lot) => !lot.expired))
+const spendableValue = (state: State, account: string, at: string) =>
+  sumRemaining(prepaidLots(state, { account, at }).filter((lot) => !lot.expired))
 
-/** What an account can spend on anything. */
+/** Money that an account can spend, without punch cards. */
 export const prepaidBalance = (state: State, account: string, at: string): number =>
-  spendable(state, account, at).stored
+  spendableValue(state, account, at).stored
 
-/**
- * The uses that are left on its punch cards.
- * @public
- */
-export const unitsBalance = (state: State, account: string, at: string): number => spendable(state, account, at).units
+/** @public */
+export const unitsBalance = (state: State, account: string, at: string): number =>
+  spendableValue(state, account, at).units
 
 export function customerPrepaid(state: State, customerId: string, at: string) {
   const account = customerAccountId(customerId)
   return { balance: prepaidBalance(state, account, at), lots: prepaidLots(state, { account, at }) }
 }
 
-/** Customers who may spend what an account holds, beside its holder. */
+/** Customers other than the holder who may spend the account's value. */
 export const accountMembers = (state: State, accountId: string): readonly string[] =>
   (rowById(state.accounts, accountId) as { members?: string[] } | undefined)?.members ?? []
 
@@ -177,13 +175,13 @@ export function lotKind({
   return accountCode(account) === null ? 'stored' : 'giftcard'
 }
 
-/** What the shop still owes for a lot: a bonus is no money. */
+/** Money that the shop owes for a lot. A bonus doesn't count. */
 export function lotLiability({ expired, remainingUnits, remaining, paid, amount }: PrepaidLot): number {
   if (expired || remaining <= 0 || (remainingUnits !== undefined && remainingUnits <= 0) || !amount) return 0
   return Math.min(remaining, roundMoney((remaining * (paid ?? amount)) / amount))
 }
 
-/** Whether value that was sold for some items pays this line. */
+/** Value without `eligible` pays for any item. */
 export function lineEligible(
   state: Pick<State, 'items'>,
   eligible: ValueTargets | undefined,

@@ -3,7 +3,7 @@ import { assertId, assertString, type PlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { type Account, findAccount } from './account.ts'
 
-/** What the commands on accounts name. */
+/** Validates accounts and reasons in commands. */
 
 const MAX_REASON = 300
 
@@ -21,8 +21,8 @@ export interface GivenReason {
   reasonId?: string | null
 }
 
-/** Why money moves without anybody paying. */
-export function reasonGiven(data: PlainObject): { reason: string; reasonId?: string } {
+/** Transfers and write-offs need a reason. */
+export function parseGivenReason(data: PlainObject): { reason: string; reasonId?: string } {
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
   if (!reason) fail('INVALID_STRING', 'data.reason is required')
   return { reason, ...(data.reasonId != null && { reasonId: assertId(data.reasonId, 'data.reasonId') }) }

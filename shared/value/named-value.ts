@@ -1,19 +1,19 @@
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 
-/** The deposits, lots and cards that receipts name, by which they are found among those of years. */
+/** Index readings that find receipts by their deposits, lots and cards. The shop's file stores them by name. */
 
-/** What a receipt did to the money and the uses that the shop holds: a sale takes them, a refund brings them back. */
+/** A change of a deposit or a lot by a receipt: sales use it, refunds return it. */
 export interface ValueMove {
-  /** The deposit or the lot. */
+  /** Id of the deposit or lot. */
   id: string
   amount: number
   units?: number
-  /** The money given back for value that was sold. */
+  /** Money refunded for sold value. */
   paidBack?: number
 }
 
-/** What a payment takes from a deposit or from lots, or gives back to them. */
+/** Amounts are positive, whether the receipt is a sale or a refund. */
 export function paymentMoves({ type, amount, overdraft = 0, depositId, deposits, lots }: PaymentRow): ValueMove[] {
   if (type === 'deposit') {
     if (depositId) return [{ id: depositId, amount: amount - overdraft }]
@@ -24,21 +24,24 @@ export function paymentMoves({ type, amount, overdraft = 0, depositId, deposits,
 
 const NONE: readonly string[] = []
 
-/** The deposits and lots that a stored receipt names. Few do; a correction only ever takes some away. */
+/** Few receipts have any. Corrections can only remove some, so the original payments suffice. */
 export function namedValue({ payments, ...row }: ReceiptRow): readonly string[] {
-  const paid = payments?.some(({ type }) => type === 'deposit' || type === 'prepaid')
-  const sold = row.type === 'REFUND' ? row.valueLines : undefined
-  if (!paid && !sold) return NONE
+  const hasValuePayment = payments?.some(({ type }) => type === 'deposit' || type === 'prepaid')
+  const refundedLines = row.type === 'REFUND' ? row.valueLines : undefined
+  if (!hasValuePayment && !refundedLines) return NONE
   return [
-    ...new Set([...payments.flatMap(paymentMoves).map(({ id }) => id), ...(sold ?? []).map(({ lotId }) => lotId)]),
+    ...new Set([
+      ...payments.flatMap(paymentMoves).map(({ id }) => id),
+      ...(refundedLines ?? []).map(({ lotId }) => lotId),
+    ]),
   ]
 }
 
-/** Those that touch what the shop holds for others. */
+/** True for receipts that change prepaid value or deposits. */
 export const hasValue = (row: ReceiptRow): true | null =>
   namedValue(row).length > 0 || row.payments?.some(({ newLot }) => newLot !== undefined) || null
 
-/** The accounts to which a refund gave store credit. */
+/** Accounts that got store credit from a refund. */
 export const creditedAccounts = ({ type, payments }: ReceiptRow): readonly string[] =>
   type === 'REFUND' && payments?.some(({ newLot }) => newLot)
     ? [...new Set(payments.flatMap(({ newLot, account }) => (newLot && account) || []))]

@@ -10,9 +10,9 @@ import { openStoreNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { ValueReceipt } from './rows.ts'
 
-/** What every row of money or value outside the sales starts with. */
+/** Shared steps of all commands that add rows to `valueReceipts`. */
 
-/** What every command says that takes money outside a sale. */
+/** Data that all commands for money outside sales share. */
 export interface MoneyTaking {
   id?: string
   amount: number
@@ -24,7 +24,7 @@ export interface MoneyTaking {
 
 export const TAKING_KEYS = ['id', 'amount', 'payments', 'storeId', 'shiftId', 'note'] as const
 
-/** Receipts, settlements and these rows are looked up by one id, so none takes that of another. */
+/** Ids must be unique across receipts, settlements and pieces, since they are looked up together. */
 export const isReceiptId = (state: State, id: string): boolean =>
   [state.valueReceipts, state.sales, state.accountPayments].some((rows) => rowById<{ id: string }>(rows, id))
 

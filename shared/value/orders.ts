@@ -7,7 +7,7 @@ import type { State } from '../state/model.ts'
 import { deposits, findDeposit, type HeldDeposit } from './deposits.ts'
 import type { Deposit } from './rows.ts'
 
-/** Customers' orders as everybody reads them: the open ones, the closed ones, and the money held for each. */
+/** Customers' orders, open and archived, and the deposits held for them. */
 
 export const OPEN_STATUSES = ['to_make', 'ready', 'no_show'] as const satisfies readonly OpenStatus[]
 export const CLOSED_STATUSES = ['picked_up', 'cancelled'] as const
@@ -22,7 +22,7 @@ export const findEngagement = (state: State, id: unknown): Engagement | null =>
 export const isClosed = ({ status }: Pick<Engagement, 'status'>): boolean =>
   (CLOSED_STATUSES as readonly string[]).includes(status)
 
-/** Whether somebody still had to make it when it was last looked at, also once it is closed. */
+/** True if the last open status was `to_make`, also after the order was closed. */
 export const wasToMake = (engagement: Engagement | null): boolean =>
   engagement?.log.findLast(({ status }) => (OPEN_STATUSES as readonly string[]).includes(status))?.status === 'to_make'
 
@@ -39,10 +39,10 @@ export const engagementDeposits = (state: State, id: string): HeldDeposit[] =>
     (row) => findDeposit(state, row.id) ?? [],
   )
 
-const left = ({ remaining }: HeldDeposit) => Math.max(0, remaining)
+const remainingAmount = ({ remaining }: HeldDeposit) => Math.max(0, remaining)
 
-/** What its deposits still hold, and what was paid into them. */
-export const engagementHeld = (state: State, id: string): number => sum(engagementDeposits(state, id), left)
+/** `engagementHeld` is what is left of the deposits, `engagementPaid` what was paid in. */
+export const engagementHeld = (state: State, id: string): number => sum(engagementDeposits(state, id), remainingAmount)
 export const engagementPaid = (state: State, id: string): number =>
   sum(engagementDeposits(state, id), ({ amount }) => amount)
 
@@ -51,25 +51,22 @@ export function paymentStatus(
   state: State,
   { id, total }: Pick<Engagement, 'id' | 'total'>,
 ): 'none' | 'deposit' | 'paid' {
-  const held = engagementHeld(state, id)
-  if (held <= 0) return 'none'
-  return held >= total ? 'paid' : 'deposit'
+  const heldAmount = engagementHeld(state, id)
+  if (heldAmount <= 0) return 'none'
+  return heldAmount >= total ? 'paid' : 'deposit'
 }
 
-/**
- * All that customers paid ahead, for an order or not.
- * @public
- */
-export const depositLiability = (state: State): number => sum(deposits(state), left)
+/** @public */
+export const depositLiability = (state: State): number => sum(deposits(state), remainingAmount)
 
-/** What a deposit must keep to so that an order holds it. */
+/** A deposit must belong to the order's customer, and all deposits together may not exceed its total. */
 export function assertEngagementDeposit(state: State, engagementId: string, customerId: string, amount: number): void {
   const { total, ...engagement } = openEngagement(state, engagementId, 'data.engagementId')
   if (engagement.customerId !== customerId) {
     fail('DEPOSIT_CUSTOMER_MISMATCH', `data.engagementId: engagement "${engagementId}" belongs to another customer`)
   }
-  const held = engagementHeld(state, engagementId)
-  if (held + amount > total) {
-    fail('DEPOSIT_EXCEEDS_TOTAL', `${held} held + ${amount} exceeds the ${total} of engagement "${engagementId}"`)
+  const heldAmount = engagementHeld(state, engagementId)
+  if (heldAmount + amount > total) {
+    fail('DEPOSIT_EXCEEDS_TOTAL', `${heldAmount} held + ${amount} exceeds the ${total} of engagement "${engagementId}"`)
   }
 }

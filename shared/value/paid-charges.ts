@@ -1,66 +1,71 @@
-import type { ToldCharge } from '../accounts/rows.ts'
+import type { ChargeSnapshot } from '../accounts/rows.ts'
 import { sum } from '../core/money.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { createCharges, duesOf } from './dues.ts'
+import { computeDues, createChargeLookup } from './dues.ts'
 import { receivableMoves, saleAccountParts } from './ledger.ts'
-import { payersOf, takenOver, toldCharge } from './taken-over.ts'
-import { createUnpaid } from './unpaid.ts'
+import { chargeSnapshot, findMovedDebts, findPayers } from './taken-over.ts'
+import { createUnpaidLookup } from './unpaid.ts'
 
-/** What became of a single receipt's charge since. */
+/** Payments and refunds of a single receipt's charge. */
 
-/** Whether anything of it was paid, moved to another account or given up: the debt is no longer that of the receipt. */
+/** True if any part was paid, transferred or written off: correcting the receipt no longer corrects the debt. */
 export function isChargeSettled(state: State, accountId: string, saleId: string): boolean {
-  const { rows } = duesOf(receivableMoves(state, accountId))
+  const { rows } = computeDues(receivableMoves(state, accountId))
   return rows.some((row) => row.saleId === saleId && row.settled > 0)
 }
 
-/** What came in money for a charge, on its own account or on one that took it over. */
-export function paidFor(state: State, accountId: string, saleId: string, chargesOf = createCharges(state)): number {
-  const told = toldCharge(state, accountId, saleId)
-  if (told) return told.paid
+/** Money received for a charge, also on an account that took it over. */
+export function amountPaidFor(
+  state: State,
+  accountId: string,
+  saleId: string,
+  chargesOf = createChargeLookup(state),
+): number {
+  const snapshot = chargeSnapshot(state, accountId, saleId)
+  if (snapshot) return snapshot.paid
   const row = chargesOf(accountId).charges.get(saleId)?.row
-  const came = row ? row.charged - row.refunded - createUnpaid(state, chargesOf)(accountId, saleId) : 0
-  return Math.max(0, Math.round(came))
+  const paid = row ? row.charged - row.refunded - createUnpaidLookup(state, chargesOf)(accountId, saleId) : 0
+  return Math.max(0, Math.round(paid))
 }
 
 /**
- * What of an amount goes back in money instead of off a bill: there it would leave a credit, which nobody pays out. Somebody
- * must have paid it in money, on this account or on one that took it over.
+ * The part of a refund that exceeds the debt and is paid out, since accounts keep no credit. It is at most the money
+ * received for the charge, on this account or on one that took it over.
  */
-export function creditPaidOut(
+export function amountToPayOut(
   state: State,
   accountId: string,
   saleId: string,
   amount: number,
-  /** What else comes off this account's bill, for a debt that it took over. */
+  /** Also deducted from this account, for a debt that it took over. */
   forOthers = 0,
 ): number {
-  const chargesOf = createCharges(state)
+  const chargesOf = createChargeLookup(state)
   const owed = chargesOf(accountId).owed - forOthers
   if (amount <= owed) return 0
-  const elsewhere = sum(takenOver(state, accountId, saleId, amount, chargesOf), (bill) => bill.amount)
-  const credit = amount - elsewhere - Math.max(0, owed)
-  return credit > 0 ? Math.min(credit, paidFor(state, accountId, saleId, chargesOf)) : 0
+  const owedElsewhere = sum(findMovedDebts(state, accountId, saleId, amount, chargesOf), (debt) => debt.amount)
+  const credit = amount - owedElsewhere - Math.max(0, owed)
+  return credit > 0 ? Math.min(credit, amountPaidFor(state, accountId, saleId, chargesOf)) : 0
 }
 
-/** A receipt with what a device can't work out of its charges, which lacks the others of those accounts. */
-export function withToldCharges<Row extends ReceiptRow>(state: State, sale: Row): Row {
+/** Adds what a device can't compute, since it lacks the other charges of these accounts. */
+export function withChargeSnapshots<Row extends ReceiptRow>(state: State, sale: Row): Row {
   if (sale.type !== 'SALE') return sale
-  const chargesOf = createCharges(state)
-  const told = [...saleAccountParts(effectiveSale(state, sale)).keys()].flatMap((accountId) => {
+  const chargesOf = createChargeLookup(state)
+  const snapshots = [...saleAccountParts(effectiveSale(state, sale)).keys()].flatMap((accountId) => {
     const row = chargesOf(accountId).charges.get(sale.id)?.row
     if (!row) return []
     const { charged, refunded, remaining } = row
-    const charge: ToldCharge = {
+    const snapshot: ChargeSnapshot = {
       refunded,
       left: Math.max(0, remaining),
-      bills: takenOver(state, accountId, sale.id, charged - refunded, chargesOf),
-      paid: paidFor(state, accountId, sale.id, chargesOf),
-      payers: payersOf(state, accountId, sale.id, chargesOf),
+      bills: findMovedDebts(state, accountId, sale.id, charged - refunded, chargesOf),
+      paid: amountPaidFor(state, accountId, sale.id, chargesOf),
+      payers: findPayers(state, accountId, sale.id, chargesOf),
     }
-    return [[accountId, charge] as const]
+    return [[accountId, snapshot] as const]
   })
-  return told.length ? { ...sale, toldCharges: Object.fromEntries(told) } : sale
+  return snapshots.length ? { ...sale, toldCharges: Object.fromEntries(snapshots) } : sale
 }

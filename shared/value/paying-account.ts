@@ -5,7 +5,7 @@ import { customerAccountId } from './account.ts'
 import { accountCode, assertCode, cardAccount, cardExists, maskCode } from './cards.ts'
 import { accountMembers } from './lots.ts'
 
-/** The account that pays: a card by its code, one that the customer shares, or their own. */
+/** A card by its code, an account that the customer is a member of, or their own. */
 export function payingAccount(
   state: State,
   spec: { code?: unknown; accountId?: unknown },
@@ -17,14 +17,14 @@ export function payingAccount(
     if (cardExists(state, code)) return cardAccount(code)
     return fail('UNKNOWN_CARD', `${path}: no card with code ${maskCode(code)}`)
   }
-  const own = customerId === null ? null : customerAccountId(customerId)
+  const ownAccountId = customerId === null ? null : customerAccountId(customerId)
   if (spec.accountId == null) {
     const detail = `${path}: a prepaid payment needs the sale's customer or a card code`
-    return own ?? fail('PREPAID_ACCOUNT_REQUIRED', detail)
+    return ownAccountId ?? fail('PREPAID_ACCOUNT_REQUIRED', detail)
   }
   const accountId = assertId(spec.accountId, `${path}.accountId`)
   if (accountCode(accountId) !== null) fail('INVALID_PAYMENT', `${path}.accountId: a card is named by its code`)
   const isMember = customerId !== null && accountMembers(state, accountId).includes(customerId)
-  if (accountId === own || isMember) return accountId
+  if (accountId === ownAccountId || isMember) return accountId
   return fail('PREPAID_ACCOUNT_DENIED', `${path}.accountId: the sale's customer is not a member of this account`)
 }

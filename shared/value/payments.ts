@@ -1,4 +1,4 @@
-/** Payments by deposit and by prepaid value: system methods that are never stored among the shop's own. */
+/** Payment methods for deposits and prepaid value. They are built in, not stored with the shop's own. */
 
 export const DEPOSIT_METHOD_ID = 'value:deposit'
 export const PREPAID_METHOD_ID = 'value:prepaid'
@@ -19,9 +19,9 @@ export function valueMethod(id: string): ValueMethod | null {
   return VALUE_METHODS.find((method) => method.id === id) ?? null
 }
 
-/** Money that the shop has had since earlier: whatever is bought with it, nobody pays it by another method. */
+/** True if the shop received the money earlier, so that the payment brings none. */
 export const isStoredValue = ({ type }: { type: string }): boolean =>
   VALUE_METHODS.some((method) => method.type === type)
 
-/** Amounts this sale already takes, by deposit or by lot. */
+/** Amounts that earlier payments of the sale take, by deposit or lot. */
 export type TakenValue = Map<string, number>

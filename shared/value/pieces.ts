@@ -2,10 +2,10 @@ import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { settledInShift, unsettledInShift } from './ledger.ts'
+import { settlementRefundsInShift, settlementsInShift } from './ledger.ts'
 import type { ValueReceipt } from './rows.ts'
 
-/** What money and value outside the sales do to a drawer: taken in, given out, or neither. */
+/** Effect of money outside sales on a drawer: 1 in, -1 out, 0 none. */
 
 export const PIECE_TYPES = {
   SETTLEMENT: 1,
@@ -31,34 +31,34 @@ interface DrawerPiece {
 
 const countsInDrawer = (row: ValueReceipt): row is ValueReceipt & DrawerPiece => Object.hasOwn(PIECE_TYPES, row.type)
 
-const SETTLED: ReadonlyArray<ValueReceipt['type']> = ['SETTLEMENT', 'SETTLEMENT_REFUND']
+const SETTLEMENT_TYPES: ReadonlyArray<ValueReceipt['type']> = ['SETTLEMENT', 'SETTLEMENT_REFUND']
 
-const beside = (state: State, shiftId: string): DrawerPiece[] =>
+const piecesBesideSettlements = (state: State, shiftId: string): DrawerPiece[] =>
   rowsWith(state.valueReceipts, 'shiftId', shiftId).filter(
-    (row): row is ValueReceipt & DrawerPiece => !SETTLED.includes(row.type) && countsInDrawer(row),
+    (row): row is ValueReceipt & DrawerPiece => !SETTLEMENT_TYPES.includes(row.type) && countsInDrawer(row),
   )
 
-/** The pieces of a shift; a settlement that was copied counts once. */
-const piecesOf = (state: State, shiftId: string): DrawerPiece[] => [
-  ...settledInShift(state, shiftId).map((row) => ({ ...row, type: 'SETTLEMENT' as const })),
-  ...unsettledInShift(state, shiftId),
-  ...beside(state, shiftId),
+/** Copied settlements count once. */
+const piecesInShift = (state: State, shiftId: string): DrawerPiece[] => [
+  ...settlementsInShift(state, shiftId).map((row) => ({ ...row, type: 'SETTLEMENT' as const })),
+  ...settlementRefundsInShift(state, shiftId),
+  ...piecesBesideSettlements(state, shiftId),
 ]
 
-const cashOf = ({ type, payments = [] }: DrawerPiece) =>
+const cashAmount = ({ type, payments = [] }: DrawerPiece) =>
   PIECE_TYPES[type] * sum(payments, (row) => (row.type === 'cash' ? row.amount : 0))
 
-/** The cash that they put into the drawer of a shift, less what they took out of it. */
-export const pieceCash = (state: State, shiftId: string): number => sum(piecesOf(state, shiftId), cashOf)
+/** Cash received less cash paid out. */
+export const pieceCash = (state: State, shiftId: string): number => sum(piecesInShift(state, shiftId), cashAmount)
 
-/** What they add to the slip of one payment method, fees included. */
+/** Amount on the slip of a payment method, with fees. */
 export function pieceMethodAmount(state: State, shiftId: string, methodId: string): number {
   const ofMethod = (row: Pick<PaymentRow, 'methodId' | 'amount' | 'surcharge'>) =>
     row.methodId === methodId ? row.amount + (row.surcharge ?? 0) : 0
-  return sum(piecesOf(state, shiftId), ({ type, payments = [] }) => PIECE_TYPES[type] * sum(payments, ofMethod))
+  return sum(piecesInShift(state, shiftId), ({ type, payments = [] }) => PIECE_TYPES[type] * sum(payments, ofMethod))
 }
 
-/** What came in and went out by one method, less than nothing where more went out. */
+/** Money received by one method, negative if more was paid out. */
 interface OutsideMethod {
   methodId: string
   name: string
@@ -66,15 +66,15 @@ interface OutsideMethod {
   surcharge: number
 }
 
-/** The same money by the ways in which it came and went. */
+/** Settlements are reported separately. */
 export function outsideMethods(state: State, shift: { id: string }): OutsideMethod[] {
   const methods = new Map<string, OutsideMethod>()
-  for (const { type, payments = [] } of beside(state, shift.id)) {
+  for (const { type, payments = [] } of piecesBesideSettlements(state, shift.id)) {
     for (const { methodId, name, amount, surcharge = 0 } of payments) {
       const sign = PIECE_TYPES[type]
-      const before = methods.get(methodId) ?? { methodId, name: name || methodId, amount: 0, surcharge: 0 }
-      const now = { amount: before.amount + sign * amount, surcharge: before.surcharge + sign * surcharge }
-      methods.set(methodId, { ...before, ...now })
+      const previous = methods.get(methodId) ?? { methodId, name: name || methodId, amount: 0, surcharge: 0 }
+      const next = { amount: previous.amount + sign * amount, surcharge: previous.surcharge + sign * surcharge }
+      methods.set(methodId, { ...previous, ...next })
     }
   }
   return [...methods.values()].filter(({ amount, surcharge }) => amount !== 0 || surcharge !== 0)
@@ -85,14 +85,14 @@ interface OutsideRevenue {
   types: Partial<Record<DrawerType, { count: number; amount: number }>>
 }
 
-/** What the report of a shift tells of them; it lists settlements apart. */
+/** For the report of a shift, which lists settlements separately. */
 export function outsideRevenue(state: State, shift: { id: string }): OutsideRevenue | null {
-  const pieces = beside(state, shift.id)
+  const pieces = piecesBesideSettlements(state, shift.id)
   if (!pieces.length) return null
   const types: OutsideRevenue['types'] = {}
   for (const { type, amount } of pieces) {
-    const { count, amount: before } = types[type] ?? { count: 0, amount: 0 }
-    types[type] = { count: count + 1, amount: before + amount }
+    const { count, amount: previous } = types[type] ?? { count: 0, amount: 0 }
+    types[type] = { count: count + 1, amount: previous + amount }
   }
-  return { cash: sum(pieces, cashOf), types }
+  return { cash: sum(pieces, cashAmount), types }
 }

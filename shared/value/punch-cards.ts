@@ -11,38 +11,41 @@ import { payingAccount } from './paying-account.ts'
 import { PREPAID_METHOD_ID } from './payments.ts'
 import type { PrepaidLot } from './rows.ts'
 
-/** A punch card pays a line with whole uses: the line comes down to what they are worth, and is paid by itself. */
+/**
+ * Punch cards pay lines with whole uses. The price of the line becomes the value of those uses, and its payment is
+ * added automatically.
+ */
 
 const REDEEM_KEYS = ['accountId', 'code', 'lotId'] as const
-/** What would change the price of a line, which its uses have set. */
-const PRICED_OTHERWISE = ['discount', 'price', 'negotiatedPrice', 'choices', 'engagementLineId'] as const
+/** Fields that would change the price, which is set by the uses. */
+const PRICE_KEYS = ['discount', 'price', 'negotiatedPrice', 'choices', 'engagementLineId'] as const
 
-/** What the lines of a basket take of each card. */
+/** Uses taken by the lines of a basket, by card. */
 export type TakenUses = Map<string, Required<LotShare>>
 
 interface RedeemOptions {
   at: string
   path: string
   customerId: string | null
-  /** By earlier lines of the same basket. */
+  /** Taken by earlier lines of the basket. */
   used: TakenUses
 }
 
 function addUse(taken: TakenUses, lotId: string, amount: number): void {
-  const before = taken.get(lotId)
-  taken.set(lotId, { lotId, amount: (before?.amount ?? 0) + amount, units: (before?.units ?? 0) + 1 })
+  const previous = taken.get(lotId)
+  taken.set(lotId, { lotId, amount: (previous?.amount ?? 0) + amount, units: (previous?.units ?? 0) + 1 })
 }
 
-/** The value of the next use of a card; null once none is left. The last one takes what the card still holds. */
+/** Value of the next use, or null if none is left. The last use takes all the money that is left. */
 function nextUse(lot: PrepaidLot, used: TakenUses): number | null {
   const { units, amount } = used.get(lot.lotId) ?? { units: 0, amount: 0 }
   const usesLeft = (lot.remainingUnits ?? 0) - units
   if (usesLeft <= 0) return null
-  const left = Math.max(0, lot.remaining - amount)
-  return usesLeft === 1 ? left : Math.min(lot.unitValue ?? 0, left)
+  const value = Math.max(0, lot.remaining - amount)
+  return usesLeft === 1 ? value : Math.min(lot.unitValue ?? 0, value)
 }
 
-/** Takes uses from the cards that may pay, one after the other, and says how many are missing. */
+/** Takes uses from one card after the other, and counts those that are missing. */
 function takeUses(cards: readonly PrepaidLot[], count: number, used: TakenUses) {
   const taken: TakenUses = new Map()
   let missing = count
@@ -60,16 +63,16 @@ export function redeemUnits(state: State, item: Item, line: BasketLine, options:
   const { at, path, customerId, used } = options
   if (!isPlainObject(line.redeem)) return fail('INVALID_LINE', `${path}.redeem must be an object`)
   const spec = allowKeys(line.redeem, REDEEM_KEYS, `${path}.redeem`)
-  if (PRICED_OTHERWISE.some((key) => line[key] != null)) {
+  if (PRICE_KEYS.some((key) => line[key] != null)) {
     fail('INVALID_LINE', `${path}: a redeemed line keeps its price and takes no other discount`)
   }
   if (!Number.isInteger(line.quantity) || line.quantity < 1) {
     fail('INVALID_LINE', `${path}.quantity: a punch card redeems whole units`)
   }
   const account = payingAccount(state, spec, customerId, `${path}.redeem`)
-  const named = spec.lotId == null ? null : assertId(spec.lotId, `${path}.redeem.lotId`)
+  const lotId = spec.lotId == null ? null : assertId(spec.lotId, `${path}.redeem.lotId`)
   const cards = prepaidLots(state, { account, at }).filter(
-    (lot) => lot.units !== undefined && (named === null || lot.lotId === named),
+    (lot) => lot.units !== undefined && (lotId === null || lot.lotId === lotId),
   )
   const covers = ({ expired, eligible }: PrepaidLot) =>
     !expired && lineEligible(state, eligible, { itemId: item.id, categoryId: item.categoryId ?? null })
@@ -81,21 +84,21 @@ export function redeemUnits(state: State, item: Item, line: BasketLine, options:
     const code = cards.some((lot) => !lot.expired) ? 'PREPAID_NOT_ELIGIBLE' : 'PREPAID_EXPIRED'
     fail(code, `${path}.redeem: no punch card of this account covers "${item.name}"`)
   }
-  // Another till used up the card that this one saw: the customer was served, and owes those uses.
-  const [seen] = named === null || accountCode(account) !== null ? [] : usable
-  if (!seen) return fail('PREPAID_INSUFFICIENT', `${path}.redeem: ${missing} unit(s) missing on this punch card`)
-  const overdraft = (seen.unitValue ?? 0) * missing
+  // If another till has used up the card in the meantime, the customer owes the uses: they have been served.
+  const [firstCard] = lotId === null || accountCode(account) !== null ? [] : usable
+  if (!firstCard) return fail('PREPAID_INSUFFICIENT', `${path}.redeem: ${missing} unit(s) missing on this punch card`)
+  const overdraft = (firstCard.unitValue ?? 0) * missing
   return { account, target: target + overdraft, lots, overdraft }
 }
 
-type Redeemed = Pick<SaleLine, 'redeem' | 'pricesInclude' | 'total' | 'taxable'>
+type RedeemedLine = Pick<SaleLine, 'redeem' | 'pricesInclude' | 'total' | 'taxable'>
 
-/** What a punch card pays of a line. Where prices hold service and tax, it pays them too. */
-export function coveredByCard({ redeem, pricesInclude, total, taxable }: Redeemed): number {
+/** Amount of a line that a punch card pays. It covers service and tax only if prices include them. */
+export function coveredByCard({ redeem, pricesInclude, total, taxable }: RedeemedLine): number {
   return redeem ? Math.min(redeem.target, pricesInclude ? total : taxable) : 0
 }
 
-/** The payments that punch cards make by themselves. */
+/** The automatic payments by punch cards. */
 export function redeemRows(basket: Pick<PricedBasket, 'lines'>): PaymentRow[] {
   return basket.lines.flatMap((line): PaymentRow[] => {
     if (!line.redeem) return []
@@ -103,8 +106,8 @@ export function redeemRows(basket: Pick<PricedBasket, 'lines'>): PaymentRow[] {
     const amount = coveredByCard(line)
     if (amount < 1) fail('INVALID_LINE', `line ${line.id}: a redeemed line has a price`)
     const weights = lots.map((lot) => lot.amount)
-    const covered = Math.min(amount, sum(weights))
-    const shares = allocate(covered, weights)
+    const paidByUses = Math.min(amount, sum(weights))
+    const shares = allocate(paidByUses, weights)
     return [
       {
         methodId: PREPAID_METHOD_ID,
@@ -114,28 +117,25 @@ export function redeemRows(basket: Pick<PricedBasket, 'lines'>): PaymentRow[] {
         account,
         lots: lots.map(({ lotId, units }, index) => ({ lotId, amount: shares[index] ?? 0, units: units ?? 0 })),
         redeem: line.id,
-        ...(amount > covered && { overdraft: amount - covered }),
+        ...(amount > paidByUses && { overdraft: amount - paidByUses }),
       },
     ]
   })
 }
 
-/**
- * How much of each payment goes back with these lines because a punch card had paid them. With no other line does a use come
- * back.
- */
-export function redeemedBack(
+/** Refund per payment for lines that were paid with a punch card. Other lines return no uses. */
+export function punchCardRefunds(
   { payments, lines }: Pick<EffectiveSale, 'payments' | 'lines'>,
   returned: ReadonlyArray<Pick<RefundLine, 'lineId' | 'quantity'>>,
 ): number[] {
   return payments.map(({ redeem, amount }) => {
-    const sold = redeem === undefined ? undefined : lines.find((line) => line.id === redeem)
-    if (!sold) return 0
-    const ofLine = returned.filter((line) => String(line.lineId) === String(sold.id))
+    const soldLine = redeem === undefined ? undefined : lines.find((line) => line.id === redeem)
+    if (!soldLine) return 0
+    const returnedOfLine = returned.filter((line) => String(line.lineId) === String(soldLine.id))
     return prorate(
       amount,
-      sum(ofLine, (line) => line.quantity),
-      sold.quantity,
+      sum(returnedOfLine, (line) => line.quantity),
+      soldLine.quantity,
     )
   })
 }

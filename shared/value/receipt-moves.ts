@@ -6,8 +6,8 @@ import type { State } from '../state/model.ts'
 import { namedValue, paymentMoves, type ValueMove } from './named-value.ts'
 import type { LotCarry } from './rows.ts'
 
-/** What a receipt moved, as its payments were put right. */
-export function valueMoves(state: Pick<State, 'paymentCorrections'>, row: ReceiptRow): ValueMove[] {
+/** Changes of deposits and lots by a receipt, after corrections of its payments. */
+export function receiptValueMoves(state: Pick<State, 'paymentCorrections'>, row: ReceiptRow): ValueMove[] {
   const sign = row.type === 'SALE' ? -1 : 1
   const moves = effectivePayments(state as State, row)
     .flatMap(paymentMoves)
@@ -17,23 +17,23 @@ export function valueMoves(state: Pick<State, 'paymentCorrections'>, row: Receip
       ...(units !== undefined && { units: sign * units }),
     }))
   if (row.type === 'SALE') return moves
-  // Value that was sold and given back leaves its lot.
+  // Refunded value is removed from its lot.
   const returned = (row.valueLines ?? []).map(({ lotId, lotAmount, amount, units }) => {
     return { id: lotId, amount: -lotAmount, paidBack: amount, ...(units !== undefined && { units: -units }) }
   })
   return [...moves, ...returned]
 }
 
-/** Adds what a receipt moved to the figure that stands for receipts that a device doesn't hold. */
-export function carryMove(carry: LotCarry = {}, { amount, units }: LotCarry): LotCarry {
+/** Adds a move to the sum for receipts that aren't on a device. */
+export function addToCarry(carry: LotCarry = {}, { amount, units }: LotCarry): LotCarry {
   const uses = (carry.units ?? 0) + (units ?? 0)
   return { ...carry, amount: (carry.amount ?? 0) + (amount ?? 0), ...((carry.units || units) && { units: uses }) }
 }
 
-/** What receipts did to one deposit or lot, those that this device doesn't hold included. */
-export function movesOf(state: State, id: string): ValueMove[] {
+/** All changes of a deposit or lot by receipts, including those that aren't on this device. */
+export function valueMovesOf(state: State, id: string): ValueMove[] {
   const carry = valueById(state.history?.prepaidCarry, id)
   const receipts = rowsNaming(state.sales, namedValue, id)
-  const moves = receipts.flatMap((row) => valueMoves(state, row)).filter((move) => move.id === id)
+  const moves = receipts.flatMap((row) => receiptValueMoves(state, row)).filter((move) => move.id === id)
   return carry ? [{ id, amount: carry.amount ?? 0, ...(carry.units && { units: carry.units }) }, ...moves] : moves
 }

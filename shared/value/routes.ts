@@ -7,12 +7,12 @@ import type { State } from '../state/model.ts'
 import { rowAccount } from './ledger.ts'
 import { accountNamed, assertOpen } from './named-account.ts'
 
-/** Who pays what: an account may send the charges of a category on to another, such as the room to the agency. */
+/** Routes: an account may pass charges of a category on to another, such as the room to the agency. */
 
 const MAX_ROUTES = 50
 const ROUTE_KEYS = ['categoryId', 'accountId'] as const
 
-/** The rules that an account is given. */
+/** Validates the routes of an account. */
 export function routeRules(state: State, value: unknown, ownId: string): AccountRoute[] {
   if (value === null) return []
   const routes: AccountRoute[] = []
@@ -33,7 +33,7 @@ export function routeRules(state: State, value: unknown, ownId: string): Account
   return routes
 }
 
-/** The rules that a till saw; they are kept as they were and not looked up again. */
+/** Routes as the till saw them. They aren't checked against the current accounts. */
 export function frozenRoutes(_state: State, value: unknown, path: string): AccountRoute[] {
   return assertEach(value, path, { max: MAX_ROUTES }, (entry, at) => {
     const data = allowKeys(entry, ROUTE_KEYS, at)
@@ -44,21 +44,21 @@ export function frozenRoutes(_state: State, value: unknown, path: string): Accou
   })
 }
 
-interface Target {
+interface RouteTarget {
   accountId: string
   categories: string[]
   weight: number
 }
 
-/** What the lines of a sale weigh for each account that they are sent on to, and for the one that was charged. */
-function weigh(lines: readonly SaleLine[], routes: readonly AccountRoute[], own: string | null) {
-  const targets = new Map<string, Target>()
-  let kept = 0
+/** Amounts of the lines for each routed account, and for the one that was charged. */
+function weighTargets(lines: readonly SaleLine[], routes: readonly AccountRoute[], chargedId: string | null) {
+  const targets = new Map<string, RouteTarget>()
+  let ownWeight = 0
   for (const { categoryId, total } of lines) {
     const weight = Math.max(0, total || 0)
     const route = routes.find((rule) => rule.categoryId === categoryId)
-    if (!route || route.accountId === own) {
-      kept += weight
+    if (!route || route.accountId === chargedId) {
+      ownWeight += weight
       continue
     }
     const target = targets.get(route.accountId) ?? { accountId: route.accountId, categories: [], weight: 0 }
@@ -66,34 +66,36 @@ function weigh(lines: readonly SaleLine[], routes: readonly AccountRoute[], own:
     target.weight += weight
     targets.set(route.accountId, target)
   }
-  return { targets: [...targets.values()].filter((target) => target.weight > 0), kept }
+  return { targets: [...targets.values()].filter((target) => target.weight > 0), ownWeight }
 }
 
-function routedRows(state: State, stored: PaymentRow, basket: PricedBasket): PaymentRow[] {
-  if (stored.type !== 'account' || stored.part || stored.routedFrom) return [stored]
-  const own = rowAccount(basket, stored)
-  const { routes, ...row } = stored
-  const account = rowById(state.accounts, own)
+function splitPayment(state: State, payment: PaymentRow, basket: PricedBasket): PaymentRow[] {
+  if (payment.type !== 'account' || payment.part || payment.routedFrom) return [payment]
+  const chargedId = rowAccount(basket, payment)
+  const { routes, ...row } = payment
+  const account = rowById(state.accounts, chargedId)
   const rules = routes ?? (account && 'routes' in account ? account.routes : undefined) ?? []
   if (!rules.length) return [row]
-  const { targets, kept } = weigh(basket.lines, rules, own)
-  if (!targets.length) return [stored]
-  const shares = allocate(row.amount, [...targets.map((target) => target.weight), kept])
+  const { targets, ownWeight } = weighTargets(basket.lines, rules, chargedId)
+  if (!targets.length) return [payment]
+  const shares = allocate(row.amount, [...targets.map((target) => target.weight), ownWeight])
   const ownShare = shares.at(-1) ?? 0
-  // What the till saw of the account that it charged says nothing of the others.
+  // These fields describe the charged account only.
   const { balanceSeen: _seen, dueAt: _due, overLimit: _over, accountName: _name, ...shared } = row
   return [
     ...(ownShare > 0 ? [{ ...row, amount: ownShare, routes: rules.map((rule) => ({ ...rule })) }] : []),
     ...targets.flatMap(({ accountId, categories }, index): PaymentRow[] => {
       const amount = shares[index] ?? 0
       if (amount <= 0) return []
-      return [{ ...shared, amount, accountId, ...(own && { routedFrom: own }), routeCategoryIds: categories }]
+      return [
+        { ...shared, amount, accountId, ...(chargedId && { routedFrom: chargedId }), routeCategoryIds: categories },
+      ]
     }),
   ]
 }
 
-/** Cuts account rows along the rules of their accounts. */
+/** Splits account payments by the routes of their accounts. */
 export function routeAccountRows(state: State, rows: PaymentRow[], basket: PricedBasket): PaymentRow[] {
   if (!state.accounts && !rows.some((row) => row.routes)) return rows
-  return rows.flatMap((row) => routedRows(state, row, basket))
+  return rows.flatMap((row) => splitPayment(state, row, basket))
 }

@@ -4,29 +4,28 @@ import type { ValueItemType, ValueTargets } from '../schemas/items.ts'
 import type { DrawerTrace, Trace } from '../state/command.ts'
 
 /**
- * Money and value that the shop holds for others, outside its revenue. Rows are never edited: what is left of a deposit or
- * a lot follows from them and from the receipts that used it. The order in which their keys are written is part of the
- * format.
+ * Money and value that the shop holds for others, outside its revenue. Rows are never edited: the rest of a deposit or
+ * lot follows from them and from receipts. The order of the keys is part of the format.
  */
 
-/** Money taken from a customer before the sale. */
+/** Money that a customer pays in advance. */
 export interface Deposit extends MoneyPiece {
   type: 'DEPOSIT'
   customerId: string
   customerName: string
   reference: string
-  /** The order that it is held for: it pays nothing else. */
+  /** The order that it is reserved for. */
   engagementId?: string
 }
 
-/** Money that leaves as it came in, without change or fees. */
+/** Money that is paid out, without change or fees. */
 export type ExitPayment = Pick<PaymentRow, 'methodId' | 'name' | 'type' | 'amount' | 'reference'>
 
 export interface DepositRefund extends DrawerTrace {
   id: string
   type: 'DEPOSIT_REFUND'
   depositId: string
-  /** What a cancelled order gives back of each of its deposits. */
+  /** Refund per deposit of a cancelled order. */
   deposits?: Array<{ depositId: string; amount: number }>
   engagementId?: string
   customerId: string
@@ -35,20 +34,20 @@ export interface DepositRefund extends DrawerTrace {
   storeName: string
   amount: number
   payments: ExitPayment[]
-  /** What of it the customer keeps as store credit, and the lot that this opens. */
+  /** The part that becomes store credit, and its lot. */
   credit?: number
   lotId?: string
   reason: string
   note: string
 }
 
-/** Prepaid value sold outside a basket, to a customer or on a card. */
+/** Prepaid value that was sold outside a basket, to a customer or on a card. */
 export interface PrepaidIssue extends MoneyPiece {
   type: 'PREPAID_ISSUE'
   account: string
   customerId?: string
   customerName?: string
-  /** A card's end. Cards older than fingerprints keep their code instead. */
+  /** The last digits of a card. Older cards have their `code` instead. */
   last4?: string
   code?: string
   expiresAt: string | null
@@ -59,10 +58,10 @@ export interface PrepaidAdjustment extends Trace {
   type: 'PREPAID_ADJUST'
   account: string
   lotId: string
-  /** Added to the lot; 0 where only its uses or its end change. */
+  /** Added to the lot. 0 if only its uses or its expiry change. */
   amount: number
   units?: number
-  /** Absent leaves it as it is, null takes it away. */
+  /** Unchanged if omitted, removed if null. */
   expiresAt?: string | null
   reason: string
   note: string
@@ -73,7 +72,7 @@ export interface ExpiredLot {
   account: string
   amount: number
   units?: number
-  /** What a punch card still held after its last use. */
+  /** Money left on a punch card after its last use. */
   residual?: true
 }
 
@@ -84,7 +83,7 @@ export interface PrepaidExpiry extends Trace {
   amount: number
 }
 
-/** The lot of a value line. Its money stands on the sale. */
+/** The lot of a value line. Its payment is on the sale. */
 export interface ValueSale {
   id: string
   type: 'VALUE_SALE'
@@ -93,7 +92,7 @@ export interface ValueSale {
   valueType: ValueItemType
   account: string
   customerId?: string
-  /** What it is worth, and what was paid for it. */
+  /** The lot's value, and the price that was paid for it. */
   amount: number
   paid: number
   units?: number
@@ -104,7 +103,7 @@ export interface ValueSale {
   at: string
 }
 
-/** Marks a new card that a refund put store credit on; the lot stands on the refund. */
+/** Marks a new card with store credit from a refund. The lot is on the refund. */
 interface CardCredit {
   id: string
   type: 'CARD_CREDIT'
@@ -116,12 +115,12 @@ interface CardCredit {
   at: string
 }
 
-/** Guarantees and payouts. No till records them; where they are recorded, drawers count them. */
+/** Guarantees and payouts. Tills don't record them, but drawers count them. */
 interface OtherHolding {
   id: string
   type: 'GUARANTEE_IN' | 'GUARANTEE_OUT' | 'PAYOUT' | 'CASH_OUT_VALUE'
   amount: number
-  /** None for a guarantee such as an identity card. */
+  /** Missing for a guarantee such as an identity card. */
   payments?: PaymentRow[]
   shiftId?: string | null
   at: string
@@ -141,40 +140,40 @@ export type ValueReceipt =
   | AccountPost
   | OtherHolding
 
-/** One sale of prepaid value with what is left of it: read from the rows above, and never stored. */
+/** A sale of prepaid value and what is left of it. Derived from the rows above, never stored. */
 export interface PrepaidLot {
   lotId: string
   remaining: number
   account: string
-  /** What it was worth when it was opened. */
+  /** Value when the lot was opened. */
   amount: number
   expiresAt: string | null
-  /** Empty on a lot whose own row a till no longer holds. */
+  /** Empty if the lot's record isn't on this device. */
   at: string
   source: 'issue' | 'deposit' | 'sale' | 'refund' | 'compact'
   storeId?: string
   valueType?: ValueItemType
-  /** Less than it was worth where a bonus was given. */
+  /** Less than `amount` if there was a bonus. */
   paid?: number
   saleId?: string
-  /** Punch cards: uses sold, what one is worth, and uses left. */
+  /** Punch cards only: uses sold, value of one use, uses left. */
   units?: number
   unitValue?: number
   remainingUnits?: number
   eligible?: ValueTargets
-  /** Money given back for it. */
+  /** Money refunded for the lot. */
   refunded?: number
   expiredRecorded?: number
   expired: boolean
 }
 
 /**
- * A lot whose own row a device doesn't hold: its account, what is left and when it ends, in one text. A punch card adds its
- * uses and what one is worth, and a lot for some items only what it pays for.
+ * A lot whose record isn't on a device: account, remaining amount and expiry in one text. Punch cards add their uses
+ * (`u`) and the value of one (`v`), lots for some items their targets (`e`).
  */
 export type CompactLot = string | [string, { u?: number; v?: number; e?: ValueTargets }]
 
-/** What rows that a device doesn't hold have changed on a lot that it does. */
+/** Changes of a lot by records that aren't on a device. */
 export interface LotCarry {
   amount?: number
   units?: number

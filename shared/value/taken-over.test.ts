@@ -3,7 +3,7 @@ import { accountStatement } from '../accounts/statement.ts'
 import type { State } from '../state/model.ts'
 import { command, run, shop } from '../testing/shop.ts'
 import { receivableBalance } from './ledger.ts'
-import { creditPaidOut } from './paid-charges.ts'
+import { amountToPayOut } from './paid-charges.ts'
 
 const tab = { id: 'tab', name: 'Tab', type: 'account' as const, active: true }
 const coffees = (id: string, quantity: number) => {
@@ -30,7 +30,7 @@ test.each<[who: string, records: object[], owed: number[], inMoney: number]>([
   ['the guest, who stays', [], [25_000, 0, 0], 0],
   ['an agency that took over the room', [leaves('agency')], [0, 25_000, 0], 0],
   ['a firm that pays for the agency', [leaves('agency'), moves('agency', 'firm')], [0, 0, 25_000], 0],
-  // The guest's own half is the first that they needn't pay.
+  // A refund reduces the guest's own half first.
   ['both halves of a bill', [moves('villa', 'agency', { amount: 25_000 })], [0, 25_000, 0], 0],
   ['an agency, while the guest had more', [moves('villa', 'agency'), coffees('bar', 1)], [25_000, 25_000, 0], 0],
   ['an agency that paid a part', [leaves('agency'), pays('agency', 40_000)], [-15_000, 0, 0], 15_000],
@@ -38,7 +38,7 @@ test.each<[who: string, records: object[], owed: number[], inMoney: number]>([
   ['the guest, who has the bill again', [moves('villa', 'agency'), moves('agency', 'villa')], [25_000, 0, 0], 0],
 ])('a dish that is given back comes off the bill of %s', (_who, records, owed, inMoney) => {
   const state = run(villa, ...records)
-  expect(creditPaidOut(state, 'villa', 'dinner', 25_000)).toBe(inMoney)
+  expect(amountToPayOut(state, 'villa', 'dinner', 25_000)).toBe(inMoney)
   expect(owes(run(state, command('sale.refund', refund)))).toEqual(owed)
 })
 
@@ -51,7 +51,7 @@ test('what an agency had paid before it passed the bill on goes back once the fi
     command('sale.refund', refund),
   )
   expect(owes(state)).toEqual([0, 0, 15_000])
-  expect(creditPaidOut(state, 'villa', 'dinner', 25_000)).toBe(10_000)
+  expect(amountToPayOut(state, 'villa', 'dinner', 25_000)).toBe(10_000)
 })
 
 test('the rest of a dinner comes off the same bill, and its statement says what for', () => {

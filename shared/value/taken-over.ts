@@ -1,160 +1,174 @@
-import type { AccountEntry, AccountMove, TakenOver, ToldCharge } from '../accounts/rows.ts'
+import type { AccountEntry, AccountMove, ChargeSnapshot, MovedDebt } from '../accounts/rows.ts'
 import { sum, sumsBy } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
 import type { RefundRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { type ChargesOf, createCharges } from './dues.ts'
+import { type ChargeLookup, createChargeLookup } from './dues.ts'
 import { saleAccountParts } from './ledger.ts'
 
 /**
- * A charge may stand on another bill by now: a guest left and an agency took theirs over, which a company pays in turn. Or it
- * was written off. What is given back for it comes off that bill or that loss, and nobody is paid what nobody had paid.
+ * Charges may move: a guest leaves and an agency takes over the debt, which a company pays in turn, or it is written
+ * off. A refund then reduces the debt where it is now, or the write-off, and nobody is paid money that was never
+ * received.
  */
 
-const moveOf = (state: State, id: string): AccountMove | undefined => {
+const findMove = (state: State, id: string): AccountMove | undefined => {
   const entry = rowById(state.valueEntries, id)
   return entry && entry.kind !== 'writeoff' ? entry : undefined
 }
 
-/** The charge that an amount became on the account that it moved to. */
-const arrivedAs = (state: State, out: string) => moveOf(state, moveOf(state, out)?.linkedId ?? '')
+/** The entry on the account that took the amount over. */
+const findArrival = (state: State, outId: string) => findMove(state, findMove(state, outId)?.linkedId ?? '')
 
-/** What of a charge is still to pay where it was made, what was written off there, and what of it moved away. */
-function whereItWent(state: State, chargesOf: ChargesOf, accountId: string, chargeId: string) {
-  const { row, without = [] } = chargesOf(accountId).charges.get(chargeId) ?? {}
-  const lost = without.filter(({ credit }) => credit.kind === 'writeoff')
-  const moved = without.filter(({ credit }) => moveOf(state, credit.id))
-  return { left: Math.max(0, row?.remaining ?? 0), lost, moved }
+/** The parts of a charge that are still open on this account, written off, and transferred. */
+function chargeOutcome(state: State, chargesOf: ChargeLookup, accountId: string, chargeId: string) {
+  const { row, offsets = [] } = chargesOf(accountId).charges.get(chargeId) ?? {}
+  const writtenOff = offsets.filter(({ credit }) => credit.kind === 'writeoff')
+  const moved = offsets.filter(({ credit }) => findMove(state, credit.id))
+  return { openAmount: Math.max(0, row?.remaining ?? 0), writtenOff, moved }
 }
 
-/** What the shop server told of an old receipt's charge, where this copy lacks the others of its account. */
-export function toldCharge(state: State, accountId: string, saleId: string): ToldCharge | undefined {
+/** Old receipts come with a snapshot of their charges: this copy lacks the other charges of the account. */
+export function chargeSnapshot(state: State, accountId: string, saleId: string): ChargeSnapshot | undefined {
   const sale = rowById(state.sales, saleId)
   return sale?.type === 'SALE' ? valueById(sale.toldCharges, accountId) : undefined
 }
 
-/** Of the bills that were told, those that come next: what was given back since came off the first ones. */
-function nextBills(state: State, accountId: string, saleId: string, amount: number, told: ToldCharge): TakenOver[] {
-  const refunds = rowsWith(state.sales, 'originalSaleId', saleId) as RefundRow[]
-  const from = sum(refunds, (refund) => saleAccountParts(refund).get(accountId) ?? 0) - told.refunded
-  let end = told.left
-  return told.bills.flatMap((bill) => {
-    const start = end
-    end += bill.amount
-    const share = Math.min(end, from + amount) - Math.max(start, from)
-    return share > 0 ? [{ ...bill, amount: share }] : []
-  })
-}
-
-/** Where so much of a receipt's charge ended that the account which it names doesn't owe. */
-export function takenOver(
+/** Earlier refunds have reduced the first debts of a snapshot: continues after those. */
+function unrefundedDebts(
   state: State,
   accountId: string,
   saleId: string,
   amount: number,
-  chargesOf = createCharges(state),
-): TakenOver[] {
-  const told = toldCharge(state, accountId, saleId)
-  if (told) return nextBills(state, accountId, saleId, amount, told)
-  // Most accounts passed nothing on. A refund's sheet asks for each way to pay, and an agency has thousands of charges.
-  if (!rowsWith(state.valueEntries, 'accountId', accountId).length) return []
-  const found: TakenOver[] = []
-  const claimed = new Map<string, number>()
-
-  function claim(holder: string, outs: readonly string[], most: number): number {
-    const before = claimed.get(holder) ?? 0
-    const share = Math.min(most, Math.max(0, chargesOf(holder).owed - before))
-    if (share <= 0) return 0
-    claimed.set(holder, before + share)
-    found.push({ accountId: holder, amount: share, outs })
-    return share
-  }
-
-  /** Gives how much of it was written off, or is owed by somebody else. */
-  function follow(from: string, chargeId: string, most: number, outs: readonly string[]): number {
-    let rest = most
-    const { lost, moved } = whereItWent(state, chargesOf, from, chargeId)
-    // Before what anybody paid.
-    for (const { credit, amount: share } of lost) {
-      const back = Math.min(rest, share)
-      if (back > 0) found.push({ accountId: from, amount: back, outs: [...outs, credit.id], writtenOff: true })
-      rest -= back
-    }
-    for (const { credit, amount: share } of moved) {
-      const into = arrivedAs(state, credit.id)
-      const wanted = Math.min(rest, share)
-      if (!into || wanted <= 0 || outs.includes(credit.id)) continue
-      const [holder, way] = [into.accountId, [...outs, credit.id]]
-      const here = claim(holder, way, Math.min(wanted, whereItWent(state, chargesOf, holder, into.id).left))
-      const onward = here < wanted ? follow(holder, into.id, wanted - here, way) : 0
-      // Whoever paid that bill and has another pays less for the next.
-      rest -= here + onward + claim(holder, way, wanted - here - onward)
-    }
-    return most - rest
-  }
-
-  const { left } = whereItWent(state, chargesOf, accountId, saleId)
-  if (amount > left) follow(accountId, saleId, amount - left, [])
-  return found
+  snapshot: ChargeSnapshot,
+): MovedDebt[] {
+  const refunds = rowsWith(state.sales, 'originalSaleId', saleId) as RefundRow[]
+  const from = sum(refunds, (refund) => saleAccountParts(refund).get(accountId) ?? 0) - snapshot.refunded
+  let end = snapshot.left
+  return snapshot.bills.flatMap((debt) => {
+    const start = end
+    end += debt.amount
+    const share = Math.min(end, from + amount) - Math.max(start, from)
+    return share > 0 ? [{ ...debt, amount: share }] : []
+  })
 }
 
-/** Whom a receipt's charge was given to, so that what was paid for it is theirs. */
-export function payersOf(
+/**
+ * Finds who owes a receipt's charge now instead of its own account, and what was written off. `amount` is the part to
+ * look for.
+ */
+export function findMovedDebts(
   state: State,
   accountId: string,
   saleId: string,
-  chargesOf = createCharges(state),
+  amount: number,
+  chargesOf = createChargeLookup(state),
+): MovedDebt[] {
+  const snapshot = chargeSnapshot(state, accountId, saleId)
+  if (snapshot) return unrefundedDebts(state, accountId, saleId, amount, snapshot)
+  // Most accounts have no transfers, and an agency may have thousands of charges to read.
+  if (!rowsWith(state.valueEntries, 'accountId', accountId).length) return []
+  const debts: MovedDebt[] = []
+  const claimed = new Map<string, number>()
+
+  function claim(holder: string, outs: readonly string[], limit: number): number {
+    const claimedBefore = claimed.get(holder) ?? 0
+    const share = Math.min(limit, Math.max(0, chargesOf(holder).owed - claimedBefore))
+    if (share <= 0) return 0
+    claimed.set(holder, claimedBefore + share)
+    debts.push({ accountId: holder, amount: share, outs })
+    return share
+  }
+
+  /** Returns the amount that was written off or is owed by others. */
+  function followMoves(from: string, chargeId: string, limit: number, outs: readonly string[]): number {
+    let remaining = limit
+    const { writtenOff, moved } = chargeOutcome(state, chargesOf, from, chargeId)
+    // Write-offs are reversed before money is refunded.
+    for (const { credit, amount: share } of writtenOff) {
+      const reversed = Math.min(remaining, share)
+      if (reversed > 0) debts.push({ accountId: from, amount: reversed, outs: [...outs, credit.id], writtenOff: true })
+      remaining -= reversed
+    }
+    for (const { credit, amount: share } of moved) {
+      const arrival = findArrival(state, credit.id)
+      const wanted = Math.min(remaining, share)
+      if (!arrival || wanted <= 0 || outs.includes(credit.id)) continue
+      const [holder, path] = [arrival.accountId, [...outs, credit.id]]
+      const claimedHere = claim(
+        holder,
+        path,
+        Math.min(wanted, chargeOutcome(state, chargesOf, holder, arrival.id).openAmount),
+      )
+      const claimedBeyond = claimedHere < wanted ? followMoves(holder, arrival.id, wanted - claimedHere, path) : 0
+      // If the holder has already paid this debt, the refund reduces their others.
+      remaining -= claimedHere + claimedBeyond + claim(holder, path, wanted - claimedHere - claimedBeyond)
+    }
+    return limit - remaining
+  }
+
+  const { openAmount } = chargeOutcome(state, chargesOf, accountId, saleId)
+  if (amount > openAmount) followMoves(accountId, saleId, amount - openAmount, [])
+  return debts
+}
+
+/** Accounts that took over a receipt's charge: money paid for it is theirs. */
+export function findPayers(
+  state: State,
+  accountId: string,
+  saleId: string,
+  chargesOf = createChargeLookup(state),
   path: readonly string[] = [],
 ): string[] {
-  const told = toldCharge(state, accountId, saleId)
-  if (told) return told.payers
-  const payers = whereItWent(state, chargesOf, accountId, saleId).moved.flatMap(({ credit }) => {
-    const into = arrivedAs(state, credit.id)
-    if (!into || path.includes(into.accountId)) return []
-    const onward = payersOf(state, into.accountId, into.id, chargesOf, [...path, accountId])
-    return onward.length ? onward : [into.accountId]
+  const snapshot = chargeSnapshot(state, accountId, saleId)
+  if (snapshot) return snapshot.payers
+  const payers = chargeOutcome(state, chargesOf, accountId, saleId).moved.flatMap(({ credit }) => {
+    const arrival = findArrival(state, credit.id)
+    if (!arrival || path.includes(arrival.accountId)) return []
+    const laterPayers = findPayers(state, arrival.accountId, arrival.id, chargesOf, [...path, accountId])
+    return laterPayers.length ? laterPayers : [arrival.accountId]
   })
   return [...new Set(payers)].filter((payer) => payer !== accountId)
 }
 
-/** What a refund took off the bills of others, and off what was written off. */
-export function refundedBills(state: State, refundId: string): Array<Omit<TakenOver, 'outs'>> {
+/** Debts of other accounts and write-offs that a refund reduced. */
+export function reducedDebts(state: State, refundId: string): Array<Omit<MovedDebt, 'outs'>> {
   const rows = rowsWith(state.valueEntries, 'commandId', refundId)
   const moved = sumsBy(rows, ({ accountId, amount }) => [accountId, amount])
-  const bills = [...moved].flatMap(([accountId, amount]) => (amount < 0 ? { accountId, amount: -amount } : []))
-  const lost = rows.flatMap(({ kind, accountId, amount }) =>
+  const debts = [...moved].flatMap(([accountId, amount]) => (amount < 0 ? { accountId, amount: -amount } : []))
+  const writtenOff = rows.flatMap(({ kind, accountId, amount }) =>
     kind === 'writeoff' ? { accountId, amount, writtenOff: true as const } : [],
   )
-  return [...bills, ...lost]
+  return [...debts, ...writtenOff]
 }
 
 /**
- * Takes what a refund gives back to an account off the bills on which it stands now, or off what was written off: each entry
- * that had moved it is undone. The refund isn't in the state yet.
+ * Books a refund on the accounts that owe the charge now, or on its write-off, by reversing each entry that had moved
+ * it. Must run before the refund is added to the state.
  */
-export function takeOffBills(state: State, refund: RefundRow): void {
+export function reduceMovedDebts(state: State, refund: RefundRow): void {
   const { id, originalSaleId, storeId, actor, deviceId, at, reason } = refund
-  const bills = [...saleAccountParts(refund)].flatMap(([accountId, amount]) =>
-    takenOver(state, accountId, originalSaleId, amount),
+  const debts = [...saleAccountParts(refund)].flatMap(([accountId, amount]) =>
+    findMovedDebts(state, accountId, originalSaleId, amount),
   )
   const undone = sumsBy(
-    bills.flatMap(({ amount, outs = [] }) => outs.map((entry) => ({ entry, amount }))),
+    debts.flatMap(({ amount, outs = [] }) => outs.map((entry) => ({ entry, amount }))),
     ({ entry, amount }) => [entry, amount],
   )
   const common = { bucket: 'receivable', fromSaleId: originalSaleId, storeId, actor, deviceId, at, reason } as const
   const entries = [...undone].flatMap(([undoes, amount], index): AccountEntry[] => {
     const entry = rowById(state.valueEntries, undoes)
     if (!entry) return []
-    const [off, back] = [`${id}:bill${index + 1}`, `${id}:back${index + 1}`]
-    const again = { ...common, commandId: id, id: back, accountId: entry.accountId, amount, undoes }
-    if (entry.kind === 'writeoff') return [{ ...again, kind: 'writeoff' }]
-    const holder = moveOf(state, entry.linkedId)
+    const [offId, backId] = [`${id}:bill${index + 1}`, `${id}:back${index + 1}`]
+    const reversal = { ...common, commandId: id, id: backId, accountId: entry.accountId, amount, undoes }
+    if (entry.kind === 'writeoff') return [{ ...reversal, kind: 'writeoff' }]
+    const holder = findMove(state, entry.linkedId)
     if (!holder) return []
-    const less = { id: off, accountId: holder.accountId, amount: -amount, undoes: holder.id }
+    const reduction = { id: offId, accountId: holder.accountId, amount: -amount, undoes: holder.id }
     return [
-      { ...common, commandId: id, ...less, kind: 'transfer', linkedId: back },
-      { ...again, kind: 'transfer', linkedId: off },
+      { ...common, commandId: id, ...reduction, kind: 'transfer', linkedId: backId },
+      { ...reversal, kind: 'transfer', linkedId: offId },
     ]
   })
   if (!entries.length) return

@@ -1,37 +1,37 @@
 import type { ReceivableMove } from '../accounts/rows.ts'
 import { rowById } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
-import { type Charge, createCharges, type DueRow } from './dues.ts'
+import { type Charge, createChargeLookup, type DueRow } from './dues.ts'
 
 /**
- * How much of a charge brought no money yet. An amount that moved to another account is still owed there, and what was
- * written off never comes.
+ * The part of a charge for which no money was received. A transferred amount is still owed on the other account, and a
+ * write-off is never paid.
  */
 
-export function createUnpaid(state: State, chargesOf = createCharges(state)) {
-  /** Amounts that went round in a circle. */
-  const asked = new Set<DueRow>()
+export function createUnpaidLookup(state: State, chargesOf = createChargeLookup(state)) {
+  /** Guards against circular transfers. */
+  const visited = new Set<DueRow>()
 
-  /** The unpaid part of what an amount became on the account that it moved to. */
-  function unpaidElsewhere({ id, kind }: ReceivableMove): number {
+  /** Returns the unpaid share of a transferred amount, from 0 to 1. */
+  function unpaidShareElsewhere({ id, kind }: ReceivableMove): number {
     if (kind === 'writeoff') return 1
-    const out = rowById(state.valueEntries, id)
-    const into = out && 'linkedId' in out ? rowById(state.valueEntries, out.linkedId) : undefined
-    const charge = into && chargesOf(into.accountId).charges.get(into.id)
+    const departure = rowById(state.valueEntries, id)
+    const arrival = departure && 'linkedId' in departure ? rowById(state.valueEntries, departure.linkedId) : undefined
+    const charge = arrival && chargesOf(arrival.accountId).charges.get(arrival.id)
     const charged = charge ? charge.row.charged - charge.row.refunded : 0
-    return charge && charged > 0 ? Math.min(1, unpaidOf(charge) / charged) : 0
+    return charge && charged > 0 ? Math.min(1, unpaidAmount(charge) / charged) : 0
   }
 
-  function unpaidOf({ row, without }: Charge): number {
-    if (asked.has(row)) return 0
-    asked.add(row)
-    const moved = without.reduce((sum, { credit, amount }) => sum + amount * unpaidElsewhere(credit), 0)
-    asked.delete(row)
+  function unpaidAmount({ row, offsets }: Charge): number {
+    if (visited.has(row)) return 0
+    visited.add(row)
+    const moved = offsets.reduce((sum, { credit, amount }) => sum + amount * unpaidShareElsewhere(credit), 0)
+    visited.delete(row)
     return Math.max(0, row.remaining) + moved
   }
 
   return (accountId: string, saleId: string): number => {
     const charge = chargesOf(accountId).charges.get(saleId)
-    return charge ? unpaidOf(charge) : 0
+    return charge ? unpaidAmount(charge) : 0
   }
 }

@@ -2,9 +2,9 @@ import type { Item } from '../schemas/items.ts'
 
 type Value = Pick<Item, 'value'>
 
-/** It belongs to whoever holds its code. */
+/** Bearer value belongs to whoever has its code. */
 export const isBearerValue = ({ value }: Value): boolean => value?.type === 'giftcard' || value?.bearer === true
 
-/** One use of something, on paper. */
+/** A printed voucher for a single use. */
 export const isServiceVoucher = ({ value }: Value): boolean =>
   value?.type === 'units' && value.bearer === true && value.units === 1

@@ -12,13 +12,13 @@ import { prepaidLots } from './lots.ts'
 import type { PrepaidLot, ValueSale } from './rows.ts'
 import { isBearerValue } from './value-items.ts'
 
-/** Balances, punch cards and gift cards sold in a basket: money taken, and no revenue until it is spent. */
+/** Balances, punch cards and gift cards that are sold in a basket. They become revenue only when they are spent. */
 
 interface ValueLineOptions {
   at: string
   path: string
   customerId: string | null
-  /** Bearer codes already drawn in this basket. */
+  /** Codes of bearer cards that are already in this basket. */
   codes: Set<string>
 }
 
@@ -31,12 +31,12 @@ function assertValueLine(state: State, value: ValueConfig, line: BasketLine, pat
   if (!prepaid?.enabled || (value.type === 'giftcard' && !giftcards?.enabled)) {
     fail('PREPAID_DISABLED', `${path}: prepaid value is not enabled in this shop`)
   }
-  const other = Object.entries(line).find(([key, given]) => given != null && !VALUE_LINE_KEYS.includes(key))
-  if (other) fail('VALUE_ITEM_INVALID', `${path}.${other[0]}: a value line has no ${other[0]}`)
+  const foreign = Object.entries(line).find(([key, given]) => given != null && !VALUE_LINE_KEYS.includes(key))
+  if (foreign) fail('VALUE_ITEM_INVALID', `${path}.${foreign[0]}: a value line has no ${foreign[0]}`)
   if (line.quantity !== 1) fail('VALUE_ITEM_INVALID', `${path}.quantity: a value line is sold one at a time`)
 }
 
-/** What the customer pays. */
+/** The price: fixed by the item, or typed at the till. */
 export function valueAmount(item: Item, price: unknown, path: string): number {
   const { amountMode, min = 1, max = Number.MAX_SAFE_INTEGER } = item.value as ValueConfig
   if (amountMode !== 'free') {
@@ -57,15 +57,15 @@ function valueAccount(state: State, item: Item, { code }: BasketLine, options: V
     return fail('PREPAID_ACCOUNT_REQUIRED', `${path}: "${item.name}" is held by a customer: attach one to the sale`)
   }
   if (code == null) fail('INVALID_CODE', `${path}.code: a bearer card needs the code the till drew`)
-  const drawn = assertCode(code, `${path}.code`)
-  if (codes.has(drawn) || cardExists(state, drawn)) {
-    fail('CODE_TAKEN', `${path}.code ${maskCode(drawn)} is already a card`)
+  const cardCode = assertCode(code, `${path}.code`)
+  if (codes.has(cardCode) || cardExists(state, cardCode)) {
+    fail('CODE_TAKEN', `${path}.code ${maskCode(cardCode)} is already a card`)
   }
-  codes.add(drawn)
-  return cardAccount(drawn)
+  codes.add(cardCode)
+  return cardAccount(cardCode)
 }
 
-function valueEnd(state: State, { type, validityDays }: ValueConfig, at: string): string | null {
+function expiryDate(state: State, { type, validityDays }: ValueConfig, at: string): string | null {
   if (validityDays) return addDays(at, validityDays)
   const months = state.settings.giftcards?.expiryMonths ?? DEFAULT_GIFTCARD_MONTHS
   if (type !== 'giftcard' || months <= 0) return null
@@ -91,14 +91,14 @@ export function valueLine(state: State, item: Item, line: BasketLine, options: V
     facial: (isBonusOn && value.facial) || amount,
     account,
     ...(value.units && { units: value.units, unitValue: Math.floor(amount / value.units) }),
-    expiresAt: valueEnd(state, value, at),
+    expiresAt: expiryDate(state, value, at),
     ...(value.targets && { eligible: clone(value.targets) }),
     note: optionalText(line.note, `${path}.note`, { max: MAX_NOTE }),
     id: 0,
   }
 }
 
-/** The lot of a value line. Its money stands on the payments of the sale, and counts there alone. */
+/** The lot of a value line. Its money counts in the payments of the sale only. */
 export function valueSalePiece(sale: SaleRow, line: ValueLine, customerId: string | null): ValueSale {
   const { account, valueType, facial, amount: paid, units, unitValue, expiresAt, eligible } = line
   return {
@@ -119,10 +119,10 @@ export function valueSalePiece(sale: SaleRow, line: ValueLine, customerId: strin
   }
 }
 
-/** The money that goes back for what a lot still holds: a bonus was never paid. */
+/** Refund for the rest of a lot, without the share of the bonus. */
 function refundableMoney({ remaining, paid, amount }: Pick<PrepaidLot, 'remaining' | 'paid' | 'amount'>): number {
-  const left = Math.max(0, remaining)
-  return amount ? Math.min(left, Math.floor((left * (paid ?? amount)) / amount)) : 0
+  const remainingMoney = Math.max(0, remaining)
+  return amount ? Math.min(remainingMoney, Math.floor((remainingMoney * (paid ?? amount)) / amount)) : 0
 }
 
 interface ValueEntry {
@@ -131,7 +131,7 @@ interface ValueEntry {
   line: ValueLine
 }
 
-/** The lot that a line opened. Of an old card a till holds no more than what is left, under another name. */
+/** For an old card, a till may only have a compact lot with another id. */
 function soldLot(state: State, { account, lotId, amount, facial }: ValueLine, at: string): PrepaidLot | undefined {
   const lots = prepaidLots(state, { account, at })
   const [card, ...others] = lots.filter(({ source }) => source === 'compact')
@@ -139,20 +139,20 @@ function soldLot(state: State, { account, lotId, amount, facial }: ValueLine, at
   return lots.find((lot) => lot.lotId === lotId) ?? (compact || undefined)
 }
 
-/** What is left of value that was sold goes back whole, and its card ends with it. */
+/** Refunds the whole rest of sold value, which ends the card. */
 export function valueRefundLines(
   state: State,
   _sale: EffectiveSale,
   entries: readonly ValueEntry[],
   at: string,
 ): RefundValueLine[] {
-  const named = new Set<number>()
+  const lineIds = new Set<number>()
   return entries.map(({ entry, path, line }) => {
     if (entry.quantity !== 1) {
       fail('INVALID_REFUND_LINE', `${path}.quantity: a value line is refunded whole (what is left)`)
     }
-    if (named.has(line.id)) fail('DUPLICATE_LINE', `${path} targets line ${line.id} twice`)
-    named.add(line.id)
+    if (lineIds.has(line.id)) fail('DUPLICATE_LINE', `${path} targets line ${line.id} twice`)
+    lineIds.add(line.id)
     const lot = soldLot(state, line, at)
     if (!lot) return fail('UNKNOWN_LOT', `${path}: no lot for line ${line.id}`)
     if (lot.expired) fail('PREPAID_EXPIRED', `${path}: this value expired`)

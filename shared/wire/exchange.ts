@@ -1,5 +1,5 @@
-import { type Change, changed } from '../core/changes.ts'
-import { present } from '../core/json.ts'
+import { applyDiff, type JsonDiff } from '../core/changes.ts'
+import { omitEmpty } from '../core/json.ts'
 import { isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
 import { wholeState } from '../setup/new-shop.ts'
 import type { ClientCommand } from '../state/command.ts'
@@ -92,7 +92,7 @@ export interface Pulled {
 
 /** The state that an answer tells, whole or by what changed since the last one. */
 function stateIn(body: PlainObject, last: Pulled | null): PlainObject {
-  if (last && isPlainObject(body.changes)) return changed(last.state, body.changes as Change) as PlainObject
+  if (last && isPlainObject(body.changes)) return applyDiff(last.state, body.changes as JsonDiff) as PlainObject
   return isPlainObject(body.state) ? body.state : body
 }
 
@@ -109,7 +109,7 @@ export function readPull(answer: unknown, last: Pulled | null = null): PullAnswe
   return {
     notModified: body.notModified === true,
     state: Array.isArray(state.items) && state.settings !== null ? wholeState(state) : null,
-    ...present({
+    ...omitEmpty({
       principal: isPlainObject(body.principal) && (body.principal as Principal),
       catalogVersion: text(body.catalogVersion),
       etag: text(body.etag),

@@ -1,4 +1,4 @@
-import { lacksSource } from '../cash/drawer.ts'
+import { isOrphanedOpening } from '../cash/drawer.ts'
 import type { Command } from '../state/command.ts'
 import { accessSpec, commandIs } from '../state/command-table.ts'
 
@@ -8,4 +8,4 @@ export const isPassing = ({ type }: Pick<Command, 'type'>): boolean =>
 
 /** Whether a refusal leaves no trace, on the till and at the shop server. */
 export const leavesNoTrace = (command: Pick<Command, 'type'>, code: unknown): boolean =>
-  isPassing(command) || lacksSource(command, code)
+  isPassing(command) || isOrphanedOpening(command, code)

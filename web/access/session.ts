@@ -1,4 +1,4 @@
-import { present } from '../../shared/core/json.ts'
+import { omitEmpty } from '../../shared/core/json.ts'
 import { DEMO_PIN } from '../../shared/setup/demo.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type PullAnswer, readPull } from '../../shared/wire/exchange.ts'
@@ -80,7 +80,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       deviceId: principal.deviceId || connection.deviceId || client.uid(),
       principal,
       // A till that sells before its first sync must not number its receipts as another does.
-      ...present({ catalogVersion, pullTag: etag, shop, receiptPrefix }),
+      ...omitEmpty({ catalogVersion, pullTag: etag, shop, receiptPrefix }),
       lastSync: client.now(),
     }
     // The app keeps its device id from shop to shop: work that the last shop refused must not be offered to this one.

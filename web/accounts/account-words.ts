@@ -1,4 +1,4 @@
-import { type FolioKind, foliosOf, holderOf, isFolioKind } from '../../shared/accounts/folios.ts'
+import { accountHolder, type FolioKind, isFolioKind, openCustomerFolios } from '../../shared/accounts/folios.ts'
 import type { AccountKind } from '../../shared/accounts/rows.ts'
 import { addDays } from '../../shared/core/time.ts'
 import { lineDetail as detailOf, lineTitle as titleOf } from '../../shared/documents/statement.ts'
@@ -7,7 +7,7 @@ import type { State } from '../../shared/state/model.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
 import { type Account, findAccount, limitPolicyOf, termsOf } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
-import { stayAmongTwins } from '../../shared/value/stays.ts'
+import { stayIfAmbiguous } from '../../shared/value/stays.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { owed } from '../ui/deal.ts'
@@ -60,7 +60,7 @@ export function payersText(
   customerId: string,
 ): string {
   return joined(
-    foliosOf(state, customerId, page.activeStore).map((account) => {
+    openCustomerFolios(state, customerId, page.activeStore).map((account) => {
       const owed = receivableBalance(state, account.id)
       return joined([
         t('folios.pick.chosen', { label: account.label }),
@@ -79,9 +79,9 @@ export const folioName = (name: string, value: string, required = false): Markup
 /** What kind of account it is, whose, and until when: what the name doesn't say already. */
 export function aboutAccount({ state, page, now }: AccountReader, account: Account): Markup {
   const { kind, label, to } = account
-  const holder = kind === 'customer' ? null : holderOf(state, account)
+  const holder = kind === 'customer' ? null : accountHolder(state, account)
   const named = holder && !label.includes(holder.name) && holder.name
-  const days = !to && stayAmongTwins(state, account)
+  const days = !to && stayIfAmbiguous(state, account)
   const terms = within(termsOf(state, account, page.activeStore))
   const about = joined([kind !== 'folio' && kindName(kind), terms, named, days])
   const until = to && t('folios.departs', { date: formatDate(to, DAY) })

@@ -1,11 +1,11 @@
-import { holderOf } from '../../shared/accounts/folios.ts'
+import { accountHolder } from '../../shared/accounts/folios.ts'
 import { BUCKETS } from '../../shared/accounts/pockets.ts'
 import {
   type AccountStatement,
   type AccountSummary,
   accountSummaries,
   entriesCsv,
-  overdueOf,
+  overdueAmount,
   type StatementLine,
 } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
@@ -142,7 +142,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const policy = limitPolicyOf(client.state, account, client.page.activeStore)
     const terms = termsOf(client.state, account, client.page.activeStore)
     const others = BUCKETS.filter((pocket) => pocket !== 'receivable' && pockets[pocket] !== 0)
-    const holder = account.kind !== 'customer' && holderOf(client.state, account)
+    const holder = account.kind !== 'customer' && accountHolder(client.state, account)
     return html`<div>${holder && summaryRow(t('folios.holder'), holder.name)}${
       creditLimit !== null &&
       summaryRow(t('accounts.limit'), html`${money(creditLimit)} ${tag(t(`accounts.policy.${policy}`))}`)
@@ -190,7 +190,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     if (goneOn()) return
     const { account, closing, aged, lines } = read
     const open = account.status !== 'closed'
-    const late = overdueOf(aged, closing)
+    const late = overdueAmount(aged, closing)
     const notes = [open ? kindName(account.kind) : `${kindName(account.kind)} · ${t('accounts.status.closed')}`]
     const figure = balanceFigure(money, { label: t('accounts.balance'), amount: closing, late, notes })
     const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${open && tile('edit', t('accounts.edit'), 'folio-edit', id)}${stayTile(client, account)}${tile('download', t('accounts.csv'), 'folio-csv', id)}</div>`

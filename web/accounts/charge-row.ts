@@ -1,4 +1,4 @@
-import { foliosOf, hasFolios, payerOf } from '../../shared/accounts/folios.ts'
+import { accountToCharge, hasFolios, openCustomerFolios } from '../../shared/accounts/folios.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -49,7 +49,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
   function accountOf(row: PayRow): Account | null {
     const { accountId } = chargeOf(row)
     const { customerId, activeStore } = page
-    if (accountId === null) return customerId ? payerOf(client.state, customerId, activeStore) : null
+    if (accountId === null) return customerId ? accountToCharge(client.state, customerId, activeStore) : null
     return findAccount(client.state, accountId || customerAccountId(customerId))
   }
 
@@ -62,7 +62,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
     chargeOf(row).accountId !== null ||
     !hasFolios(client.state) ||
     session.orderType?.settlementCustomerId === page.customerId ||
-    foliosOf(client.state, page.customerId, page.activeStore).length === 1
+    openCustomerFolios(client.state, page.customerId, page.activeStore).length === 1
 
   const charges = (session: PaySession) => session.rows.filter((row) => row.amount > 0 && isCharge(session, row))
 

@@ -1,5 +1,5 @@
-import { holderOf } from '../../shared/accounts/folios.ts'
-import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
+import { accountHolder } from '../../shared/accounts/folios.ts'
+import { type AccountStatement, overdueAmount } from '../../shared/accounts/statement.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { runsShop } from '../../shared/schemas/role-rights.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
@@ -53,7 +53,7 @@ export function createCheckOut(
     if (!account) return
     const { closing, aged } = read
     const [owes, clear] = [closing > 0, closing === 0]
-    const holder = holderOf(state, account)
+    const holder = accountHolder(state, account)
     const held = holder ? heldDeposits(state, holder.id) : 0
     const givesBack = client.can('sale.refund') && runsShop(client.role())
     const row = (icon: IconName, title: string, action?: string, subtitle?: string): Markup =>
@@ -74,7 +74,7 @@ export function createCheckOut(
     // A folio with a credit can't close: nothing here may promise that it can.
     const credit = closing < 0 && notice(t('folios.departure.credit', { amount: money(-closing) }), 'warn')
     const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${tile('edit', t('folios.sign.title'), 'tf-sign', id)}</div>`
-    const figure = balanceFigure(money, { amount: closing, late: overdueOf(aged, closing), notes })
+    const figure = balanceFigure(money, { amount: closing, late: overdueAmount(aged, closing), notes })
     const side = html`${figure}${credit}${tiles}${rows.length > 0 && listGroup(rows)}`
     const main = textPaper(statements.textOf(statements.modelFrom(id, read)))
     const title = t('folios.departure.title', { label: accountTitle(state, id) })

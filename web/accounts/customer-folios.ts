@@ -1,4 +1,4 @@
-import { foliosOf } from '../../shared/accounts/folios.ts'
+import { openCustomerFolios } from '../../shared/accounts/folios.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
@@ -8,7 +8,7 @@ import { aboutAccount } from './account-words.ts'
 
 /** In a customer's sheet: the stay or the company that pays for them. What is charged there stands on no account of theirs. */
 export function customerFolios(client: Pick<Client, 'state' | 'page' | 'money' | 'now'>, customerId: string): Content {
-  const rows = foliosOf(client.state, customerId, client.page.activeStore).map((account) =>
+  const rows = openCustomerFolios(client.state, customerId, client.page.activeStore).map((account) =>
     listRow({
       title: account.label,
       subtitle: aboutAccount(client, account),

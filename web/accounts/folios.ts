@@ -1,5 +1,5 @@
 import { isLeaving } from '../../shared/accounts/folios.ts'
-import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
+import { type AccountStatement, overdueAmount } from '../../shared/accounts/statement.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import { type Account, findAccount } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
@@ -89,7 +89,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const { state } = client
     const account = findAccount(state, id)
     if (!account) return
-    const late = overdueOf(aged, closing)
+    const late = overdueAmount(aged, closing)
     const notes = [limitLine(client, account), aboutAccount(client, account)]
     const figure = balanceFigure(money, { amount: closing, late, notes })
     const closed = account.status === 'closed'

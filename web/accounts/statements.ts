@@ -1,4 +1,4 @@
-import { holderOf } from '../../shared/accounts/folios.ts'
+import { accountHolder } from '../../shared/accounts/folios.ts'
 import type { AccountStatement } from '../../shared/accounts/statement.ts'
 import { sum } from '../../shared/core/money.ts'
 import { isAddress } from '../../shared/documents/emails.ts'
@@ -130,7 +130,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
   function emailSheet(id: string, month: string): void {
     const account = findAccount(client.state, id)
     if (!account) return
-    const body = field('to', t('receipt.emailTo'), holderOf(client.state, account)?.email ?? '', 'email', {
+    const body = field('to', t('receipt.emailTo'), accountHolder(client.state, account)?.email ?? '', 'email', {
       required: true,
       full: true,
       placeholder: t('receipt.emailPlaceholder'),

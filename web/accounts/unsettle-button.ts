@@ -1,4 +1,4 @@
-import { leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
+import { openSettlements, settlementRemaining } from '../../shared/accounts/taken-back.ts'
 import type { Client } from '../client/client.ts'
 import { otherShop } from '../client/other-shop.ts'
 import { isOwnServer } from '../device/envelope.ts'
@@ -14,7 +14,9 @@ type ButtonClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canVie
 const mayUnsettle = ({ can, envelope }: ButtonClient) => can('sale.refund') && isOwnServer(envelope)
 
 export const unsettleButton = (client: ButtonClient, { id }: { id: string }): Content =>
-  mayUnsettle(client) && leftOfSettlement(client.state, id) > 0 && textButton(t('unsettle.title'), 'unsettle', { id })
+  mayUnsettle(client) &&
+  settlementRemaining(client.state, id) > 0 &&
+  textButton(t('unsettle.title'), 'unsettle', { id })
 
 export function unsettleRow(client: ButtonClient, accountId: string): Content {
   const payments = mayUnsettle(client) ? openSettlements(client.state, accountId) : []

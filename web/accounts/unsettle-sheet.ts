@@ -1,4 +1,4 @@
-import { leftOfRow, leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
+import { openSettlements, settlementRemaining, settlementRowRemaining } from '../../shared/accounts/taken-back.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { paysOut } from '../../shared/sale/payment-rules.ts'
 import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/value/ledger.ts'
@@ -33,7 +33,7 @@ export function createUnsettleSheet(
   { document, showReceipt }: { document: Document; showReceipt(id: string): unknown },
 ) {
   const { money } = client
-  const leftOf = ({ id }: Settlement) => leftOfSettlement(client.state, id)
+  const leftOf = ({ id }: Settlement) => settlementRemaining(client.state, id)
 
   const paymentName = (row: Settlement): string => {
     const ways = [...new Set(row.payments.map((payment) => methodName(client.state, payment)))]
@@ -76,7 +76,9 @@ export function createUnsettleSheet(
         if (place) fill(place, markup)
       }
       // Others of a group owe the rest.
-      const owes = money(receivableBalance(client.state, accountId) + Math.min(amount, leftOfRow(client.state, row)))
+      const owes = money(
+        receivableBalance(client.state, accountId) + Math.min(amount, settlementRowRemaining(client.state, row)),
+      )
       const drawer = drawerText(row, formText(form, 'methodId'))
       write('paid', paid(row))
       write('whole', whole(row))

@@ -1,4 +1,4 @@
-import { cashAmong } from '../../shared/cash/expected.ts'
+import { sumCash } from '../../shared/cash/expected.ts'
 import type { CashMovement } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
@@ -100,12 +100,12 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   function asBooked(out: CashOut): CashOut {
     if (isOwnServer(client.envelope)) return out
     const { came = [], cameIn, ...plain } = out
-    return { ...plain, amount: out.amount - (cameIn === out.shiftId ? cashAmong(client.state, came) : 0) }
+    return { ...plain, amount: out.amount - (cameIn === out.shiftId ? sumCash(client.state, came) : 0) }
   }
 
   /** Whoever agrees reads by whose word the money came, and why it is more than now leaves the drawer. */
   function wordOn(word = '', came: PayingOut['came'] = []): string {
-    const before = -cashAmong(client.state, came)
+    const before = -sumCash(client.state, came)
     return [word, before > 0 && t('payBack.before', { amount: client.money(before) })].filter(Boolean).join(' ')
   }
 

@@ -1,4 +1,4 @@
-import { holdsShift, shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
+import { hasAllReceipts, shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-close.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -137,7 +137,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
   const closeEdit = (form: HTMLFormElement): void => showStep(form, 'count')
 
   /** A till that lacks the first sales of a long shift can't compare the count with anything. */
-  const isKnown = (shift: Shift) => holdsShift(client.state, shift)
+  const isKnown = (shift: Shift) => hasAllReceipts(client.state, shift)
   const partialNotice = (shift: Shift) => !isKnown(shift) && notice(t('shift.partial'), 'warn')
 
   /** Asks for a missing reason before a manager is called: else they would type their PIN now, and again once it is there. */

@@ -1,4 +1,4 @@
-import { holdsShift, shiftExpected } from '../../shared/cash/expected.ts'
+import { hasAllReceipts, shiftExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
@@ -30,7 +30,7 @@ export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDe
 
   /** Receipts and sales, and the drawer's content where the shop lets it be seen before the count. */
   function shiftFacts(shift: Shift): Markup[] {
-    if (!holdsShift(client.state, shift))
+    if (!hasAllReceipts(client.state, shift))
       return [listRow({ title: t('shift.salesTotal'), subtitle: t('shift.partial') })]
     const { receipts, total } = shiftSales(client.state, shift.id)
     const facts = [fact(t('zreport.receipts'), receipts), fact(t('shift.salesTotal'), money(total))]

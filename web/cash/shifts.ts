@@ -1,4 +1,4 @@
-import { holdsShift } from '../../shared/cash/expected.ts'
+import { hasAllReceipts } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { ActionTable } from '../client/client.ts'
 import type { FieldListener, Screen } from '../client/screen.ts'
@@ -30,7 +30,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
   /** Reads the first sales of a shift once each time that they are missing, and again where the network failed. */
   async function completeSums(shift: Shift): Promise<void> {
     const { state } = client
-    const now = `${shift.id} ${holdsShift(state, shift)}`
+    const now = `${shift.id} ${hasAllReceipts(state, shift)}`
     if (asked === now) return
     asked = now
     await deps.ensureShift(shift.id).catch(() => {

@@ -1,5 +1,5 @@
 import { ingredientsFor, recipeCost } from '../../shared/catalogue/recipe-draft.ts'
-import { sameJson } from '../../shared/core/json.ts'
+import { isEqualJson } from '../../shared/core/json.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Component } from '../../shared/schemas/recipes.ts'
@@ -95,7 +95,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
     const component = { itemId: cellText(row, 'name'), quantity: Number(cellText(row, 'quantity')) }
     const read: Component = variantId ? { ...component, variantId } : component
     const before = stored.get(row.dataset.row ?? '')
-    return before && sameJson({ ...before, ...read }, before) ? before : read
+    return before && isEqualJson({ ...before, ...read }, before) ? before : read
   }
 
   const recipeOn = (form: HTMLFormElement): boolean =>

@@ -3,7 +3,7 @@ import { accountPockets, pocketsSettled } from '../../shared/accounts/pockets.ts
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import { isCorrectable } from '../../shared/checkout/corrections.ts'
 import { AS_PAID, wayBack } from '../../shared/checkout/way-back.ts'
-import { unlessRefused } from '../../shared/core/errors.ts'
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { effectiveSale, isCredit, moved } from '../../shared/receipts/records.ts'
@@ -159,7 +159,7 @@ function evening(seed: number) {
     const { session, money } = paid
     const number = `A1-${ids}`
     const context = { networkDown: () => false, state, payload: { ...payload, shiftId }, number }
-    const sold = unlessRefused(() => send('sale.complete', saleData(session, context)))
+    const sold = nullIfRefused(() => send('sale.complete', saleData(session, context)))
     if (!sold) return
     tell(session.saleId, money)
     for (const { type } of state.sales.at(-1)?.payments ?? []) seen.add(type)
@@ -221,11 +221,11 @@ function evening(seed: number) {
     const { qris: another, selected } = refundMethods(state, sale, t, at)
     const by = voided && !another ? AS_PAID : selected
     // Such as a card that was spent.
-    const back = unlessRefused(() => wayBack(state, sale, { lines, by, at, voided }))
+    const back = nullIfRefused(() => wayBack(state, sale, { lines, by, at, voided }))
     if (!back) return
     const { payments, rows } = back
     const more = { ...(voided ? { void: true } : { shiftId }), ...(payments && { payments }) }
-    if (!unlessRefused(() => send('sale.refund', { saleId: sale.id, lines, reason: 'Unwanted', ...more }))) return
+    if (!nullIfRefused(() => send('sale.refund', { saleId: sale.id, lines, reason: 'Unwanted', ...more }))) return
     const money: Told = {}
     for (const row of rows) if (!isCredit(row)) money[row.methodId] = (money[row.methodId] ?? 0) - moved(row)
     tell(uid(), money)
@@ -243,7 +243,7 @@ function evening(seed: number) {
   function tipLater(): void {
     const sale = pick(sales().filter(({ id }) => !refundedSoFar(state, id).some((refund) => refund.void || refund.tip)))
     const methodId = pick(['cash', 'card'])
-    if (!sale?.total || !unlessRefused(() => send('sale.tip', { saleId: sale.id, methodId, amount: 1_000 }))) return
+    if (!sale?.total || !nullIfRefused(() => send('sale.tip', { saleId: sale.id, methodId, amount: 1_000 }))) return
     tell(uid(), { [methodId]: 1_000 })
   }
 

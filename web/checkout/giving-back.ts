@@ -9,7 +9,7 @@ import {
   type WayBack,
   writtenOffSince,
 } from '../../shared/checkout/way-back.ts'
-import { unlessRefused } from '../../shared/core/errors.ts'
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { effectiveSale } from '../../shared/receipts/records.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
@@ -77,7 +77,7 @@ export function createGivingBack(client: GivingClient, deps: GivingDeps) {
   /** The same drawer, as the sheet names it. */
   function givingShift(sale: EffectiveSale, voided: boolean) {
     const { state, envelope } = client
-    return unlessRefused(() =>
+    return nullIfRefused(() =>
       shiftGivingBack(state, sale, voided, drawerOf(sale, voided).shiftId, envelope?.deviceId ?? ''),
     )
   }

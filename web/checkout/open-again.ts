@@ -1,4 +1,4 @@
-import { asOrdered } from '../../shared/value/engagements.ts'
+import { withOrderAsSold } from '../../shared/value/engagements.ts'
 import { isPricedNow, keptClock, type Opening, openSession, payAsOffered, type SessionClient } from './open-session.ts'
 import { addRest, mostOf, payDue } from './pay-amounts.ts'
 import { addRow, isThere, type PayRow, type PaySession, paidAheadFor, type SavedSheet } from './pay-session.ts'
@@ -7,7 +7,7 @@ import { addRow, isThere, type PayRow, type PaySession, paidAheadFor, type Saved
 
 /** Guests pay what they were told, as long as the shop sells at that price or the bill is the same; else what it costs now. */
 function pricedAgain(client: SessionClient, opening: Opening, { saleId, pricedAt, due }: SavedSheet): PaySession {
-  const catalog = asOrdered(opening.catalog, opening.payload)
+  const catalog = withOrderAsSold(opening.catalog, opening.payload)
   const pricedOn = (at: string) => openSession(client, { ...opening, catalog }, { saleId, pricedAt: at })
   const asTold = pricedOn(keptClock(client, pricedAt))
   return payDue(asTold) === due || isPricedNow(client, pricedAt) ? asTold : pricedOn(client.now())

@@ -3,7 +3,7 @@ import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
 import { findAccount } from '../../shared/value/account.ts'
 import { saleAccountParts } from '../../shared/value/ledger.ts'
-import { payersOf, takenOver } from '../../shared/value/taken-over.ts'
+import { findMovedDebts, findPayers } from '../../shared/value/taken-over.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -18,10 +18,10 @@ export function othersBills(
   const { state, money } = client
   const { id, customerId } = sale
   const bills = [...saleAccountParts({ customerId, payments: back.rows })].flatMap(([account, amount]) =>
-    takenOver(state, account, id, amount),
+    findMovedDebts(state, account, id, amount),
   )
   const owners = [...paidByAccounts(state, sale, back, client.now())].map(([account, amount]) => {
-    const payers = payersOf(state, account, id)
+    const payers = findPayers(state, account, id)
     // A customer who had paid themselves needn't be named.
     const isOwn = customerId !== null && findAccount(state, account)?.customerId === customerId
     const names = payers.length || isOwn ? payers : [account]

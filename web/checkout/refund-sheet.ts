@@ -1,7 +1,7 @@
 import { comesInParts } from '../../shared/checkout/refund-lines.ts'
 import { restOfSale } from '../../shared/checkout/refund-preview.ts'
 import { wayBack } from '../../shared/checkout/way-back.ts'
-import { unlessRefused } from '../../shared/core/errors.ts'
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -119,7 +119,7 @@ export function createRefundSheet(
     const lines = refundEntries(sale, values)
     const by = keepOpen(form, opens(state, sale, lines)) ?? String(values.refundMethod)
     // While a quantity is half typed, a refusal is no news.
-    const back = lines.length ? unlessRefused(() => wayBack(state, sale, { lines, by, at: client.now() })) : null
+    const back = lines.length ? nullIfRefused(() => wayBack(state, sale, { lines, by, at: client.now() })) : null
     const total = form.querySelector('[data-refund-total]')
     if (total) total.textContent = back ? money(back.total) : NO_TOTAL
     showBack(form, sale, back)

@@ -1,4 +1,4 @@
-import { unlessRefused } from '../../shared/core/errors.ts'
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentInput, PaymentRow, SaleSettlement } from '../../shared/sale/rows.ts'
 import { settlePayments } from '../../shared/sale/settlement.ts'
@@ -52,7 +52,7 @@ function book(session: PaySession): Booked {
     const of = settled.payments.flatMap((payment, at) => (rows[at] ? [[rows[at].id, payment] as const] : []))
     return { ...settled, of: new Map(of), over }
   }
-  const whole = unlessRefused(() => settle(sent.map(({ payment }) => payment)))
+  const whole = nullIfRefused(() => settle(sent.map(({ payment }) => payment)))
   if (whole) return booked(whole, sent)
 
   // A payment that can't be taken as it stands hides nothing of the others.
@@ -64,7 +64,7 @@ function book(session: PaySession): Booked {
     // A tip in cash comes out of what is handed over; only cash is more than what is due.
     const amount = isCash ? payment.amount - (payment.tip ?? 0) : Math.min(payment.amount, settled.due)
     const less = { ...plain, amount }
-    const besides = (one: PaymentInput) => unlessRefused(() => settle([...taken.map((row) => row.payment), one]))
+    const besides = (one: PaymentInput) => nullIfRefused(() => settle([...taken.map((row) => row.payment), one]))
     const asked = besides(payment)
     const next = asked ?? besides(less)
     if (!asked && !isCash) over += payment.amount - less.amount

@@ -1,4 +1,4 @@
-import { payerOf } from '../../shared/accounts/folios.ts'
+import { accountToCharge } from '../../shared/accounts/folios.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
@@ -42,7 +42,7 @@ export function createRepaySheet(
     )
     // Once it is put down to an account, somebody is asked for it: who, and until when.
     const later = methods.find(({ type }) => type === 'account')
-    const payer = later && sale.customerId && payerOf(client.state, sale.customerId, sale.storeId)
+    const payer = later && sale.customerId && accountToCharge(client.state, sale.customerId, sale.storeId)
     const whom = payer && `${later.name}: ${joined([accountTitle(client.state, payer.id), chargeText(client, payer)])}`
     const used = new Set(sale.payments.map((row) => row.methodId))
     const first = methods.find((method) => !used.has(method.id)) ?? methods[0]

@@ -1,4 +1,4 @@
-import { clone, present } from '../../shared/core/json.ts'
+import { clone, omitEmpty } from '../../shared/core/json.ts'
 import type { ToldOrder } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
@@ -277,7 +277,7 @@ export function cartOf(page: BasketMemory & { readonly activeStore: string }): C
     // The very object: comparing its thousands of rows would cost more than the write.
     basketCatalog: page.basketCatalog,
     ...(currentTicket && { ticketRevision, ticketVersion, ticketLines: ticketLines?.map(clone) ?? null }),
-    ...present({ orderTypePick: page.orderTypePick, pendingTicketName, basketExt: clone(basketExt), ordering }),
+    ...omitEmpty({ orderTypePick: page.orderTypePick, pendingTicketName, basketExt: clone(basketExt), ordering }),
   }
 }
 

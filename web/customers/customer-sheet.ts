@@ -1,5 +1,5 @@
 import type { ReceivableMove } from '../../shared/accounts/rows.ts'
-import { overdueOf } from '../../shared/accounts/statement.ts'
+import { overdueAmount } from '../../shared/accounts/statement.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { signedMoney } from '../../shared/core/words.ts'
@@ -9,7 +9,7 @@ import { lineDetail, lineTitle } from '../../shared/documents/statement.ts'
 import { listedTotal, paymentKind } from '../../shared/receipts/receipt-lists.ts'
 import { effectivePayments } from '../../shared/receipts/records.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
-import { aboutMove } from '../../shared/value/about-line.ts'
+import { describeMove } from '../../shared/value/about-line.ts'
 import { customerAccountId } from '../../shared/value/account.ts'
 import { accountDuesOf, agedDues } from '../../shared/value/dues.ts'
 import { receivableBalance, receivableMoves, settlementById } from '../../shared/value/ledger.ts'
@@ -47,7 +47,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     const account = customerAccountId(id)
     const amount = receivableBalance(client.state, account)
     const at = client.now()
-    const late = amount > 0 ? overdueOf(agedDues(accountDuesOf(client.state, account, at), at), amount) : 0
+    const late = amount > 0 ? overdueAmount(agedDues(accountDuesOf(client.state, account, at), at), amount) : 0
     const figure = owed({
       label: t('account.balanceDue'),
       amount: money(amount),
@@ -85,7 +85,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     const moves = all.filter(({ at }) => at >= since)
     const rest = moves.length < MAX_ROWS && moves.length < all.length
     const row = (move: ReceivableMove) => {
-      const line = { ...move, about: aboutMove(state, move) ?? {} }
+      const line = { ...move, about: describeMove(state, move) ?? {} }
       const receipt = rowById(state.sales, move.id) ?? settlementById(state, move.id)
       return listRow({
         title: lineTitle(line, t),

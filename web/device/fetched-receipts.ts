@@ -1,4 +1,4 @@
-import { beganAt, holdsShift } from '../../shared/cash/expected.ts'
+import { firstReceiptAt, hasAllReceipts } from '../../shared/cash/expected.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
@@ -11,7 +11,7 @@ import { CUT_LISTS, rowsAbout } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
 import { accountCustomerId } from '../../shared/value/account.ts'
 import { receivableMoves } from '../../shared/value/ledger.ts'
-import { carryMove, movesOf, valueMoves } from '../../shared/value/receipt-moves.ts'
+import { addToCarry, receiptValueMoves, valueMovesOf } from '../../shared/value/receipt-moves.ts'
 
 /** The server sends the receipts of the last days; those that were fetched one by one are kept beside them. */
 
@@ -56,14 +56,14 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
     else delete accountCarry[customerId]
   }
   const prepaidCarry = { ...state.history?.prepaidCarry }
-  for (const { id, amount, units } of added.flatMap((row) => valueMoves(state, row))) {
-    prepaidCarry[id] = carryMove(valueById(prepaidCarry, id), { amount: -amount, ...(units && { units: -units }) })
+  for (const { id, amount, units } of added.flatMap((row) => receiptValueMoves(state, row))) {
+    prepaidCarry[id] = addToCarry(valueById(prepaidCarry, id), { amount: -amount, ...(units && { units: -units }) })
   }
   // The credit that they left stands in the balances that came with the state, less what was spent of it since.
   for (const { newLot } of added.flatMap((row) => (row.type === 'REFUND' ? row.payments : []))) {
     if (!newLot) continue
-    const left = newLot.amount + sum(movesOf(books, newLot.lotId), (move) => move.amount)
-    prepaidCarry[newLot.lotId] = carryMove(valueById(prepaidCarry, newLot.lotId), { amount: -left })
+    const left = newLot.amount + sum(valueMovesOf(books, newLot.lotId), (move) => move.amount)
+    prepaidCarry[newLot.lotId] = addToCarry(valueById(prepaidCarry, newLot.lotId), { amount: -left })
   }
   const bought = { ...state.history?.bought }
   for (const [id, stats] of customerStats(added, signedTotal, customersOf(state))) {
@@ -153,7 +153,9 @@ function keptShifts({ shifts, history }: State, previous: State): string[] {
   const madeAfter = Date.parse(String(start)) + (Number(days) - 1) * DAY_MS
   if (!(Date.parse(from) <= madeAfter)) return []
   return shifts
-    .filter((shift) => beganAt(shift) < from && (shift.closedAt ?? from) >= from && holdsShift(previous, shift))
+    .filter(
+      (shift) => firstReceiptAt(shift) < from && (shift.closedAt ?? from) >= from && hasAllReceipts(previous, shift),
+    )
     .map((shift) => shift.id)
     .filter((id) => rowsWith(previous.sales, 'shiftId', id).length <= MAX_OF_SHIFT)
 }

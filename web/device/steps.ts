@@ -1,4 +1,4 @@
-import { stepsWith } from '../../shared/core/steps.ts'
+import { createSteps } from '../../shared/core/steps.ts'
 
 /** Lets the browser take the keys and taps that wait. A timer would do it too, but for a page in the background hardly ever. */
 function breath(): Promise<void> {
@@ -12,4 +12,4 @@ function breath(): Promise<void> {
   })
 }
 
-export const { inSteps } = stepsWith(() => performance.now(), breath)
+export const { startSteps } = createSteps(() => performance.now(), breath)

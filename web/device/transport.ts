@@ -5,7 +5,7 @@ import { type Bridge, createBridge } from './hardware/bridge.ts'
 import { isAddressUnknown, isOwnAnswer } from './own-answer.ts'
 import { parsed } from './parsed.ts'
 import { randomId } from './random-id.ts'
-import { inSteps } from './steps.ts'
+import { startSteps } from './steps.ts'
 
 export const REQUEST_TIMEOUT_MS = 30_000
 const BRIDGE_TIMEOUT_MS = 35_000
@@ -70,7 +70,7 @@ async function readPieces(text: string): Promise<unknown> {
     return isPlainObject(answer) ? answer : parsed(text)
   // Without its last lines it would pass for a shop that sold less.
   if (answer.pieces !== lines.length) throw new Error(t('storage.timeout'))
-  const due = inSteps()
+  const due = startSteps()
   for (const line of lines) {
     const { list, rows } = JSON.parse(line) as { list: string; rows: unknown[] }
     const known = answer.state[list]

@@ -14,7 +14,7 @@ import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { doerOf } from '../../shared/reports/who.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
-import { refundedBills } from '../../shared/value/taken-over.ts'
+import { reducedDebts } from '../../shared/value/taken-over.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { otherShop } from '../client/other-shop.ts'
 import { formatDate } from '../i18n.ts'
@@ -164,7 +164,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       const allowed = approval && approval.staffId !== doer && staffName(state, approval.staffId)
       return html`<section class="given-back" role="status"><h3>${done.join(' · ')}</h3>${
         allowed && html`<p>${t('receipt.approvedBy', { name: allowed })}</p>`
-      }${moneyBackRows(client, payments, findById(state.shifts, shiftId))}${offBills(client, refundedBills(state, refundId))}</section>`
+      }${moneyBackRows(client, payments, findById(state.shifts, shiftId))}${offBills(client, reducedDebts(state, refundId))}</section>`
     })
   }
 

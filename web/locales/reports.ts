@@ -1,4 +1,4 @@
-import { alike, type TextRows } from '../../shared/core/texts.ts'
+import { type TextRows, untranslated } from '../../shared/core/texts.ts'
 
 /** The overview, the reports with their exports, the panel of the daily summary and the Z report. */
 export const reports = {
@@ -943,7 +943,7 @@ export const reports = {
     id: 'Kas keluar per kategori',
     fr: 'Sorties d’espèces par catégorie',
   },
-  'zreport.cashOutCategory': alike('{category} ({count})'),
+  'zreport.cashOutCategory': untranslated('{category} ({count})'),
   'zreport.uncategorized': { en: 'Uncategorised', id: 'Tanpa kategori', fr: 'Sans catégorie' },
   'zreport.drawerSection': { en: 'Cash drawer', id: 'Laci kas', fr: 'Tiroir-caisse' },
   'zreport.drawerOpenings': { en: 'Opening orders', id: 'Perintah buka laci', fr: 'Ordres d’ouverture' },

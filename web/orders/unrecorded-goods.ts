@@ -1,4 +1,4 @@
-import { unlessRefused } from '../../shared/core/errors.ts'
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { computeBasket } from '../../shared/sale/basket.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
@@ -24,7 +24,7 @@ export interface GoodsDeps {
 export function createUnrecordedGoods(client: GoodsClient, { catalog, askApproval }: GoodsDeps) {
   function missing({ id, storeId, customerId }: Engagement, lines: readonly BasketLine[]): MissingStock[] {
     const sale = { engagementId: id, storeId, customerId, lines: [...lines] }
-    const basket = unlessRefused(() => computeBasket(catalog(), sale, { at: client.now() }))
+    const basket = nullIfRefused(() => computeBasket(catalog(), sale, { at: client.now() }))
     // What can't be priced says why at the till.
     return basket ? missingStock(client.state, basket) : []
   }

@@ -1,4 +1,4 @@
-import { chargingMethods, foliosOf, isOpenFolio } from '../../shared/accounts/folios.ts'
+import { chargingMethods, isOpenFolio, openCustomerFolios } from '../../shared/accounts/folios.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { BATCH_MAX } from '../../shared/prepaid/batch.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -48,7 +48,7 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     const { customerId, activeStore } = page
     // Whoever pays for the customer comes first, as where they buy anything else.
     const theirs = customerId
-      ? [...foliosOf(state, customerId, activeStore).map(({ id }) => id), customerAccountId(customerId)]
+      ? [...openCustomerFolios(state, customerId, activeStore).map(({ id }) => id), customerAccountId(customerId)]
       : []
     return otherAccounts(state, '', [...theirs, ...(state.accounts ?? []).filter(isOpenFolio).map(({ id }) => id)])
   }

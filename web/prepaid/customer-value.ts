@@ -1,6 +1,6 @@
-import { holderOf } from '../../shared/accounts/folios.ts'
+import { accountHolder } from '../../shared/accounts/folios.ts'
 import { endOfDay } from '../../shared/core/business-day.ts'
-import { byText } from '../../shared/core/groups.ts'
+import { compareStrings } from '../../shared/core/groups.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
@@ -53,7 +53,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
   const depositsOf = (customerId: string) =>
     deposits(client.state, { customerId })
       .filter(({ remaining }) => remaining > 0)
-      .sort((a, b) => byText(a.at, b.at))
+      .sort((a, b) => compareStrings(a.at, b.at))
 
   // ---------- what there is ----------
 
@@ -256,7 +256,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
   /** A guest who leaves takes their deposits along, the oldest first. */
   function giveBackTo(folioId: string): void {
     const folio = findAccount(client.state, folioId)
-    const [deposit] = depositsOf((folio && holderOf(client.state, folio)?.id) ?? '')
+    const [deposit] = depositsOf((folio && accountHolder(client.state, folio)?.id) ?? '')
     if (deposit) giveBack(deposit.id, () => leave(folioId))
   }
 

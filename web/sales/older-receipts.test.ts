@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { opened } from '../../server/testing.ts'
-import { holdsShift } from '../../shared/cash/expected.ts'
+import { hasAllReceipts } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { AS_PAID, wayBack } from '../../shared/checkout/way-back.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -211,7 +211,7 @@ test('a till keeps all the sales of a shift that stays open, unless it was away 
     const recent = { ...state, sales: state.sales.filter((row) => row.at >= from), ...more }
     return keepFetched({ ...recent, history: { days: state.history?.days, partial: true, from } }, state)
   }
-  const isWhole = (later: State) => [holdsShift(later, shift as Shift), later.sales.length]
+  const isWhole = (later: State) => [hasAllReceipts(later, shift as Shift), later.sales.length]
   expect(isWhole(pulledIn(25))).toEqual([true, state.sales.length])
   expect(isWhole(pulledIn(50))[0]).toBe(false)
   const closed = { ...(shift as Shift), status: 'closed' as const, closedAt: agoDays(20) }

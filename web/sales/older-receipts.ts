@@ -1,4 +1,4 @@
-import { holdsShift } from '../../shared/cash/expected.ts'
+import { hasAllReceipts } from '../../shared/cash/expected.ts'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
@@ -96,7 +96,7 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
   async function ensureShift(shiftId: string): Promise<void> {
     const { state } = client
     const shift = findById(state.shifts, shiftId)
-    if (!shift || !partial() || holdsShift(state, shift)) return
+    if (!shift || !partial() || hasAllReceipts(state, shift)) return
     // Its report would say that it sold nothing, or less than it did.
     if (client.networkDown()) {
       throw new Error(t('history.offlineReport', { count: Number(state.history?.days) || KEPT_DAYS }))

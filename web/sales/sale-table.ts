@@ -15,7 +15,7 @@ import {
 import { effectivePayments } from '../../shared/receipts/records.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
-import { chargedNames } from '../../shared/value/about-line.ts'
+import { createAccountNameLookup } from '../../shared/value/about-line.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, getLanguage, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -91,7 +91,7 @@ export function createSaleTable(client: SaleTableClient) {
     {
       label: t('sales.payment'),
       cell(sale) {
-        const accountOf = chargedNames(client.state)
+        const accountOf = createAccountNameLookup(client.state)
         const names = effectivePayments(client.state, sale).map((row) =>
           [methodName(client.state, row) || '—', accountOf(sale, row)].filter(Boolean).join(' · '),
         )
@@ -124,7 +124,7 @@ export function createSaleTable(client: SaleTableClient) {
     const payments = effectivePayments(state, sale)
     const customer = customerOf(sale)
     const { total, voided } = refunds().get(sale.id) ?? NONE
-    const accountOf = chargedNames(state)
+    const accountOf = createAccountNameLookup(state)
     const accounts = payments.map((payment) => accountOf(sale, payment)).join()
     const key = `${look}${customer}|${total}|${voided}|${accounts}`
     const known = drawn.get(sale)

@@ -1,4 +1,4 @@
-import { sameJson } from '../../shared/core/json.ts'
+import { isEqualJson } from '../../shared/core/json.ts'
 import { hasOwn, type PlainObject } from '../../shared/core/validate.ts'
 import { defaultSettings, SETTINGS_FIELDS, type Settings } from '../../shared/schemas/settings.ts'
 import type { Client } from '../client/client.ts'
@@ -45,7 +45,7 @@ const fieldsOf = (form: HTMLFormElement): HTMLInputElement[] =>
 /** What a form changes of the settings. */
 export function changedSettings(form: HTMLFormElement, settings: PlainObject): PlainObject {
   const said = fieldsOf(form).map((field) => [field.name, read(field)] as const)
-  return Object.fromEntries(said.filter(([name, value]) => !sameJson(value, settings[name] ?? UNSET[name])))
+  return Object.fromEntries(said.filter(([name, value]) => !isEqualJson(value, settings[name] ?? UNSET[name])))
 }
 
 export function createSettingsForm(client: Pick<Client, 'state' | 'command' | 'render' | 'toast'>) {

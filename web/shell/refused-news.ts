@@ -3,7 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { findDuplicateReceipt } from '../../shared/tickets/paid-anyway.ts'
 import { similarSlip } from '../../shared/tickets/same-slip.ts'
-import { holderIn } from '../../shared/value/about-line.ts'
+import { customerNameIn } from '../../shared/value/about-line.ts'
 import type { Client, NoticeOptions } from '../client/client.ts'
 import { isDecided, type RejectedRow } from '../device/envelope.ts'
 import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
@@ -28,7 +28,7 @@ export function createRefusedNews(
     if (!taken) return ''
     const { state, money } = client
     const { command } = row
-    const table = tableNamed(state, command.data) ?? row.table ?? holderIn(state, command.data) ?? closed
+    const table = tableNamed(state, command.data) ?? row.table ?? customerNameIn(state, command.data) ?? closed
     const amount = money(Math.abs(taken.amount || taken.cash))
     // A share has no dishes that a receipt could name: its table is closed.
     const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length

@@ -5,7 +5,7 @@ import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { findDuplicateReceipt } from '../../shared/tickets/paid-anyway.ts'
 import { lineChanges, linesOf } from '../../shared/tickets/table-work.ts'
-import { holderIn } from '../../shared/value/about-line.ts'
+import { customerNameIn } from '../../shared/value/about-line.ts'
 import type { Client } from '../client/client.ts'
 import { refusalError } from '../client/error-text.ts'
 import { drawerOf, isCashier } from '../device/drawers.ts'
@@ -77,7 +77,7 @@ export function createRefusedRow(client: RowClient) {
     const { state } = client
     const { number } = command.data
     const units = sum(linesOf(command.data), ({ quantity }) => Number(quantity) || 0)
-    const table = tableNamed(state, command.data) ?? row.table ?? holderIn(state, command.data)
+    const table = tableNamed(state, command.data) ?? row.table ?? customerNameIn(state, command.data)
     const facts = [
       number !== undefined && `#${number}`,
       table,

@@ -2,7 +2,7 @@ import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { accountIn, accountTitle } from '../../shared/value/about-line.ts'
 import { findAccount } from '../../shared/value/account.ts'
-import { givenBackSince } from '../../shared/value/deposits.ts'
+import { refundedSince } from '../../shared/value/deposits.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
@@ -19,7 +19,7 @@ export function valueAdvice(
     const owes = account ? Math.max(0, receivableBalance(state, account.id)) : 0
     return account && t('syncStatus.settledTwice', { name: accountTitle(state, account.id), amount: money(owes) })
   }
-  const usedUp = code === 'DEPOSIT_INSUFFICIENT' && data.depositId && !givenBackSince(state, String(data.depositId))
+  const usedUp = code === 'DEPOSIT_INSUFFICIENT' && data.depositId && !refundedSince(state, String(data.depositId))
   if (usedUp) return t('syncStatus.depositUsed')
   if (code === 'DEPOSIT_INSUFFICIENT' || code === 'SETTLEMENT_TAKEN_BACK') return t('syncStatus.givenTwice')
   const paysOrder = data.engagementId && ['sale.complete', 'deposit.take'].includes(type)

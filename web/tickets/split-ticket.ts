@@ -1,5 +1,5 @@
 import { asOrdered } from '../../shared/catalogue/as-ordered.ts'
-import { unlessRefused } from '../../shared/core/errors.ts'
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { lineAmount } from '../../shared/receipts/charges.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
@@ -36,7 +36,7 @@ export function createSplitTicket(
 
   /** What each line is and costs; a dish that was taken off the menu since is known by its name alone. */
   const priced = (of: Ticket): readonly SaleLine[] =>
-    unlessRefused(() => priceTicket(asOrdered(client.state), of, client.page.activeStore, client.now()).lines) ?? []
+    nullIfRefused(() => priceTicket(asOrdered(client.state), of, client.page.activeStore, client.now()).lines) ?? []
 
   function rows(): Markup {
     const sold = ticket ? priced(ticket) : []

@@ -1,6 +1,6 @@
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { offeredOrderTypes, orderTypeDining, typeOfDining } from '../../shared/catalogue/order-types.ts'
-import { unlessRefused } from '../../shared/core/errors.ts'
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
@@ -116,7 +116,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     if (type.id === (isPaid ? shown() : chosen())?.id) return
     if (isPaid) throw new Error(t('error.ORDER_TYPE_PAID'))
     // Where the basket can't be sold as it stands, another type may mend that.
-    const before = page.basket.length ? unlessRefused(totalNow) : null
+    const before = page.basket.length ? nullIfRefused(totalNow) : null
     const after = page.basket.length ? totalWith(type) : null
     if (before === null || before === after) {
       apply(type)

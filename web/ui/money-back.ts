@@ -1,4 +1,4 @@
-import type { TakenOver } from '../../shared/accounts/rows.ts'
+import type { MovedDebt } from '../../shared/accounts/rows.ts'
 import { sum } from '../../shared/core/money.ts'
 import { chargedLabel } from '../../shared/documents/payment-names.ts'
 import { isCredit, moved } from '../../shared/receipts/records.ts'
@@ -55,7 +55,7 @@ export function moneyBackRows(
 }
 
 /** Whose bills are lower for it, since what a guest had may be an agency's to pay by now; and what nobody had to pay any more. */
-export function offBills({ state, money }: BackClient, bills: ReadonlyArray<Omit<TakenOver, 'outs'>>): Markup {
+export function offBills({ state, money }: BackClient, bills: ReadonlyArray<Omit<MovedDebt, 'outs'>>): Markup {
   const lost = sum(bills, (bill) => (bill.writtenOff ? bill.amount : 0))
   return html`${bills.map(
     ({ accountId, amount, writtenOff }) =>

@@ -1,4 +1,4 @@
-import { kept, numberFormat } from '../../shared/core/words.ts'
+import { getOrCreate, numberFormat } from '../../shared/core/words.ts'
 import { getLanguage, readableDigits } from '../i18n.ts'
 import { installDateFields } from './date-field.ts'
 import { installNumberFields, isNumberField } from './number-field.ts'
@@ -31,7 +31,7 @@ function symbolOf(code: string, locale: string): string {
 
 export function currencySymbol(code: string | null | undefined = currency()): string {
   const locale = getLanguage() === 'id' ? 'id-ID' : 'en-US'
-  return kept(symbols, `${locale} ${code}`, () => symbolOf(code || 'IDR', locale))
+  return getOrCreate(symbols, `${locale} ${code}`, () => symbolOf(code || 'IDR', locale))
 }
 
 const PLAIN_NUMBER = /^(-?)(\d*)(?:(\.)(\d*))?$/

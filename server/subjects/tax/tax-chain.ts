@@ -8,7 +8,7 @@ import { placesNear } from '../../../shared/receipts/scope.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import { keptList } from '../../lists.ts'
 import type { Shop } from '../../shop.ts'
-import { stepByStep } from '../../steps.ts'
+import { runInSteps } from '../../steps.ts'
 
 /**
  * The history of receipts as a chain: the seal of each holds that of the one before, so that a receipt which is changed,
@@ -92,7 +92,7 @@ export function taxChain(shop: Shop) {
 
   /** Seals all that was sold, and tells how many receipts that are. */
   async function seal(): Promise<number> {
-    await stepByStep(sealing())
+    await runInSteps(sealing())
     return endNow().count
   }
 
@@ -130,7 +130,7 @@ export function taxChain(shop: Shop) {
   /** Whether the receipts of a store between two days are those that were sealed. */
   async function verify(scope: VerifyScope) {
     await seal()
-    return stepByStep(verifying(scope))
+    return runInSteps(verifying(scope))
   }
 
   return { seal, sealSome, verify }

@@ -14,7 +14,7 @@ import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-mont
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import { refuse } from '../../call.ts'
 import type { Shop } from '../../shop.ts'
-import { stepByStep } from '../../steps.ts'
+import { runInSteps } from '../../steps.ts'
 import type { taxChain } from './tax-chain.ts'
 import { closingsIn } from './tax-closings.ts'
 
@@ -109,7 +109,7 @@ export function taxFigures(shop: Shop, chain: ReturnType<typeof taxChain>) {
       .filter((row) => row.storeId === storeId)
       .map((row) => ({ ...row, accepted: accepted.has(row.commandId) }))
     // Years of receipts are read once, between the requests of the tills.
-    await stepByStep(numbersOf(state.sales))
+    await runInSteps(numbersOf(state.sales))
     const highest = highestNumber({ sales: state.sales, rejections })
     if (highest > state.sales.length + MOST_GAPS) refuse(422, 'FISCAL_EXPORT_RANGE', 'Too many numbers are missing')
     const inRange = (at: string) => {

@@ -1,4 +1,4 @@
-import { addedUp, finished } from '../../core/added-up.ts'
+import { createIncrementalSum, runToEnd } from '../../core/added-up.ts'
 import { sum } from '../../core/money.ts'
 import { rowOf } from '../../receipts/amounts.ts'
 import type { ReceiptRow } from '../../receipts/rows.ts'
@@ -37,7 +37,7 @@ type Run = [first: number, last: number, at: string]
 const byFirst = ([one]: Run, [other]: Run) => one - other
 
 /** The numbers that sales carry, by till and by store. Nearly each follows the one before: years of them are a few runs. */
-export const numbersOf = addedUp<ReceiptRow, Map<string, Map<string, Run[]>>>(
+export const numbersOf = createIncrementalSum<ReceiptRow, Map<string, Map<string, Run[]>>>(
   () => new Map(),
   (tills, sale) => {
     const read = sale.type === 'SALE' && !sale.archived ? readNumber(sale.number) : null
@@ -59,7 +59,7 @@ interface GapScope {
 
 /** The highest number that any till gave. */
 export function highestNumber({ sales, rejections }: Pick<GapScope, 'sales' | 'rejections'>): number {
-  const runs = [...finished(numbersOf(sales)).values()].flatMap((stores) => [...stores.values()].flat())
+  const runs = [...runToEnd(numbersOf(sales)).values()].flatMap((stores) => [...stores.values()].flat())
   return rejections.reduce((most, row) => Math.max(most, readNumber(row.number)?.n ?? 0), highestOf(runs))
 }
 
@@ -82,7 +82,7 @@ function countOf(runs: readonly Run[]): number {
 }
 
 export function receiptGaps({ sales, rejections, storeId, inRange = () => true }: GapScope) {
-  const numbers = finished(numbersOf(sales))
+  const numbers = runToEnd(numbersOf(sales))
   const refused = new Map<string, Map<number, RefusalEntry>>()
   for (const row of rejections) {
     const read = row.accepted ? null : readNumber(row.number)

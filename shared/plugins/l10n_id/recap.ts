@@ -1,7 +1,7 @@
 import { shiftDay } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
 import { groupBy } from '../../core/groups.ts'
-import { inOrder, rowById } from '../../core/row-index.ts'
+import { inListOrder, rowById } from '../../core/row-index.ts'
 import { findById } from '../../core/validate.ts'
 import { addSums, noSums, rowOf, type Sums } from '../../receipts/amounts.ts'
 import { isOrderTax } from '../../receipts/charges.ts'
@@ -190,7 +190,7 @@ function takenDocuments(
   const withVoided = receipts.flatMap((row) =>
     isVoid(row) ? [row, rowById(state.sales, row.originalSaleId) ?? row] : row,
   )
-  const open = inOrder(state.sales, withVoided).filter(({ id }) => !declared.has(id))
+  const open = inListOrder(state.sales, withVoided).filter(({ id }) => !declared.has(id))
   // Nobody closes a month before the first that was closed: a receipt that comes of one since is late as well.
   const first = [...closed].sort()[0] ?? ''
   const lateIds = new Set(sinceClosing.filter(isTaxed).map(({ id }) => id))

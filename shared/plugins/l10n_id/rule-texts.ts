@@ -1,13 +1,13 @@
-import { alike, type TextRows } from '../../core/texts.ts'
+import { type TextRows, untranslated } from '../../core/texts.ts'
 
 /** What the rules say by themselves. They stand apart from the other texts, which a till gets later than its rules. */
 export const ruleTexts = {
   // On receipts, in Indonesian whatever the language
-  'plugin.l10n_id.ppn.invoice': alike('Faktur Pajak Sederhana'),
-  'plugin.l10n_id.ppn.npwp': alike('NPWP {npwp}'),
-  'plugin.l10n_id.ppn.row': alike('PPN {rate}%: {amount}'),
-  'plugin.l10n_id.ppn.rowIncluded': alike('Termasuk PPN {rate}%: {amount}'),
-  'plugin.l10n_id.meterai.receipt': alike('Bea meterai diperlukan (e-meterai {amount})'),
+  'plugin.l10n_id.ppn.invoice': untranslated('Faktur Pajak Sederhana'),
+  'plugin.l10n_id.ppn.npwp': untranslated('NPWP {npwp}'),
+  'plugin.l10n_id.ppn.row': untranslated('PPN {rate}%: {amount}'),
+  'plugin.l10n_id.ppn.rowIncluded': untranslated('Termasuk PPN {rate}%: {amount}'),
+  'plugin.l10n_id.meterai.receipt': untranslated('Bea meterai diperlukan (e-meterai {amount})'),
 
   // In the daily summary, on the exemption threshold
   'plugin.l10n_id.threshold.title': {

@@ -1,7 +1,7 @@
 import { dayWindow } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
 import { findById } from '../../core/validate.ts'
-import { filled } from '../../core/words.ts'
+import { fillPlaceholders } from '../../core/words.ts'
 import { digestLanguage } from '../../documents/words.ts'
 import { isOrderTax, itemTaxClass, saleCharges, storeServiceRate } from '../../receipts/charges.ts'
 import type { ReceiptRow } from '../../receipts/rows.ts'
@@ -47,7 +47,7 @@ type OwnKey = keyof typeof ruleTexts extends infer Key
 
 /** Receipts are read by the tax office: their mentions are Indonesian, whatever the language of the receipt. */
 const say = (language: PluginLanguage, key: OwnKey, params: Readonly<Record<string, string>> = {}): string =>
-  filled(ruleTexts[`plugin.l10n_id.${key}`][language], params, language)
+  fillPlaceholders(ruleTexts[`plugin.l10n_id.${key}`][language], params, language)
 
 const amounts = new Intl.NumberFormat('id-ID', { maximumFractionDigits: 0 })
 const rates = new Intl.NumberFormat('id-ID', { maximumFractionDigits: 2 })

@@ -1,4 +1,4 @@
-import { alike, type TextRows } from '../../core/texts.ts'
+import { type TextRows, untranslated } from '../../core/texts.ts'
 import { ruleTexts } from './rule-texts.ts'
 
 /** Texts of the Indonesian regional tax: the tax page, its prints, and what the rules say. */
@@ -305,7 +305,7 @@ export const texts = {
     id: 'Rekap PPN bulanan toko PKP, dari jumlah yang tersimpan di struk. Alat bantu untuk SPT Masa PPN, bukan faktur pajak.',
     fr: 'Récapitulatif PPN mensuel d’une boutique PKP, d’après les montants figés sur les reçus. Une aide pour la déclaration mensuelle de TVA, pas une facture fiscale.',
   },
-  'plugin.l10n_id.ppn.rate': alike('PPN {rate}%'),
+  'plugin.l10n_id.ppn.rate': untranslated('PPN {rate}%'),
   'plugin.l10n_id.ppn.rowHelp': {
     en: '{count} receipts · base {dpp} · other-value base {lain}',
     id: '{count} struk · DPP {dpp} · DPP nilai lain {lain}',
@@ -516,7 +516,7 @@ export const texts = {
   },
   'plugin.l10n_id.state.on': { en: 'On', id: 'Aktif', fr: 'Activé' },
   'plugin.l10n_id.state.off': { en: 'Off', id: 'Nonaktif', fr: 'Désactivé' },
-  'plugin.l10n_id.pkp.npwp': alike('NPWP {npwp}'),
+  'plugin.l10n_id.pkp.npwp': untranslated('NPWP {npwp}'),
 
   // Outages to report
   'plugin.l10n_id.banner.outage': {
@@ -530,12 +530,12 @@ export const texts = {
   'value.l10n_id.serviceInBase.yes': { en: 'Yes', id: 'Ya', fr: 'Oui' },
   'value.l10n_id.serviceInBase.no': { en: 'No', id: 'Tidak', fr: 'Non' },
   'value.l10n_id.regency.': { en: 'None', id: 'Tidak ada', fr: 'Aucun' },
-  'value.l10n_id.regency.lombok_utara': alike('Kabupaten Lombok Utara'),
-  'value.l10n_id.regency.lombok_barat': alike('Kabupaten Lombok Barat'),
-  'value.l10n_id.regency.mataram': alike('Kota Mataram'),
-  'value.l10n_id.regency.denpasar': alike('Kota Denpasar'),
-  'value.l10n_id.regency.gianyar': alike('Kabupaten Gianyar'),
-  'value.l10n_id.regency.badung': alike('Kabupaten Badung'),
+  'value.l10n_id.regency.lombok_utara': untranslated('Kabupaten Lombok Utara'),
+  'value.l10n_id.regency.lombok_barat': untranslated('Kabupaten Lombok Barat'),
+  'value.l10n_id.regency.mataram': untranslated('Kota Mataram'),
+  'value.l10n_id.regency.denpasar': untranslated('Kota Denpasar'),
+  'value.l10n_id.regency.gianyar': untranslated('Kabupaten Gianyar'),
+  'value.l10n_id.regency.badung': untranslated('Kabupaten Badung'),
 
   // Its page in the menu
   'nav.fiscal': { en: 'Tax', id: 'Pajak', fr: 'Taxes' },

@@ -1,6 +1,6 @@
 import { ticketAllergy } from '../../catalogue/allergens.ts'
 import { fail } from '../../core/errors.ts'
-import { clone, sameJson } from '../../core/json.ts'
+import { clone, isEqualJson } from '../../core/json.ts'
 import { sum } from '../../core/money.ts'
 import { assertString, findById, linesWithout, roundQuantity } from '../../core/validate.ts'
 import { refundedQuantity, refundedSoFar, refundsOfLine } from '../../receipts/refund-status.ts'
@@ -239,7 +239,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
       (previous !== null &&
         (previous.note !== source.note ||
           previous.diningOption !== source.diningOption ||
-          ((allergy !== null || noAllergy) && !sameJson(previous.allergy ?? null, allergy))))
+          ((allergy !== null || noAllergy) && !isEqualJson(previous.allergy ?? null, allergy))))
     if (!slip.lines.length && !headChanged && !slip.movedFrom) return []
     return [{ ...slip, nameChanged }]
   })

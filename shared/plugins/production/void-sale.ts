@@ -1,4 +1,4 @@
-import { inOrder, rowsNaming, rowsWith } from '../../core/row-index.ts'
+import { inListOrder, rowsNaming, rowsWith } from '../../core/row-index.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import type { RefundRow } from '../../receipts/rows.ts'
 import type { HookContext } from '../../schemas/hooks.ts'
@@ -41,7 +41,7 @@ export function cancelVoidedSale(refund: RefundRow, context: HookContext): void 
     ...rowsWith(state.kitchenOrders, 'saleId', saleId),
     ...rowsNaming(state.kitchenOrders, soldWith, saleId),
   ]
-  const theirs = inOrder(state.kitchenOrders ?? [], slips).filter(
+  const theirs = inListOrder(state.kitchenOrders ?? [], slips).filter(
     (slip) => slip.kind !== 'expo' && soldOn(slip, saleId).length,
   )
   const cancels = [...new Set(theirs.map(({ stationId }) => stationId))].flatMap((stationId) => {

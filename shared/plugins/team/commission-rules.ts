@@ -1,6 +1,6 @@
 import { shiftDay } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
-import { byText } from '../../core/groups.ts'
+import { compareStrings } from '../../core/groups.ts'
 import {
   allowKeys,
   assertBoolean,
@@ -37,7 +37,7 @@ export interface RuleVersion extends CommissionRule {
 export function ruleVersions({ commissionRules }: Rules): RuleVersion[] {
   const versions = (commissionRules ?? [])
     .filter(isPlainObject as unknown as (row: CommissionRule) => boolean)
-    .sort((a, b) => byText(a.ruleId, b.ruleId) || byText(a.effectiveFrom, b.effectiveFrom))
+    .sort((a, b) => compareStrings(a.ruleId, b.ruleId) || compareStrings(a.effectiveFrom, b.effectiveFrom))
   return versions.map((version, index) => {
     const next = versions[index + 1]
     return { ...version, effectiveTo: next?.ruleId === version.ruleId ? shiftDay(next.effectiveFrom, -1) : null }
@@ -80,8 +80,8 @@ export function pickRule(versions: readonly RuleVersion[], line: SoldLine): Rule
     const order = best
       ? scope - best.scope ||
         target - best.target ||
-        byText(effectiveFrom, best.version.effectiveFrom) ||
-        byText(best.version.ruleId, version.ruleId)
+        compareStrings(effectiveFrom, best.version.effectiveFrom) ||
+        compareStrings(best.version.ruleId, version.ruleId)
       : 1
     if (order > 0) best = { version, scope, target }
   }

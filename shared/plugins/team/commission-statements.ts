@@ -1,4 +1,4 @@
-import { guarded } from '../../core/csv.ts'
+import { escapeFormulas } from '../../core/csv.ts'
 import { fail } from '../../core/errors.ts'
 import { sum } from '../../core/money.ts'
 import {
@@ -199,7 +199,7 @@ const COLUMNS = [
 
 /** Payroll programs read this file: what needs no quotes has none. */
 function cell(value: string | number): string {
-  const text = typeof value === 'number' ? String(value) : guarded(value)
+  const text = typeof value === 'number' ? String(value) : escapeFormulas(value)
   return text !== String(value) || /[",\r\n;]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 

@@ -1,7 +1,7 @@
-import { byText } from '../../core/groups.ts'
+import { compareStrings } from '../../core/groups.ts'
 import { roundMoney } from '../../core/money.ts'
 import { rowById } from '../../core/row-index.ts'
-import { DEFAULT_TIME_ZONE, instantAt, localDay } from '../../core/time.ts'
+import { DEFAULT_TIME_ZONE, localDay, parseInstant } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
 import { rowOf } from '../../receipts/amounts.ts'
@@ -24,7 +24,7 @@ export function dayFormatter({ settings }: Pick<State, 'settings'>): (at: string
     zone = DEFAULT_TIME_ZONE
   }
   return (at) => {
-    const instant = at ? instantAt(at) : Number.NaN
+    const instant = at ? parseInstant(at) : Number.NaN
     return Number.isNaN(instant) ? '' : localDay(instant, zone)
   }
 }
@@ -117,7 +117,7 @@ export const noCommission = (staffId: string): StaffCommission => {
 }
 
 function staffRows(earned: Earned[]): StaffCommission[] {
-  earned.sort((a, b) => byText(a.staffId, b.staffId) || byText(a.version.id, b.version.id))
+  earned.sort((a, b) => compareStrings(a.staffId, b.staffId) || compareStrings(a.version.id, b.version.id))
   const members = new Map<string, StaffCommission>()
   for (const { staffId, version, sold, returns, lines, units: exact } of earned) {
     const { id: versionId, ruleId, name, basis, type, value } = version

@@ -1,7 +1,7 @@
-import { addedUp, finished } from '../../core/added-up.ts'
+import { createIncrementalSum, runToEnd } from '../../core/added-up.ts'
 import { shiftDay } from '../../core/business-day.ts'
 import { EngineError } from '../../core/errors.ts'
-import { byText } from '../../core/groups.ts'
+import { compareStrings } from '../../core/groups.ts'
 import { allocate, sum, wholePercentOf } from '../../core/money.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
@@ -15,7 +15,7 @@ import { tipMovements } from '../../sale/tip-movements.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import { chargedReceipts, saleAccountParts } from '../../value/ledger.ts'
-import { createUnpaid } from '../../value/unpaid.ts'
+import { createUnpaidLookup } from '../../value/unpaid.ts'
 import { dayFormatter } from './commissions.ts'
 import { POOL_PRESETS, type PoolInput, type PoolOptions, poolOptions } from './pool-options.ts'
 import type { PoolShare, ServicePool } from './rows.ts'
@@ -60,7 +60,7 @@ const readers = new Map<string, Read>()
 export function readTaken(state: Pick<State, 'sales' | 'settings'>): Generator<void, Taken> {
   const dayOf = dayFormatter(state)
   const make = (): Read =>
-    addedUp(
+    createIncrementalSum(
       () => new Map(),
       (taken, row) => addReceipt(taken, row, dayOf),
     )
@@ -73,7 +73,7 @@ interface Books {
   /** Sales on account, whose service somebody may still owe. */
   charged: ReadonlyArray<{ day: string; row: ReceiptRow; amount: number }>
   laterTips: ReadonlyArray<{ day: string; amount: number }>
-  unpaid: ReturnType<typeof createUnpaid>
+  unpaid: ReturnType<typeof createUnpaidLookup>
 }
 
 function booksOf(state: State, storeId: string): Books {
@@ -85,7 +85,7 @@ function booksOf(state: State, storeId: string): Books {
   })
   const later = (state.tips ?? []).filter((row) => row.storeId === storeId)
   const laterTips = later.map(({ at, amount }) => ({ day: dayOf(at), amount }))
-  return { taken: finished(readTaken(state)), charged, laterTips, unpaid: createUnpaid(state) }
+  return { taken: runToEnd(readTaken(state)), charged, laterTips, unpaid: createUnpaidLookup(state) }
 }
 
 /** The part of a sale's service that nobody paid for yet. */
@@ -153,7 +153,7 @@ export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string,
 export const standingPools = ({ servicePools }: Pick<State, 'servicePools'>, storeId: string): ServicePool[] =>
   (servicePools ?? [])
     .filter((pool) => pool.storeId === storeId && pool.status !== 'voided')
-    .sort((a, b) => byText(a.from, b.from))
+    .sort((a, b) => compareStrings(a.from, b.from))
 
 /** What earlier periods collected since they were shared, less what other pools already took of it. */
 export function lateArrivals(

@@ -2,7 +2,7 @@ import type { OpenedAccount } from '../../accounts/rows.ts'
 import { isDay, shiftDay } from '../../core/business-day.ts'
 import { sum } from '../../core/money.ts'
 import { rowById, rowsWhere } from '../../core/row-index.ts'
-import { DEFAULT_TIME_ZONE, instantAt, localDay } from '../../core/time.ts'
+import { DEFAULT_TIME_ZONE, localDay, parseInstant } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { missesTransfer, paymentReviewRows } from '../../payments/review.ts'
 import { unproven } from '../../payments/unproven.ts'
@@ -78,7 +78,7 @@ export function daysOf(from: string, to: string, cap = MOST_DAYS): string[] {
 
 function scopeOf({ storeId = null, from = '', to = '', timeZone = DEFAULT_TIME_ZONE }: TradeOptions) {
   const dayOf = ({ at, createdAt }: Dated) => {
-    const instant = instantAt(at || createdAt || '')
+    const instant = parseInstant(at || createdAt || '')
     return Number.isNaN(instant) ? '' : localDay(instant, timeZone)
   }
   function holds(row: Dated): boolean {

@@ -1,4 +1,4 @@
-import { lacksSource } from '../../../shared/cash/drawer.ts'
+import { isOrphanedOpening } from '../../../shared/cash/drawer.ts'
 import { tableNamed } from '../../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { Refusal } from '../../../shared/wire/exchange.ts'
@@ -84,7 +84,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   const moved = new Set(rows.map((row) => row.id))
   const others = (envelope.rejected ?? []).filter((row) => !moved.has(row.id))
   const openings = refusals.flatMap(({ id, code }) =>
-    envelope.outbox.filter((command) => command.id === id && lacksSource(command, code)),
+    envelope.outbox.filter((command) => command.id === id && isOrphanedOpening(command, code)),
   )
   return {
     ...settled(envelope, ids),

@@ -1,5 +1,5 @@
-import { unlessRefused } from '../../../shared/core/errors.ts'
-import { present } from '../../../shared/core/json.ts'
+import { nullIfRefused } from '../../../shared/core/errors.ts'
+import { omitEmpty } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { orderTotal } from '../../../shared/orders/order-lines.ts'
@@ -44,7 +44,7 @@ type Step = (envelope: Envelope, command: ClientCommand, row: RejectedRow, now: 
 const goodsTotal = (state: State, { type, data, at }: ClientCommand) =>
   type === 'engagement.save'
     ? orderTotal(state, data as unknown as Engagement, linesOf(data), at)
-    : unlessRefused(() => calculateSale(state, data, { at }).total)
+    : nullIfRefused(() => calculateSale(state, data, { at }).total)
 
 /**
  * The shop refused a price that this till had changed, and so all that was sold or ordered with that catalogue. What costs the
@@ -191,7 +191,7 @@ export function requeued(
   const sent = [...orders, ...toldAgain(envelope, row, orders), ...(row.opened ? [row.opened] : [])]
   const state = sent.reduce((now, each) => apply(now, each), envelope.state)
   const followed = (row.followed ?? 0) + Number(byItself)
-  const taken = { id, ...present({ sale, part: partOf(command), table, resolution, followed }) }
+  const taken = { id, ...omitEmpty({ sale, part: partOf(command), table, resolution, followed }) }
   // What is left of a share goes once more, so that the shop's list has it too. Dishes that are left wait for people.
   const tried = row.part ? FOLLOW_TRIES - 1 : FOLLOW_TRIES
   return {
@@ -203,7 +203,7 @@ export function requeued(
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), ...sent],
     rejected: [
       ...withPaidOrder(others, row.command, command),
-      ...(rest ? [{ ...row, ...present({ part: partOf(rest) }), id: rest.id, command: rest, followed: tried }] : []),
+      ...(rest ? [{ ...row, ...omitEmpty({ part: partOf(rest) }), id: rest.id, command: rest, followed: tried }] : []),
     ],
   }
 }

@@ -1,5 +1,5 @@
 import type { EngineError } from '../../../shared/core/errors.ts'
-import { sameJson } from '../../../shared/core/json.ts'
+import { isEqualJson } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
@@ -156,7 +156,8 @@ export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders
     kitchenOrders: [...slips, ...kitchenOrders],
   }
   const isSame =
-    sameJson(byId(now.tickets), byId(state.tickets)) && sameJson(byId(now.kitchenOrders), byId(state.kitchenOrders))
+    isEqualJson(byId(now.tickets), byId(state.tickets)) &&
+    isEqualJson(byId(now.kitchenOrders), byId(state.kitchenOrders))
   return { ...envelope, ...(!isSame && { pullTag: null }), state: { ...state, ...now } }
 }
 

@@ -1,5 +1,5 @@
-import { sameJson } from '../../../shared/core/json.ts'
-import { inSteps } from '../steps.ts'
+import { isEqualJson } from '../../../shared/core/json.ts'
+import { startSteps } from '../steps.ts'
 
 /** A workspace stored in pieces, so that a sale writes the few rows it made, and not the months before them. */
 
@@ -53,7 +53,7 @@ export function writePieces(store: PieceStore, next: unknown, known?: unknown, p
     for (const name of Object.keys({ ...storedMembers, ...members })) {
       writePieces(store, members?.[name], storedMembers?.[name], [...path, name])
     }
-  } else if (!sameJson(value, stored)) {
+  } else if (!isEqualJson(value, stored)) {
     if (value === undefined) store.delete(path)
     else store.put(JSON.stringify(value), path)
   }
@@ -92,7 +92,7 @@ function setLater(record: Record<string, unknown>, name: string, { texts, read }
 
 /** Reads such lists before they are asked for, in short steps: months of receipts at once would hold up whoever types. */
 export async function readAhead(record: object): Promise<void> {
-  const due = inSteps()
+  const due = startSteps()
   for (const [name, stored] of [...(unread.get(record) ?? [])]) {
     const rows: unknown[] = []
     for (const text of stored.texts) {

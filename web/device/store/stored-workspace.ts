@@ -1,4 +1,4 @@
-import { type Change, changed, changeOf } from '../../../shared/core/changes.ts'
+import { applyDiff, diffJson, type JsonDiff } from '../../../shared/core/changes.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { type CatalogSnapshot, freezeItems, saysTheSame } from '../../../shared/state/snapshot.ts'
@@ -23,14 +23,14 @@ const OF_SHOP = 'of the shop'
 /** What makes the shop's items those of an earlier catalogue. An older version that doesn't know it takes the shop's. */
 interface ShortCatalogue extends Omit<CatalogSnapshot, 'items'> {
   items: typeof OF_SHOP
-  itemsBefore?: Change
+  itemsBefore?: JsonDiff
 }
 
 /** Each catalogue as it is stored beside a list of the shop's items. */
 const shortened = new WeakMap<readonly Item[], WeakMap<CatalogSnapshot, ShortCatalogue>>()
 
 function shorten(snapshot: CatalogSnapshot, frozen: readonly Item[], items: readonly Item[]): ShortCatalogue {
-  const itemsBefore = saysTheSame(frozen, items) ? null : changeOf(freezeItems(items), frozen)
+  const itemsBefore = saysTheSame(frozen, items) ? null : diffJson(freezeItems(items), frozen)
   return { ...snapshot, items: OF_SHOP, ...(itemsBefore && { itemsBefore }) }
 }
 
@@ -42,10 +42,10 @@ function shortCatalogue(snapshot: CatalogSnapshot, { items }: State): object {
   return short
 }
 
-function itemsOf(items: readonly Item[], before: Change | undefined): unknown {
+function itemsOf(items: readonly Item[], before: JsonDiff | undefined): unknown {
   const own = freezeItems(items)
   try {
-    return before ? changed(own, before) : own
+    return before ? applyDiff(own, before) : own
   } catch {
     // The disk lost some of the shop's.
     return own

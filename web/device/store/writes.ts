@@ -1,4 +1,4 @@
-import { present } from '../../../shared/core/json.ts'
+import { omitEmpty } from '../../../shared/core/json.ts'
 import { freezesPrices } from '../../../shared/state/snapshot.ts'
 import { isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
@@ -46,7 +46,7 @@ export function mergeStoredQueues(next: Envelope | null, stored: StoredEnvelope)
   const rejected = unionById(stored.rejected, next.rejected)
   const { serverApplied, sent, putBack, sentAgain, sentNumbers, endedLines, relay } = stored
   return {
-    ...present({ sentNumbers, serverApplied, sent, putBack, sentAgain, endedLines, relay }),
+    ...omitEmpty({ sentNumbers, serverApplied, sent, putBack, sentAgain, endedLines, relay }),
     ...next,
     // A waiting sale keeps the prices it was rung up with.
     catalogSnapshots: { ...stored.catalogSnapshots, ...next.catalogSnapshots },

@@ -1,4 +1,4 @@
-import { present } from '../../../shared/core/json.ts'
+import { omitEmpty } from '../../../shared/core/json.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { pricingState, saysTheSame } from '../../../shared/state/snapshot.ts'
 import { changesCatalog, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
@@ -68,7 +68,7 @@ export function rebuilt(
     conflicts,
     ...withMoneyOf(envelope, conflicts),
     pullTag: answer.etag ?? null,
-    ...present({ rejected, shop: answer.shop, principal, receiptPrefix, catalogVersion }),
+    ...omitEmpty({ rejected, shop: answer.shop, principal, receiptPrefix, catalogVersion }),
     catalogSnapshots: withSnapshot(
       envelope.catalogSnapshots,
       catalogVersion,

@@ -1,7 +1,7 @@
-import { sameJson } from '../../../shared/core/json.ts'
+import { isEqualJson } from '../../../shared/core/json.ts'
 import { copyRows } from '../../../shared/core/row-index.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { inSteps } from '../steps.ts'
+import { startSteps } from '../steps.ts'
 
 type Row = { id?: unknown } | null | undefined
 
@@ -16,7 +16,7 @@ function ownRows(before: readonly unknown[]): (row: unknown) => unknown {
     const place = places.get((row as Row)?.id)
     if (place === undefined) return row
     next = place + 1
-    return sameJson(before[place], row) ? before[place] : row
+    return isEqualJson(before[place], row) ? before[place] : row
   }
 }
 
@@ -36,7 +36,7 @@ function goingOn(before: object[], rows: object[]): object[] {
 }
 
 /** A pulled list with the rows that this device held already, looked up in short steps. */
-async function ownList(before: object[], pulled: object[], due: ReturnType<typeof inSteps>): Promise<object[]> {
+async function ownList(before: object[], pulled: object[], due: ReturnType<typeof startSteps>): Promise<object[]> {
   if (goesOn(before, pulled)) return pulled
   const own = ownRows(before)
   const rows: object[] = []
@@ -53,7 +53,7 @@ export function sharing(own: State, pulled: State): State {
   const next: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(pulled)) {
     const before: unknown = own[name as keyof State]
-    if (!Array.isArray(member) || !Array.isArray(before)) next[name] = sameJson(before, member) ? before : member
+    if (!Array.isArray(member) || !Array.isArray(before)) next[name] = isEqualJson(before, member) ? before : member
     else if (member === before || compared.get(member) === before) next[name] = member
     else next[name] = member.map(ownRows(before))
   }
@@ -63,7 +63,7 @@ export function sharing(own: State, pulled: State): State {
 /** The same in short steps, before the write that needs it: months of receipts compared at once would hold up whoever types. */
 export async function shareAhead(own: State, pulled: State): Promise<State> {
   const next: Record<string, unknown> = { ...pulled }
-  const due = inSteps()
+  const due = startSteps()
   for (const [name, member] of Object.entries(pulled)) {
     const before: unknown = own[name as keyof State]
     if (member === before || !Array.isArray(member) || !Array.isArray(before)) continue

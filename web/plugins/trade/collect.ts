@@ -7,7 +7,7 @@ import { lineDetail, lineTitle } from '../../../shared/documents/statement.ts'
 import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
 import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand } from '../../../shared/sale/payment-rules.ts'
-import { aboutMove } from '../../../shared/value/about-line.ts'
+import { describeMove } from '../../../shared/value/about-line.ts'
 import { customerAccountId, findAccount } from '../../../shared/value/account.ts'
 import { accountDuesOf, type DueRow } from '../../../shared/value/dues.ts'
 import { receivableBalance, settlementById } from '../../../shared/value/ledger.ts'
@@ -99,7 +99,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
 
   function notasPart(accountId: string, notas: readonly DueRow[]): Markup | false {
     const row = ({ saleId, number, at, remaining, carry, kind = carry ? 'carry' : 'charge' }: DueRow) => {
-      const about = aboutMove(client.state, { id: saleId, accountId, kind }) ?? {}
+      const about = describeMove(client.state, { id: saleId, accountId, kind }) ?? {}
       const name =
         kind === 'charge'
           ? `#${receiptNumber({ id: saleId, ...(number && { number }) })}`

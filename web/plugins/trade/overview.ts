@@ -1,4 +1,4 @@
-import { byText } from '../../../shared/core/groups.ts'
+import { compareStrings } from '../../../shared/core/groups.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { receiptName } from '../../../shared/documents/source.ts'
 import { type TradeDay, type TradeSummary, tradeSummary } from '../../../shared/plugins/trade/figures.ts'
@@ -181,7 +181,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     const { state, page } = client
     const here = state.sales.filter(({ storeId }) => !storeId || storeId === page.activeStore)
     const rows = here
-      .sort((a, b) => byText(b.at, a.at))
+      .sort((a, b) => compareStrings(b.at, a.at))
       .slice(0, SHOWN)
       .map((sale) => {
         const { id, at, customerId, customerName, total, type } = sale
