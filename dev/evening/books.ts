@@ -5,7 +5,7 @@ import { isCredit, moved } from '../../shared/receipts/records.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import { PIECE_TYPES } from '../../shared/value/pieces.ts'
-import { isDecided } from '../../web/device/envelope.ts'
+import { isSettled } from '../../web/device/envelope.ts'
 import type { Fault, House } from './house.ts'
 import { MONEY } from './shop.ts'
 
@@ -89,7 +89,7 @@ export async function unfinished({ state, tills, ask, shop }: House): Promise<Fa
       return [
         ...outbox.map(({ type }) => ({ kind: 'still queued', detail: type })),
         ...rejected
-          .filter((row) => !isDecided(row))
+          .filter((row) => !isSettled(row))
           .map(({ code, message }) => ({ kind: `refused for good: ${code}`, detail: message })),
       ]
     }),

@@ -1,5 +1,5 @@
 import type { Dice } from '../../shared/testing/random-day.ts'
-import { isDecided } from '../../web/device/envelope.ts'
+import { isSettled } from '../../web/device/envelope.ts'
 import { type AtTill, SUBMIT } from './at-till.ts'
 import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
@@ -36,7 +36,7 @@ export function createGivingBack(house: House, cashier: AtTill & Tables & Paying
 
   /** What a till offers for a change that the shop refused. What was refused again is kept. */
   async function settleRefusals(isAgain: boolean): Promise<void> {
-    const open = () => page().client.envelope?.rejected?.filter((row) => !isDecided(row)) ?? []
+    const open = () => page().client.envelope?.rejected?.filter((row) => !isSettled(row)) ?? []
     for (const { id, command, part } of open()) {
       await leave()
       await tap('[data-action="sync-status"]')

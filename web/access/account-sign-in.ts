@@ -4,7 +4,7 @@ import type { Principal } from '../../shared/wire/principal.ts'
 import { accountSession } from '../client/account-session.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { codeOf, failure } from '../device/failure.ts'
-import { pendingForServer, refuseLoss } from '../device/refused/quarantine.ts'
+import { assertNothingPending, pendingForServer } from '../device/refused/quarantine.ts'
 import type { ServerError } from '../device/transport.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { emptyField, formValues } from '../ui/forms.ts'
@@ -97,7 +97,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       return
     }
     if (pendingForServer(envelope)) await client.request('DELETE', '/api/session').catch(() => undefined)
-    refuseLoss(envelope, 'consoleLogin.otherPending')
+    assertNothingPending(envelope, 'consoleLogin.otherPending')
     reset()
     await deps.connect({ signedIn: principal })
   }

@@ -3,7 +3,7 @@ import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { codeOf, failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
-import { refuseLoss } from '../device/refused/quarantine.ts'
+import { assertNothingPending } from '../device/refused/quarantine.ts'
 import { t } from '../i18n.ts'
 import { showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -174,7 +174,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     if (!EMAIL.test(email)) throw failure('signin.emailRequired')
     if (!signinPassword) throw failure('signin.passwordRequired')
     try {
-      refuseLoss(client.envelope)
+      assertNothingPending(client.envelope)
       const deviceId = bridge.config().deviceId || client.uid()
       const answer = await portal('/api/app/signin', { email, password: signinPassword, deviceId })
       const choices = candidatesOf(answer)

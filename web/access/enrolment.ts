@@ -4,9 +4,9 @@ import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { failure } from '../device/failure.ts'
-import { doInApp } from '../device/hardware/bridge.ts'
+import { callApp } from '../device/hardware/bridge.ts'
 import { clearMediaCache } from '../device/media.ts'
-import { refuseLoss } from '../device/refused/quarantine.ts'
+import { assertNothingPending } from '../device/refused/quarantine.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
@@ -77,7 +77,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
     const till = elsewhere ? undefined : ownTill()
-    if (!till && (apiUrl === undefined || elsewhere)) refuseLoss(client.envelope)
+    if (!till && (apiUrl === undefined || elsewhere)) assertNothingPending(client.envelope)
     // A code works once, for one device: where the network failed, only what hasn't arrived is asked for again.
     const newId = () => (access.native() && bridge.config().deviceId) || client.uid()
     if (made?.code !== code) made = { code, deviceId: till?.deviceId ?? newId() }
@@ -129,7 +129,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
 
   /** The app answers later, by an event of the window. @public */
   function enrollScan(): void {
-    doInApp(bridge, 'scanBarcode', 'scan.unavailable')
+    callApp(bridge, 'scanBarcode', 'scan.unavailable')
     scanArmed = true
   }
 
@@ -175,7 +175,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const typed = String(values.token ?? '').trim()
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
-    if (elsewhere) refuseLoss(client.envelope)
+    if (elsewhere) assertNothingPending(client.envelope)
     // A server that somebody else wrote knows no key but the one that signs in.
     const till = isOwnServer(workspace()) ? ownTill() : undefined
     // The app can't give back the key that it has: in its place, a mistyped one would lock everybody out of the till.

@@ -1,5 +1,5 @@
 import type { AppConfig } from '../device/hardware/bridge.ts'
-import { type NoteStore, notesOf } from '../device/notes.ts'
+import { createNotes, type NoteStore } from '../device/notes.ts'
 import { parsedAddress } from '../ui/web-address.ts'
 import { serverKey as bare } from './server-access.ts'
 
@@ -36,10 +36,10 @@ interface LastSignIn {
 }
 
 export const readLastSignIn = (preferences: NoteStore | undefined): LastSignIn =>
-  notesOf(preferences).record<string>(LAST_SIGN_IN)
+  createNotes(preferences).readRecord<string>(LAST_SIGN_IN)
 
 export function writeLastSignIn(preferences: NoteStore | undefined, last: LastSignIn): void {
-  notesOf(preferences).write(LAST_SIGN_IN, JSON.stringify(last))
+  createNotes(preferences).write(LAST_SIGN_IN, JSON.stringify(last))
 }
 
 /** The server on which a forgotten password is asked for; empty while none is known. */

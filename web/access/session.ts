@@ -10,7 +10,7 @@ import { enterWorkspace } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { failure } from '../device/failure.ts'
 import { clearMediaCache } from '../device/media.ts'
-import { refuseLoss } from '../device/refused/quarantine.ts'
+import { assertNothingPending } from '../device/refused/quarantine.ts'
 import { getLanguage, t, textsComing } from '../i18n.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -86,7 +86,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     // The app keeps its device id from shop to shop: work that the last shop refused must not be offered to this one.
     const elsewhere = client.envelope && access.current() !== home
     const replaced = (latest: Envelope) => {
-      refuseLoss(latest)
+      assertNothingPending(latest)
       return next
     }
     await client.persist(elsewhere ? replaced : next)
@@ -112,7 +112,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** The sign-in form with the workspace's own key. */
   async function login(form: HTMLFormElement): Promise<void> {
-    if (deps.account.blocked()) refuseLoss(client.envelope, 'consoleLogin.otherPending')
+    if (deps.account.blocked()) assertNothingPending(client.envelope, 'consoleLogin.otherPending')
     const { apiUrl, token } = formValues(form)
     await connect({ token: String(token ?? '').trim(), ...(apiUrl !== undefined && { apiUrl: String(apiUrl) }) })
     deps.account.reset()
@@ -180,7 +180,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** From an account that the server signed out to another one. @public */
   async function leaveAccount(): Promise<void> {
-    await forget((latest) => refuseLoss(latest, 'consoleLogin.otherPending'))
+    await forget((latest) => assertNothingPending(latest, 'consoleLogin.otherPending'))
     client.render()
   }
 

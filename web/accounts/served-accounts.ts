@@ -8,7 +8,7 @@ import {
 } from '../../shared/accounts/statement.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import type { Client } from '../client/client.ts'
-import { type ReportReader, serverKnows } from '../device/report-access.ts'
+import { isServerUpToDate, type ReportReader } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 
 /** Figures of accounts: the shop server knows their whole history, this device what was just written here. */
@@ -28,7 +28,7 @@ export function createServedAccounts(client: ServedClient) {
   const ownStatement = (accountId: string): AccountStatement => accountStatement(client.state, accountId, untilNow())
 
   async function statementOf(accountId: string): Promise<AccountStatement> {
-    if (await serverKnows(client)) {
+    if (await isServerUpToDate(client)) {
       try {
         // Whoever runs one shop asks as its manager; the account is the same in all.
         const { activeStore: storeId } = client.page
@@ -44,7 +44,7 @@ export function createServedAccounts(client: ServedClient) {
   }
 
   async function receivables(filters: ReceivablesFilters): Promise<ReceivablesReport> {
-    if (!(await serverKnows(client))) return receivablesReport(client.state, filters)
+    if (!(await isServerUpToDate(client))) return receivablesReport(client.state, filters)
     const answer = await client.request('GET', withParams(PATH, { kind: 'receivables', ...filters }))
     return answer as ReceivablesReport
   }

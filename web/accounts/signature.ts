@@ -2,7 +2,7 @@ import { findAccount } from '../../shared/value/account.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { askOnDisplay } from '../device/display/ask.ts'
-import { notesOf } from '../device/notes.ts'
+import { createNotes } from '../device/notes.ts'
 import { createSignaturePad, type SignaturePad } from '../device/signature-pad.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import { t } from '../i18n.ts'
@@ -25,8 +25,8 @@ interface Signature {
 }
 
 export function createSignatures(store: Storage | undefined) {
-  const notes = notesOf(store)
-  const read = () => notes.record<Signature>(SIGN_KEY)
+  const notes = createNotes(store)
+  const read = () => notes.readRecord<Signature>(SIGN_KEY)
 
   /** False where the device has no room for it. */
   function keep(key: string, signature: Signature): boolean {

@@ -18,7 +18,7 @@ import { createPhotoSrc } from '../device/media.ts'
 import { randomId } from '../device/random-id.ts'
 import { reportGrant } from '../device/report-access.ts'
 import type { EnvelopeStorage } from '../device/store/storage.ts'
-import { sameWorkspace, type WindowChannel } from '../device/store/writes.ts'
+import { isSameWorkspace, type WindowChannel } from '../device/store/writes.ts'
 import { createSync } from '../device/sync/sync.ts'
 import type { ServerError, ServerRequest, Transport } from '../device/transport.ts'
 import { formatMoney, t } from '../i18n.ts'
@@ -145,7 +145,7 @@ export function createCore(platform: Platform, late: LateParts) {
       const before = workspace
       workspace = next
       // Another window may have opened another shop: no basket and no PIN of the last one may count there.
-      if (!next || !before || !sameWorkspace(next, before)) leaveWorkspace(next?.state)
+      if (!next || !before || !isSameWorkspace(next, before)) leaveWorkspace(next?.state)
       else cart.follow(before, next)
     },
     apply: late.apply,

@@ -22,7 +22,7 @@ import { drawerRules } from '../device/drawers.ts'
 import type { Apply } from '../device/engine-rules.ts'
 import { type Envelope, isOwnServer } from '../device/envelope.ts'
 import { approvalFor } from '../device/pin-crypto.ts'
-import { applied, takesBasket } from '../device/sync/enqueue.ts'
+import { applyCommand, takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
@@ -109,7 +109,7 @@ export function createDispatcher(deps: DispatchDeps) {
 
   /** Does it to a copy of the shop alone: throws what this till would refuse in any case. */
   const tryHere = (record: ClientCommand) =>
-    void applied(deps.envelope() as Envelope, record, page.basketCatalog, deps.apply)
+    void applyCommand(deps.envelope() as Envelope, record, page.basketCatalog, deps.apply)
 
   /** Refuses what the operator may not do; what only passes a ceiling of theirs goes on with a manager's approval. */
   async function authorize(record: ClientCommand, options: CommandOptions): Promise<void> {

@@ -30,7 +30,7 @@ const platform: Platform = {
   page: document,
   host: !native && asked.get('mode') === 'console' ? 'console' : 'app',
   bridge,
-  storage: createStorage({ bridge, stored: offline.spare }),
+  storage: createStorage({ bridge, onStored: offline.protectStorage }),
   transport: createTransport({ bridge }),
   apiUrl: () => (native ? (bridge.config().apiUrl ?? '') : appRoot().replace(/\/$/, '')),
   online: () => navigator.onLine,
@@ -42,7 +42,7 @@ const platform: Platform = {
 export function startProgram(opened: () => void): void {
   const app = createApp(platform, { asked, opened, registerWorker: native ? () => undefined : offline.registerWorker })
   // The Android app brings newer pages by itself.
-  if (!native) app.adds.add('session', { shown: ({ idle }) => offline.drawn(idle && app.isAtRest) })
+  if (!native) app.adds.add('session', { shown: ({ idle }) => offline.afterRender(idle && app.isAtRest) })
   Object.assign(globalThis, { TobrenaBack: app.handleBack })
   void app.start()
 }

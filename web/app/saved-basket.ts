@@ -12,7 +12,7 @@ import type { PageMemory } from '../client/page-memory.ts'
 import { workIn } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { cartChanged } from '../device/store/cart.ts'
-import { endedIn } from '../device/sync/ended-lines.ts'
+import { endedLinesIn } from '../device/sync/ended-lines.ts'
 import { t } from '../i18n.ts'
 
 /** The Android app takes the whole workspace at each write, so a burst of taps is written once. */
@@ -45,7 +45,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     if (!cartChanged(stored.cart, cart)) return
     try {
       // Another window may have sold this basket meanwhile: `follow` then ends it here too.
-      await persist((latest) => (endedIn(latest, cart).length ? latest : { ...latest, cart }))
+      await persist((latest) => (endedLinesIn(latest, cart).length ? latest : { ...latest, cart }))
     } catch (error) {
       showError(error)
     }
@@ -74,7 +74,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     if (frozen || String(next.endedLines ?? '') === String(before.endedLines ?? '')) return
     const revision = ({ state }: Envelope) => findById(state.tickets, page.currentTicket)?.revision
     const ticketMoved = page.currentTicket !== null && revision(before) !== revision(next)
-    const ended = endedIn(next, { ...page, ...(ticketMoved && { ticketLines: null }) })
+    const ended = endedLinesIn(next, { ...page, ...(ticketMoved && { ticketLines: null }) })
     if (!ended.length) return
     const left = page.basket.filter((line) => !ended.includes(line))
     if (!left.length) resetBasket(page)

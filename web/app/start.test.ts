@@ -21,7 +21,7 @@ test('a device that is made a till after it was switched on hears its built-in s
     bridge: createBridge(android),
     page,
     preferences: undefined,
-    changed: () => undefined,
+    onChange: () => undefined,
     scanned,
   })
   vi.useFakeTimers()

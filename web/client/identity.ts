@@ -13,7 +13,7 @@ import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.t
 import type { Store } from '../../shared/schemas/stores.ts'
 import { drawerOf } from '../device/drawers.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { type NoteStore, notesOf } from '../device/notes.ts'
+import { createNotes, type NoteStore } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import { storeAllowed as accountSees, accountSession } from './account-session.ts'
 import type { PageMemory } from './page-memory.ts'
@@ -38,7 +38,7 @@ interface IdentityDeps {
 }
 
 export function createIdentity({ page, envelope, host, preferences, shows, everywhere }: IdentityDeps) {
-  const notes = notesOf(preferences)
+  const notes = createNotes(preferences)
   /** A till in training stays what it is: its real workspace says whose it is, and who may open it. */
   const real = () => envelope()?.trainingOf ?? envelope()
   const principal = () => (real()?.demo ? undefined : real()?.principal)

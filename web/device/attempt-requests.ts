@@ -2,23 +2,26 @@ import type { AttemptStart, KnownAttempt, PaymentAttempt, PaymentIntent } from '
 import { type AttemptStore, placeholder } from './store/attempt-store.ts'
 import type { ServerError, ServerRequest } from './transport.ts'
 
-/** Asks the shop server for a payment. A lost answer is asked for again under the same id, so that nobody pays twice. */
+/**
+ * Requests payments from the shop server. A request without an answer is repeated with the same id, so that nobody pays
+ * twice.
+ */
 
 export interface PayAnswer {
   attempt: KnownAttempt
   intent?: PaymentIntent
-  /** Nobody answered: this is what was known before. */
+  /** The server didn't answer, so this is the last known state. */
   silent?: true
 }
 
 export interface RequestDeps {
   request: ServerRequest
   store: AttemptStore
-  /** Proves who asks. */
+  /** Identifies the sender. */
   auth(): object
 }
 
-/** The server said no, so that nothing was asked of the provider. */
+/** The server refused the request, so it didn't reach the provider. */
 function isRefusal(error: unknown): boolean {
   const { status } = error as ServerError
   return status !== undefined && status < 500
@@ -30,26 +33,26 @@ export function createAttemptRequests(
 ) {
   const pathOf = (id: string) => `${path}/${encodeURIComponent(id)}`
 
-  /** A late answer brings nothing back that was forgotten meanwhile. */
-  function note(attempt: KnownAttempt): void {
+  /** Ignores late answers about payments that were forgotten meanwhile. */
+  function updateStored(attempt: KnownAttempt): void {
     if (store.get(attempt.id)) store.put(attempt.id, { attempt })
   }
 
   async function ask(method: string, address: string, body?: object): Promise<PayAnswer & { attempt: PaymentAttempt }> {
     const answer = (await request(method, address, body && { ...body, ...auth() })) as { attempt: PaymentAttempt }
-    note(answer.attempt)
+    updateStored(answer.attempt)
     return answer
   }
 
-  /** Nobody knows whether it arrived. */
-  function unanswered(body: AttemptStart, error: unknown): PayAnswer {
+  /** The request may or may not have arrived. */
+  function withUnknownOutcome(body: AttemptStart, error: unknown): PayAnswer {
     const { code = 'NETWORK' } = error as ServerError
     const attempt: KnownAttempt = {
       ...(store.get(body.id)?.attempt ?? placeholder(body)),
       state: 'outcome_unknown',
       code,
     }
-    note(attempt)
+    updateStored(attempt)
     return { attempt, silent: true }
   }
 
@@ -57,32 +60,35 @@ export function createAttemptRequests(
     try {
       return await ask('POST', path, body)
     } catch (error) {
-      if (!isRefusal(error)) return unanswered(body, error)
+      if (!isRefusal(error)) return withUnknownOutcome(body, error)
       store.forget(body.id)
       throw error
     }
   }
 
   return {
-    /** What is kept with it stands there before the request leaves. */
+    /** Stores the payment and its sheet before sending the request. */
     start(body: AttemptStart, sheet?: unknown): Promise<PayAnswer> {
       store.put(body.id, { body, attempt: placeholder(body), ...(sheet !== undefined && { sheet }) })
       return post(body)
     },
-    /** Null where nobody answers and nothing is known. A start that never arrived is sent again, or with `forgets` forgotten. */
-    async consult(id: string, forgets = false): Promise<PayAnswer | null> {
-      const known = store.get(id)
+    /**
+     * Returns null if nothing is known and the server doesn't answer. A start that never arrived is sent again, or
+     * forgotten with `forgetsMissing`.
+     */
+    async consult(id: string, forgetsMissing = false): Promise<PayAnswer | null> {
+      const stored = store.get(id)
       try {
         return await ask('GET', pathOf(id))
       } catch (error) {
-        if ((error as ServerError).status === 404 && forgets) {
+        if ((error as ServerError).status === 404 && forgetsMissing) {
           store.forget(id)
           return null
         }
-        // The start never arrived: it is the same payment still.
-        if ((error as ServerError).status === 404 && known?.body) return post(known.body)
+        // The start never arrived, so the same payment is requested again.
+        if ((error as ServerError).status === 404 && stored?.body) return post(stored.body)
         if (isRefusal(error) && (error as ServerError).status !== 404) throw error
-        return known ? { attempt: known.attempt, silent: true } : null
+        return stored ? { attempt: stored.attempt, silent: true } : null
       }
     },
     cancel: (id: string) => ask(cancelBy, cancelBy === 'POST' ? `${pathOf(id)}/cancel` : pathOf(id), {}),

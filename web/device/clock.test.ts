@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { soldLater } from './clock.ts'
+import { lastSaleAhead } from './clock.ts'
 
 const on = (...days: string[]) => days.map((day) => ({ at: `${day}T04:00:00.000Z` }))
 const month = on(...Array.from({ length: 28 }, (_, day) => `2026-02-${String(day + 1).padStart(2, '0')}`))
@@ -13,6 +13,6 @@ test.each([
   ['another till was a year ahead for a day', '2026-02-28', [...month, ...on('2027-02-28', '2026-02-28')], undefined],
   ['nobody ever sold', '2020-01-01', [], undefined],
 ])('what a clock is told by the last sale, where %s', (_why, today, sales, last) => {
-  const told = soldLater(sales, Date.parse(`${today}T10:00:00.000Z`))
+  const told = lastSaleAhead(sales, Date.parse(`${today}T10:00:00.000Z`))
   expect(told === null ? undefined : new Date(told).toISOString().slice(0, 10)).toBe(last)
 })

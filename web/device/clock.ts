@@ -3,20 +3,20 @@ import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { failure } from './failure.ts'
 
-/** The clock of this device dates every sale, and tells when a member's access ends. */
+/** Checks this device's clock, which dates every sale and tells when a staff member's access ends. */
 
-const MOST_ERROR_MS = 86_400_000
+const MAX_ERROR_MS = 86_400_000
 
 type Sold = { readonly at: string }
 
-/** A sale would stand in the books of another day. */
-export const isClockWrong = (error: number): boolean => Math.abs(error) >= MOST_ERROR_MS
+/** Sales would be booked on another day. */
+export const isClockWrong = (error: number): boolean => Math.abs(error) >= MAX_ERROR_MS
 
 const dayText = (instant: number) => formatDate(instant, { day: 'numeric', month: 'long', year: 'numeric' })
 
 /**
- * Takes the device's time in epoch milliseconds, and by how much it is ahead of the server's, where that tells: then either of
- * the two may be wrong, and whoever reads both knows which.
+ * `now` is the device's time in epoch milliseconds, and `error` how far it is ahead of the server's. Either clock may
+ * be wrong, so the message shows both.
  */
 export const clockFailure = (now: number, error: number): Error =>
   failure(
@@ -25,29 +25,31 @@ export const clockFailure = (now: number, error: number): Error =>
     { time: dayText(now), server: dayText(now - error) },
   )
 
-/** Sales that tell together: a single till may have been ahead by itself. */
-const SOME = 10
+/** Recent sales to check: a single one may come from a till whose clock is ahead. */
+const SAMPLE_SIZE = 10
 
-const daysOf = (sales: readonly Sold[]) => new Set(sales.map(({ at }) => at.slice(0, 10))).size
+const countDays = (sales: readonly Sold[]) => new Set(sales.map(({ at }) => at.slice(0, 10))).size
 
-/** The last sale, where it lies after this clock: an empty battery or a power cut set that back. */
-export function soldLater(sales: readonly Sold[], now: number): number | null {
-  const tomorrow = new Date(now + MOST_ERROR_MS).toISOString()
+/** The time of the last sale if it is after this clock, which a power cut may have set back. */
+export function lastSaleAhead(sales: readonly Sold[], now: number): number | null {
+  const tomorrow = new Date(now + MAX_ERROR_MS).toISOString()
   const isLater = ({ at }: Sold) => at >= tomorrow
-  const later = sales.filter(isLater)
-  const last = later.at(-1)
+  const salesAhead = sales.filter(isLater)
+  const last = salesAhead.at(-1)
   if (!last) return null
-  // Also once some were sold by the wrong date.
-  const together = sales.slice(-SOME).every(isLater) || daysOf(later) * 2 >= daysOf(sales)
-  return together ? Date.parse(last.at) : null
+  // Also if some sales were already made with the wrong date.
+  const isClockBehind = sales.slice(-SAMPLE_SIZE).every(isLater) || countDays(salesAhead) * 2 >= countDays(sales)
+  return isClockBehind ? Date.parse(last.at) : null
 }
 
-/** The till sells on by a clock that is behind, and says so until somebody sets it. */
+/** Sales go on with a wrong clock, under this warning. */
 export function clockBanner(error: number, now: number, sales: readonly Sold[]): Markup | false {
-  // Where shop and till are one computer, both clocks agree.
-  const sold = isClockWrong(error) ? null : soldLater(sales, now)
-  if (!isClockWrong(error) && sold === null) return false
+  // If the shop server runs on this computer, both clocks agree.
+  const lastSale = isClockWrong(error) ? null : lastSaleAhead(sales, now)
+  if (!isClockWrong(error) && lastSale === null) return false
   const text =
-    sold === null ? clockFailure(now, error).message : t('pin.soldLater', { time: dayText(now), sold: dayText(sold) })
+    lastSale === null
+      ? clockFailure(now, error).message
+      : t('pin.soldLater', { time: dayText(now), sold: dayText(lastSale) })
   return html`<div class="banner is-warn" role="alert">${uiIcon('alert')}<span>${text}</span></div>`
 }

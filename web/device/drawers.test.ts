@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { command, openShift, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from './envelope.ts'
-import { requeued } from './refused/send-again.ts'
+import { withRequeued } from './refused/send-again.ts'
 
 test('where no shift is needed, the sale of a shift that the shop never had goes into a colleague’s if the server takes that', () => {
   const sold = command('sale.complete', { shiftId: 'early' }, { actor: 'ana' }) as ClientCommand
@@ -10,7 +10,7 @@ test('where no shift is needed, the sale of a shift that the shop never had goes
   const rejected = [{ id: sold.id, code: 'UNKNOWN_SHIFT', command: sold }]
   const sentAt = (server?: string) => {
     const till = { state: shop({ shifts }), outbox: [], rejected, shop: server } as unknown as Envelope
-    return requeued(till, sold.id, {}, (state) => state, sold.at).outbox[0]?.data.shiftId
+    return withRequeued(till, sold.id, {}, (state) => state, sold.at).outbox[0]?.data.shiftId
   }
   expect([sentAt('ours'), sentAt()]).toEqual(['colleague', 'early'])
 })

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createEachSync } from './each-sync.ts'
+import { createSyncCache } from './each-sync.ts'
 
 test('what the server said of one business is never shown to the next', async () => {
   const client = {
@@ -8,7 +8,7 @@ test('what the server said of one business is never shown to the next', async ()
     errorText: String,
     render: vi.fn(),
   }
-  const { ask } = createEachSync(client as unknown as Parameters<typeof createEachSync>[0])
+  const { ask } = createSyncCache(client as unknown as Parameters<typeof createSyncCache>[0])
   ask('/api/reports')
   await vi.waitFor(() => expect(ask('/api/reports').value).toEqual({ sold: 5 }))
   client.envelope = { deviceId: 'other', lastSync: '1' }

@@ -1,23 +1,25 @@
 import type { Client } from '../client/client.ts'
 
-/** What the server said, as it stood after a sync. */
-export interface Told<Value> {
+/** The server's answer after a sync. */
+export interface ServerAnswer<Value> {
   sync: string
   value: Value | undefined
-  /** Why it said nothing new. */
+  /** Why there is no new answer. */
   error?: string
-  /** It is still to answer. */
+  /** The request is under way. */
   pending?: true
 }
 
-const MOST = 30
+const MAX_ANSWERS = 30
 
-/** Asks the server once after each sync, however often a page is drawn. What it said before stands until it has answered. */
-export function createEachSync(client: Pick<Client, 'envelope' | 'request' | 'errorText' | 'render'>) {
-  const answers = new Map<string, Told<unknown>>()
-  let whose: string | undefined
+/**
+ * Sends each request once per sync, however often a page is drawn. The previous answer stays until there is a new one.
+ */
+export function createSyncCache(client: Pick<Client, 'envelope' | 'request' | 'errorText' | 'render'>) {
+  const answers = new Map<string, ServerAnswer<unknown>>()
+  let lastDeviceId: string | undefined
 
-  async function read(path: string, answer: Told<unknown>): Promise<void> {
+  async function read(path: string, answer: ServerAnswer<unknown>): Promise<void> {
     try {
       answer.value = await client.request('GET', path)
     } catch (error) {
@@ -27,19 +29,19 @@ export function createEachSync(client: Pick<Client, 'envelope' | 'request' | 'er
     client.render()
   }
 
-  function ask<Value>(path: string): Told<Value> {
+  function ask<Value>(path: string): ServerAnswer<Value> {
     const { deviceId, lastSync } = client.envelope ?? {}
     const sync = lastSync ?? ''
-    // Who signs in to another business on this device reads nothing of the last one.
-    if (deviceId !== whose) answers.clear()
-    whose = deviceId
-    const known = answers.get(path) as Told<Value> | undefined
-    if (known?.sync === sync) return known
-    // There before the request leaves, so that the next drawing sends no other.
-    const answer: Told<Value> = { sync, value: known?.value, pending: true }
+    // Another business on this device must not see these answers.
+    if (deviceId !== lastDeviceId) answers.clear()
+    lastDeviceId = deviceId
+    const previous = answers.get(path) as ServerAnswer<Value> | undefined
+    if (previous?.sync === sync) return previous
+    // Stored before the request, so that the next drawing doesn't repeat it.
+    const answer: ServerAnswer<Value> = { sync, value: previous?.value, pending: true }
     answers.delete(path)
     answers.set(path, answer)
-    if (answers.size > MOST) answers.delete(answers.keys().next().value as string)
+    if (answers.size > MAX_ANSWERS) answers.delete(answers.keys().next().value as string)
     void read(path, answer)
     return answer
   }

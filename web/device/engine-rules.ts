@@ -2,7 +2,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { CatalogSnapshot } from '../../shared/state/snapshot.ts'
 
-/** The rules of the business, as the parts of a device are handed them. */
+/** The business rules that parts of a device need. */
 
 export type Apply = (state: State, command: ClientCommand, snapshot?: CatalogSnapshot | null) => State
 

@@ -9,15 +9,15 @@ import type { MoneyFacts } from '../../shared/wire/money-facts.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 
 export interface MoneyResolution {
-  /** Given back to the customer, or taken again on another receipt. */
+  /** Returned to the customer, or taken again on another receipt. */
   how: 'returned' | 'repaid'
   actor: string | null
   at: string
-  /** The office knows of this. */
+  /** Reported to the office. */
   told?: true
 }
 
-/** A command the server refused. It leaves the list only when it is sent again. */
+/** A command that the server refused. */
 export interface RejectedRow extends MoneyFacts {
   id: string
   code: string
@@ -25,27 +25,27 @@ export interface RejectedRow extends MoneyFacts {
   status: number | null
   at: string
   command: ClientCommand
-  /** Left to the manager: it stays listed and no longer counts as open. */
+  /** Left to the manager: it stays in the list but isn't open any more. */
   kept?: true
-  /** A backup holds this refusal. */
+  /** Included in a backup. */
   exported?: true
   resolution?: MoneyResolution
-  /** The sale of this order's guests. Once that counts, the order would open a table that has paid. */
+  /** The sale that pays this order. After it, the order would open a table whose guests have left. */
   paidBy?: string
-  /** What the command's table was called then: it may be closed by now. */
+  /** The table's name, which may be closed by now. */
   table?: string
-  /** How often the command went again by itself, in vain. */
+  /** How often the command was sent again automatically. */
   followed?: number
-  /** The slips that told stations of this order: the shop may have taken them without it. */
+  /** The kitchen slips of this order, which the shop may have accepted without it. */
   told?: ClientCommand[]
-  /** The drawer's opening for this money: it is on record once the command counts. */
+  /** The drawer's opening for this money, which is recorded once the command is accepted. */
   opened?: ClientCommand
 }
 
-/** Somebody has seen to it: its money went back or was taken in another sale, or a manager has it. */
-export const isDecided = ({ kept, resolution }: RejectedRow): boolean => kept === true || resolution !== undefined
+/** The money was returned or taken again, or a manager has taken over. */
+export const isSettled = ({ kept, resolution }: RejectedRow): boolean => kept === true || resolution !== undefined
 
-/** What a refused command had taken, kept while it is sent again: a second refusal must not lose sight of the money. */
+/** The money of a refused command that is sent again, in case it is refused once more. */
 export type SentAgain = Pick<RejectedRow, 'id' | 'sale' | 'part' | 'table' | 'resolution' | 'followed'>
 
 export interface Conflict {
@@ -55,20 +55,20 @@ export interface Conflict {
   detail?: string
 }
 
-/** A basket that is ordered for another day. */
+/** A customer's order for another day. */
 export interface Ordering {
-  /** The order that is changed, and what the till knew of it. */
+  /** The existing order, and the till's copy of it. */
   id?: string
   changedFrom?: ToldOrder
 }
 
-/** The saved copy of the basket, so that a reload loses nothing. */
+/** The basket, as restored after a reload. */
 export interface CartSnapshot {
   basket: BasketLine[]
   customerId: string
   basketDiscount: DiscountSpec
   diningOption: string
-  /** The order type that somebody chose. */
+  /** Chosen by a person, and not by default. */
   orderTypePick?: string
   basketNote: string
   currentTicket: string | null
@@ -76,38 +76,41 @@ export interface CartSnapshot {
   redeemedPoints: number
   basketCatalogVersion: string | null
   basketCatalog: CatalogSnapshot | null
-  /** The revision and lines of the ticket the basket came from: without them a reload would overwrite another till's. */
+  /**
+   * The revision and lines of the basket's ticket. Without them, a save after a reload would overwrite another till's
+   * changes.
+   */
   ticketRevision?: number | null
   ticketVersion?: string | null
   ticketLines?: BasketLine[] | null
-  /** The table that a new order was started at: a phone that lost its page still knows whose dishes these are. */
+  /** The table of a new order, so that a reloaded phone still knows it. */
   pendingTicketName?: string
   basketExt?: Ext | null
   ordering?: Ordering | null
 }
 
-/** What the server has taken once and lacks now, as this device knows of it. */
+/** A log row that the server lost when it was restored from a copy. */
 export interface GoneRow extends AuditRow {
   number?: string
   total?: number
   customer?: string
 }
 
-/** The server was put back from a copy. */
+/** Known since the server was restored from a copy. */
 interface PutBack {
-  /** When this device saw that. */
+  /** When this device noticed it. */
   at: string
-  /** What this device can't send again. Other tills may. */
+  /** Rows that only other tills can send again. */
   gone: GoneRow[]
-  /** For each command that waits, what of `gone` has to come before it. */
+  /** By waiting command, the rows of `gone` that have to arrive first. */
   behind: Record<string, string[]>
-  /** Commands of this device that the server had, and lost. */
+  /** Commands of this device that the server lost. */
   again?: string[]
 }
 
-/** A paper or a drawer opening that this device owes: written down before its printer hears of it. */
+/** A print job or drawer opening, stored before the printer gets it. */
 export interface HardwareIntent {
-  /** The bridge knows the job by this id: asked twice, it prints once. */
+  /** Makes a repeated request print only once. */
   requestId: string
   operation: HardwareOperation
   profileId: string
@@ -116,7 +119,7 @@ export interface HardwareIntent {
   document: { kind: string; copyIndex: number }
   copies: number
   label: string
-  /** As JSON; gone once the bridge holds the job. */
+  /** As JSON. Null once the bridge has the job. */
   payload: string | null
   payloadHash: string
   /** Epoch milliseconds. */
@@ -128,7 +131,7 @@ export interface HardwareIntent {
 
 export type HardwareOperation = 'print.submit' | 'drawer.open'
 
-/** One command in the order that the hub gave it. */
+/** A command with its place in the hub's order. */
 export interface RelayEntry {
   lseq: number
   id: string
@@ -139,42 +142,42 @@ export interface RelayEntry {
 }
 
 export interface TakenEntry extends RelayEntry {
-  /** The entry isn't signed by the till that it names, and is passed over. */
+  /** Not signed by the till that it names, so it isn't applied. */
   unproven?: true
-  /** The tables of its guests when the entry came: whoever sat down there later needed them to have left. */
+  /** The guests' tables at that time. Later guests there needed them to have left. */
   tables?: string[]
 }
 
-/** What a till keeps of the others' work until the shop server has it. */
+/** Commands of other tills that the shop server may not have yet. */
 export interface RelayLayer {
-  /** The hub's count that this device follows, and how far. */
+  /** The hub's current log, and this device's position in it. */
   epoch?: string | null
   lastLseq?: number
-  /** What the others did, in the hub's order. */
+  /** Entries in the hub's order. */
   peers?: TakenEntry[]
-  /** Own commands that the hub has yet to judge: they were made without it. */
+  /** Own commands that were made without the hub, and that it still has to judge. */
   drafts?: string[]
   /** Own commands that the hub refused. */
   tried?: string[]
-  /** Entries of others that did not apply here. */
+  /** The number of entries that couldn't be applied here. */
   missed?: number
-  /** Orders that the server refused to other tills, which may sign them again. */
+  /** Refused orders of other tills, which may be signed again. */
   awaited?: readonly AwaitedOrder[]
 }
 
-/** An order of another till that the server has yet to hear of. */
+/** An order of another till that the server doesn't have. */
 export interface AwaitedOrder {
   id: string
   table: string
   dishes: string[]
 }
 
-/** The device's whole workspace, changed only through the sync engine's `persist`. */
+/** The device's whole workspace. Only the sync engine's `persist` changes it. */
 export interface Envelope {
   version: number
   state: State
   outbox: ClientCommand[]
-  /** What the server took lately: once it is put back from a copy, it lacks that. */
+  /** Recently accepted commands, to send again if the server is restored from a copy. */
   sent?: ClientCommand[]
   putBack?: PutBack
   rejected?: RejectedRow[]
@@ -182,48 +185,48 @@ export interface Envelope {
   conflicts?: Conflict[]
   principal?: Principal
   deviceId: string
-  /** The server's name for the shop that all this belongs to. */
+  /** The server's id of the shop. */
   shop?: string
-  /** The server that this device reaches now belongs to another shop. */
+  /** The server at this address belongs to another shop. */
   elsewhere?: true
   demo?: boolean
   catalogVersion?: string
   catalogSnapshots?: Record<string, CatalogSnapshot>
-  /** The shop's catalogue before the changes that wait on this device. */
+  /** The version of the shop's catalogue without the changes that wait on this device. */
   shopCatalogue?: string
   pullTag?: string | null
   lastSync?: string
   receiptPrefix?: string
-  /** The last receipt number at the last pull, and those that the server took since: the state may lack their sales. */
+  /** The last receipt number at the last pull, and numbers accepted since, whose sales the state may lack. */
   sentNumbers?: string[]
-  /** Offline PIN grants, sealed, by member. */
+  /** Sealed grants for offline PINs, by staff member. */
   grants?: Record<string, unknown>
   currentStaff?: string
-  /** The owner's own device, on which others work too: it asks for a PIN at each start, so that nobody else becomes the owner. */
+  /** An owner's device that others use too. It asks for a PIN at each start. */
   shared?: true
   sessionLanguageStaff?: string | null
   cart?: CartSnapshot | null
-  /** Ids of the lines that were sold or saved: another window may still show them, and must not sell them again. */
+  /** Ids of sold or saved lines, which another window may still show and must not sell again. */
   endedLines?: readonly string[]
   staffDrafts?: Record<string, unknown>
-  /** Queued commands that only the server applies. */
+  /** Ids of queued commands that only the server applies. */
   serverApplied?: string[]
-  /** What the other tills of the room did, until the server has it. */
   relay?: RelayLayer
-  /** Papers and drawer openings that this device asked for. */
   hwIntents?: HardwareIntent[]
-  /** The session that somebody practises in, and the real workspace, laid aside whole until it ends. */
+  /** The current training session, and the real workspace, which is restored after it. */
   training?: { sessionId: string; storeId: string }
   trainingOf?: Envelope
-  /** The end of a training session, still to be reported. */
+  /** A finished training session that wasn't reported yet. */
   trainingStop?: { id: string; storeId: string } & TrainingCounts
-  /** The id of the write that stored this copy: another window's write shows by it. */
+  /** The id of the last write, by which windows notice each other's writes. */
   writeId?: string
 }
 
-/** What was stored: `null` after a sign-out, `undefined` when nothing is there or the caller's copy is the latest. */
+/** Null after a sign-out. Undefined if nothing is stored or the caller's copy is the latest. */
 export type StoredEnvelope = Envelope | null | undefined
 
-/** Whether its shop server is the one that comes with this program, or nobody judges its commands but this device. */
+/**
+ * Whether the server is the one that comes with this program, and not a third-party one. Also true without a server.
+ */
 export const isOwnServer = (envelope: Pick<Envelope, 'shop' | 'demo'> | null): boolean =>
   !envelope || envelope.shop !== undefined || envelope.demo === true

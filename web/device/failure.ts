@@ -1,10 +1,10 @@
 import { type TextKey, type TextParams, t } from '../i18n.ts'
 
-/** A refusal made on this device. It has no status, so that its own words show, never those of a server's code. */
+/** An error raised on this device. Without a status, its own message is shown and not that of a server's code. */
 export interface Failure extends Error {
   key?: TextKey
   code?: string
-  /** No answer came: what the device holds already may serve instead. */
+  /** The server didn't answer, so local data may be used instead. */
   network?: true
   remainingSeconds?: number
 }

@@ -13,62 +13,62 @@ import { accountCustomerId } from '../../shared/value/account.ts'
 import { receivableMoves } from '../../shared/value/ledger.ts'
 import { addToCarry, receiptValueMoves, valueMovesOf } from '../../shared/value/receipt-moves.ts'
 
-/** The server sends the receipts of the last days; those that were fetched one by one are kept beside them. */
+/** A pull brings only the receipts of the last days. Older ones that were fetched separately are kept beside them. */
 
 export const MAX_FETCHED = 500
-/** A shift that nobody ever closes must not fill the device. */
+/** Limits the receipts of a shift that is never closed. */
 const MAX_OF_SHIFT = 2_000
 
 const byTime = (a: { at: string }, b: { at: string }) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0)
 
-/** Whether the server holds receipts that this copy lacks. */
+/** Whether the server has older receipts than this device. */
 export const partialHistory = (state: State | null | undefined): boolean => Boolean(state?.history?.partial)
 
 const fetchedIds = ({ history }: State): string[] => (Array.isArray(history?.fetched) ? history.fetched : [])
 
-/** Rows that are not there yet, each id once. */
-function newRows<Row extends { id: string }>(known: readonly Row[], rows: readonly Row[]): Row[] {
+/** Rows that aren't in the list yet, without duplicates. */
+function newRows<Row extends { id: string }>(existing: readonly Row[], rows: readonly Row[]): Row[] {
   if (!rows.length) return []
-  const ids = new Set(known.map((row) => row.id))
+  const ids = new Set(existing.map((row) => row.id))
   return rows.filter((row) => {
-    const fresh = Boolean(row?.id) && !ids.has(row.id)
-    if (fresh) ids.add(row.id)
-    return fresh
+    const isNew = Boolean(row?.id) && !ids.has(row.id)
+    if (isNew) ids.add(row.id)
+    return isNew
   })
 }
 
-type Carries = Pick<HistoryWindow, 'bought' | 'accountCarry' | 'valueCarry' | 'prepaidCarry'>
+type CarriedFigures = Pick<HistoryWindow, 'bought' | 'accountCarry' | 'valueCarry' | 'prepaidCarry'>
 
-/** What an added receipt charges, or takes from a deposit, no longer comes from the figure that stood in for it. */
-function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
+/** Subtracts added receipts from the sums that stood for them. */
+function carryWithout(state: State, added: readonly ReceiptRow[]): CarriedFigures {
   const stored = state.history?.accountCarry
   const accountCarry = { ...(isPlainObject(stored) ? stored : {}) }
   const valueCarry = { ...state.history?.valueCarry }
   const { history: _carried, ...books } = state
-  // All that isn't a receipt is here already.
-  const others = { accountPayments: [], valueReceipts: [], valueEntries: [] }
-  for (const { accountId, amount } of receivableMoves({ ...books, ...others, sales: [...added] })) {
+  // Other rows are already in the state.
+  const emptyLists = { accountPayments: [], valueReceipts: [], valueEntries: [] }
+  for (const { accountId, amount } of receivableMoves({ ...books, ...emptyLists, sales: [...added] })) {
     const customerId = accountCustomerId(accountId)
     const account = valueById(valueCarry, accountId)
-    const left = ((customerId ? valueById(accountCarry, customerId) : account?.receivable) ?? 0) - amount
-    if (!customerId) valueCarry[accountId] = { ...account, receivable: left }
-    else if (left) accountCarry[customerId] = left
+    const remaining = ((customerId ? valueById(accountCarry, customerId) : account?.receivable) ?? 0) - amount
+    if (!customerId) valueCarry[accountId] = { ...account, receivable: remaining }
+    else if (remaining) accountCarry[customerId] = remaining
     else delete accountCarry[customerId]
   }
   const prepaidCarry = { ...state.history?.prepaidCarry }
   for (const { id, amount, units } of added.flatMap((row) => receiptValueMoves(state, row))) {
     prepaidCarry[id] = addToCarry(valueById(prepaidCarry, id), { amount: -amount, ...(units && { units: -units }) })
   }
-  // The credit that they left stands in the balances that came with the state, less what was spent of it since.
+  // The balances of the state include the credit from these refunds, less what was spent since.
   for (const { newLot } of added.flatMap((row) => (row.type === 'REFUND' ? row.payments : []))) {
     if (!newLot) continue
-    const left = newLot.amount + sum(valueMovesOf(books, newLot.lotId), (move) => move.amount)
-    prepaidCarry[newLot.lotId] = addToCarry(valueById(prepaidCarry, newLot.lotId), { amount: -left })
+    const remaining = newLot.amount + sum(valueMovesOf(books, newLot.lotId), (move) => move.amount)
+    prepaidCarry[newLot.lotId] = addToCarry(valueById(prepaidCarry, newLot.lotId), { amount: -remaining })
   }
   const bought = { ...state.history?.bought }
   for (const [id, stats] of customerStats(added, signedTotal, customersOf(state))) {
-    const before = valueById(bought, id)
-    if (before) bought[id] = addStats(before, stats, -1)
+    const formerStats = valueById(bought, id)
+    if (formerStats) bought[id] = addStats(formerStats, stats, -1)
   }
   return {
     accountCarry,
@@ -78,17 +78,17 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
   }
 }
 
-/** What became of the charges of an old receipt is told anew whenever somebody opens it. */
-function retold(state: State, rows: readonly ReceiptRow[]): State {
+/** Opening an old receipt brings the current state of its charges. */
+function withCurrentCharges(state: State, rows: readonly ReceiptRow[]): State {
   const from = String(state.history?.from ?? '')
-  const told = rows.filter((row) => 'toldCharges' in row && row.at < from && rowById(state.sales, row.id))
-  if (!told.length) return state
-  return { ...state, sales: state.sales.map((row) => told.find(({ id }) => id === row.id) ?? row) }
+  const updated = rows.filter((row) => 'toldCharges' in row && row.at < from && rowById(state.sales, row.id))
+  if (!updated.length) return state
+  return { ...state, sales: state.sales.map((row) => updated.find(({ id }) => id === row.id) ?? row) }
 }
 
-/** Adds receipts, those older than the window in their place in time. */
-export function mergeSales(before: State, rows: readonly ReceiptRow[]): State {
-  const state = retold(before, rows)
+/** Adds receipts. Those older than the window are sorted by time. */
+export function mergeSales(original: State, rows: readonly ReceiptRow[]): State {
+  const state = withCurrentCharges(original, rows)
   const added = newRows(state.sales, rows)
   if (!added.length) return state
   const from = typeof state.history?.from === 'string' ? state.history.from : ''
@@ -105,53 +105,53 @@ export function mergeSales(before: State, rows: readonly ReceiptRow[]): State {
 }
 
 export function mergeCorrections(state: State, rows: readonly PaymentCorrection[]): State {
-  const known = state.paymentCorrections ?? []
+  const existing = state.paymentCorrections ?? []
   const added = newRows(
-    known,
+    existing,
     rows.filter((row) => row?.saleId),
   )
-  return added.length ? { ...state, paymentCorrections: [...known, ...added].sort(byTime) } : state
+  return added.length ? { ...state, paymentCorrections: [...existing, ...added].sort(byTime) } : state
 }
 
-/** Adds what belongs to older receipts and shifts, before all that is newer. */
+/** Adds rows of older receipts and shifts before the newer ones. */
 export function mergeRows(state: State, rows: Readonly<Record<string, readonly OpaqueRow[]>>): State {
   const merged = CUT_LISTS.flatMap(([name]) => {
-    const known = (state[name] ?? []) as readonly OpaqueRow[]
-    const added = newRows(known, rows[name] ?? [])
-    return added.length ? [[name, [...added, ...known]]] : []
+    const existing = (state[name] ?? []) as readonly OpaqueRow[]
+    const added = newRows(existing, rows[name] ?? [])
+    return added.length ? [[name, [...added, ...existing]]] : []
   })
   return merged.length ? { ...state, ...Object.fromEntries(merged) } : state
 }
 
-/** What a copy holds around some receipts, where another one knows nothing of it. */
-function rowsAround(before: State, pulled: State, saleIds: ReadonlySet<string>) {
-  const listed = CUT_LISTS.filter(([name, { receipts }]) => receipts && name !== 'paymentCorrections')
-  const found = listed.map(([name, { receipts }]) => {
-    const [own, known] = [before, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
+/** Rows related to receipts, if the pulled state has none for them. */
+function relatedRows(previous: State, pulled: State, saleIds: ReadonlySet<string>) {
+  const lists = CUT_LISTS.filter(([name, { receipts }]) => receipts && name !== 'paymentCorrections')
+  const entries = lists.map(([name, { receipts }]) => {
+    const [own, known] = [previous, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
     const rows = [...saleIds].flatMap((id) => {
-      const around = rowsAbout(own ?? [], receipts, id)
-      return around.length && rowsAbout(known ?? [], receipts, id).length ? [] : around
+      const related = rowsAbout(own ?? [], receipts, id)
+      return related.length && rowsAbout(known ?? [], receipts, id).length ? [] : related
     })
     return [name, rows]
   })
-  return Object.fromEntries(found)
+  return Object.fromEntries(entries)
 }
 
-/** Notes that every receipt of some shifts is here. */
+/** Records that all receipts of these shifts are present. */
 export function withWholeShifts(state: State, ids: readonly string[]): State {
   const wholeShifts = [...new Set([...(state.history?.wholeShifts ?? []), ...ids])]
   return ids.length ? { ...state, history: { ...state.history, wholeShifts } } : state
 }
 
 /**
- * The shifts at work in the pulled window that began before it, and that the copy before held whole. The pull brings what
- * other tills sold in them since, unless that copy was made before the window.
+ * Shifts that began before the pulled window and were complete in the previous state. The pull adds their later sales,
+ * unless the previous state is older than the window.
  */
-function keptShifts({ shifts, history }: State, previous: State): string[] {
+function wholeShiftIds({ shifts, history }: State, previous: State): string[] {
   const from = String(history?.from ?? '')
-  const { from: start, days } = previous.history ?? {}
-  const madeAfter = Date.parse(String(start)) + (Number(days) - 1) * DAY_MS
-  if (!(Date.parse(from) <= madeAfter)) return []
+  const { from: previousFrom, days } = previous.history ?? {}
+  const pulledAfter = Date.parse(String(previousFrom)) + (Number(days) - 1) * DAY_MS
+  if (!(Date.parse(from) <= pulledAfter)) return []
   return shifts
     .filter(
       (shift) => firstReceiptAt(shift) < from && (shift.closedAt ?? from) >= from && hasAllReceipts(previous, shift),
@@ -160,19 +160,19 @@ function keptShifts({ shifts, history }: State, previous: State): string[] {
     .filter((id) => rowsWith(previous.sales, 'shiftId', id).length <= MAX_OF_SHIFT)
 }
 
-/** A pulled state with what the copy before it had fetched or has to keep, and what was given back of it since. */
+/** Adds fetched receipts of the previous state to a pulled one, with their refunds. */
 export function keepFetched(pulled: State, previous: State): State {
   if (!partialHistory(pulled)) return pulled
   const from = pulled.history?.from ?? ''
   const fetched = new Set(fetchedIds(previous))
-  const shifts = keptShifts(pulled, previous)
+  const shifts = wholeShiftIds(pulled, previous)
   if (!fetched.size && !shifts.length) return pulled
   const isKept = (row: ReceiptRow) => fetched.has(row.id) || (row.at < from && shifts.includes(row.shiftId ?? ''))
   const ids = new Set(previous.sales.filter(isKept).map((row) => row.id))
-  // A later refund comes with the pull, or isn't the server's yet.
+  // Later refunds are in the pulled state or still queued.
   const isLostRefund = (row: ReceiptRow) => row.type === 'REFUND' && row.at < from && ids.has(row.originalSaleId)
   const sales = previous.sales.filter((row) => ids.has(row.id) || isLostRefund(row))
   const corrections = previous.paymentCorrections?.filter((row) => ids.has(row.saleId)) ?? []
-  const around = mergeRows(mergeCorrections(pulled, corrections), rowsAround(previous, pulled, ids))
-  return withWholeShifts(mergeSales(around, sales), shifts)
+  const withRelated = mergeRows(mergeCorrections(pulled, corrections), relatedRows(previous, pulled, ids))
+  return withWholeShifts(mergeSales(withRelated, sales), shifts)
 }

@@ -1,29 +1,29 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 
-/** The small texts that a device keeps for itself: choices, counts, and what it did last. */
+/** Stores small texts on this device, such as choices and counts. */
 
 export type NoteStore = Pick<Storage, 'getItem' | 'setItem'> & Partial<Pick<Storage, 'removeItem'>>
 
-/** What a store that is full or forbidden didn't take. It lasts as long as the page. */
+/** Values that the store didn't accept. They last as long as the page. */
 const unwritten = new WeakMap<object, Map<string, string>>()
 
-/** A store may be missing, full or forbidden: no work stops for it. */
-export function notesOf(store: NoteStore | undefined) {
-  const place = store ?? {}
-  const kept = unwritten.get(place) ?? new Map<string, string>()
-  unwritten.set(place, kept)
+/** Never throws, even if the store is missing, full or forbidden. */
+export function createNotes(store: NoteStore | undefined) {
+  const key = store ?? {}
+  const memory = unwritten.get(key) ?? new Map<string, string>()
+  unwritten.set(key, memory)
 
   function read(name: string): string | null {
     try {
-      return kept.get(name) ?? store?.getItem(name) ?? null
+      return memory.get(name) ?? store?.getItem(name) ?? null
     } catch {
       return null
     }
   }
 
-  /** Whether it is still there after a restart. */
+  /** Returns whether the value will survive a restart. */
   function write(name: string, text: string | null): boolean {
-    kept.delete(name)
+    memory.delete(name)
     try {
       if (text === null) store?.removeItem?.(name)
       else store?.setItem(name, text)
@@ -31,12 +31,12 @@ export function notesOf(store: NoteStore | undefined) {
     } catch {
       // Kept below.
     }
-    if (text !== null) kept.set(name, text)
+    if (text !== null) memory.set(name, text)
     return false
   }
 
-  /** What was written as JSON; nothing where it can't be read. */
-  function json(name: string): unknown {
+  /** Returns null if the text isn't valid JSON. */
+  function readJson(name: string): unknown {
     try {
       return JSON.parse(read(name) ?? 'null')
     } catch {
@@ -44,10 +44,10 @@ export function notesOf(store: NoteStore | undefined) {
     }
   }
 
-  function record<Row = unknown>(name: string): Record<string, Row> {
-    const found = json(name)
-    return isPlainObject(found) ? (found as Record<string, Row>) : {}
+  function readRecord<Row = unknown>(name: string): Record<string, Row> {
+    const value = readJson(name)
+    return isPlainObject(value) ? (value as Record<string, Row>) : {}
   }
 
-  return { read, write, json, record }
+  return { read, write, readJson, readRecord }
 }

@@ -1,5 +1,5 @@
-/** The text as JSON, or as it is when it is no JSON: older apps answer some calls in plain words. */
-export function parsed(answer: unknown): unknown {
+/** Returns other text unchanged, since older apps answer some calls without JSON. */
+export function parseIfJson(answer: unknown): unknown {
   if (typeof answer !== 'string') return answer
   try {
     return JSON.parse(answer)

@@ -4,7 +4,7 @@ import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { type Bytes, fromBase64, toBase64, toHex, utf8 } from './bytes.ts'
 import { failure } from './failure.ts'
 
-/** PINs are kept as slow hashes, and a grant for offline use opens only with the PIN it was sealed with. */
+/** PINs are stored as slow hashes. A grant for offline use is encrypted with its PIN. */
 
 const ITERATIONS = 100_000
 const SALT_BYTES = 16
@@ -23,11 +23,11 @@ export interface SealedGrant {
   /** Epoch milliseconds. */
   expiresAt: number
   rightsVersion?: string
-  /** What the grant says since the server last renewed it; it proves nothing without the sealed part. */
+  /** The grant's content since its last renewal. Without the sealed part it proves nothing. */
   payload?: string
 }
 
-const random = (length: number): Bytes => crypto.getRandomValues(new Uint8Array(length))
+const randomBytes = (length: number): Bytes => crypto.getRandomValues(new Uint8Array(length))
 
 const derivation = (salt: Bytes, iterations: number): Pbkdf2Params => ({
   name: 'PBKDF2',
@@ -43,7 +43,7 @@ async function pinDigest(pin: string, salt: Bytes, iterations: number): Promise<
   return toHex(bits)
 }
 
-export async function hashPin(pin: string, salt: Bytes = random(SALT_BYTES)): Promise<PinHash> {
+export async function hashPin(pin: string, salt: Bytes = randomBytes(SALT_BYTES)): Promise<PinHash> {
   return { pinSalt: toBase64(salt), pinHash: await pinDigest(pin, salt, ITERATIONS), pinIterations: ITERATIONS }
 }
 
@@ -61,20 +61,20 @@ async function sealingKey(pin: string, salt: Bytes): Promise<CryptoKey> {
   return crypto.subtle.deriveKey(derivation(salt, ITERATIONS), base, algorithm, false, ['encrypt', 'decrypt'])
 }
 
-const proofAt = (grant: string) => Math.max(0, grant.lastIndexOf('.'))
-export const payloadOf = (grant: string): string => grant.slice(0, proofAt(grant))
+const proofIndex = (grant: string) => Math.max(0, grant.lastIndexOf('.'))
+export const payloadOf = (grant: string): string => grant.slice(0, proofIndex(grant))
 export const withPayload = (grant: string, payload: string | undefined): string =>
-  payload ? payload + grant.slice(proofAt(grant)) : grant
+  payload ? payload + grant.slice(proofIndex(grant)) : grant
 
 export async function sealGrant(pin: string, grant: string, expiresAt: number): Promise<SealedGrant> {
-  const salt = random(SALT_BYTES)
-  const iv = random(IV_BYTES)
+  const salt = randomBytes(SALT_BYTES)
+  const iv = randomBytes(IV_BYTES)
   const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await sealingKey(pin, salt), utf8(grant))
   const payload = payloadOf(grant)
   return { encrypted: toBase64(sealed), salt: toBase64(salt), iv: toBase64(iv), expiresAt, ...(payload && { payload }) }
 }
 
-/** What a member's grant says; only the server can tell whether it is true. */
+/** Reads a grant without verifying it, which only the server can do. */
 export function grantPayload(grant: unknown): PlainObject | null {
   try {
     const [text = ''] = String(grant ?? '').split('.')
@@ -89,21 +89,21 @@ export function grantPayload(grant: unknown): PlainObject | null {
 const PROOF = /\.[0-9a-f]{64}$/
 
 /**
- * What stands on the device for days must not hold a grant, which opens the till in its member's name. Where the server
- * understands it, this proof for one command takes its place.
+ * Replaces a grant, which could open the till in its owner's name, by a proof for one command. Data that is stored for
+ * days must not contain grants. Servers that don't support proofs get the grant.
  */
 async function proofFor(grant: string, purpose: readonly unknown[]): Promise<string> {
   const facts = grantPayload(grant)
-  // A page that came without encryption can't make one.
+  // Browsers offer no cryptography on pages without HTTPS.
   if (!crypto.subtle || PROOF.test(grant) || facts?.proves !== 'command') return grant
-  const at = grant.lastIndexOf('.') + 1
-  const secret = await crypto.subtle.digest('SHA-256', utf8(grant.slice(at)))
+  const start = grant.lastIndexOf('.') + 1
+  const secret = await crypto.subtle.digest('SHA-256', utf8(grant.slice(start)))
   const key = await crypto.subtle.importKey('raw', secret, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign'])
   const proof = await crypto.subtle.sign('HMAC', key, utf8(JSON.stringify(purpose)))
-  return grant.slice(0, at) + toHex(proof)
+  return grant.slice(0, start) + toHex(proof)
 }
 
-/** An approval waits in the queue, and in the list of refusals for days. */
+/** Approvals may be stored for days, in the queue or the list of refusals. */
 export async function approvalFor(
   { id, actor }: Pick<ClientCommand, 'id' | 'actor'>,
   approval: Approval,
@@ -112,7 +112,7 @@ export async function approvalFor(
   return grant ? { ...approval, grant: await proofFor(grant, [id, actor, actions]) } : approval
 }
 
-/** A command that the server has taken, as it can be sent again. */
+/** Prepares an accepted command for storage, to be sent again if needed. */
 export async function withProof(command: ClientCommand): Promise<ClientCommand> {
   const { id, actor, grant } = command
   return grant ? { ...command, grant: await proofFor(grant, [id, actor]) } : command

@@ -1,4 +1,4 @@
-/** The device's small store, for choices and counts; a browser may forbid it. */
+/** Undefined if the browser forbids it. */
 export function preferences(): Storage | undefined {
   try {
     return globalThis.localStorage

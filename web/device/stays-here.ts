@@ -1,9 +1,6 @@
 import { failure } from './failure.ts'
 
-/**
- * Nothing practised leaves the till: a message, a shared text or a file looks like any other to whoever gets it.
- * The page is marked while somebody practises.
- */
-export function assertLeaves(page: Document): void {
+/** Throws during training, whose messages and files would look real to whoever gets them. */
+export function assertNotTraining(page: Document): void {
   if (page.documentElement.dataset.training) throw failure('training.staysHere')
 }

@@ -1,7 +1,7 @@
 import { createSteps } from '../../shared/core/steps.ts'
 
-/** Lets the browser take the keys and taps that wait. A timer would do it too, but for a page in the background hardly ever. */
-function breath(): Promise<void> {
+/** Lets the browser handle waiting input. Timers would do too, but hardly run in background pages. */
+function yieldToInput(): Promise<void> {
   const { port1, port2 } = new MessageChannel()
   return new Promise((resolve) => {
     port1.onmessage = () => {
@@ -12,4 +12,4 @@ function breath(): Promise<void> {
   })
 }
 
-export const { startSteps } = createSteps(() => performance.now(), breath)
+export const { startSteps } = createSteps(() => performance.now(), yieldToInput)

@@ -103,7 +103,7 @@ test('the app keeps the workspace, and a refused read or write is an error', asy
   expect(await storage.load()).toEqual(workspace)
   app.refusals.set('save', { code: 'FULL', error: 'The disk is full' })
   await expect(storage.save(null)).rejects.toThrow('The disk is full')
-  // Taken for an empty device, it would be written over by the next sign-in.
+  // If the device seemed empty, the next sign-in would overwrite its data.
   app.refusals.set('load', { code: 'DAMAGED', error: 'The file is damaged' })
   await expect(storage.load()).rejects.toThrow('The file is damaged')
 })

@@ -2,25 +2,28 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { codeOf, failure } from './failure.ts'
 import { type Bridge, createBridge } from './hardware/bridge.ts'
-import { isAddressUnknown, isOwnAnswer } from './own-answer.ts'
-import { parsed } from './parsed.ts'
+import { isAddressUnknown, isShopAnswer } from './own-answer.ts'
+import { parseIfJson } from './parsed.ts'
 import { randomId } from './random-id.ts'
 import { startSteps } from './steps.ts'
 
 export const REQUEST_TIMEOUT_MS = 30_000
 const BRIDGE_TIMEOUT_MS = 35_000
 
-/** The reads that a member's grant opens on a till. */
+/** Requests that need a staff grant on a till. */
 const GRANTED_READS = /^\/api\/(reports|digest)(\?|$)/
 
 interface ServerRequestOptions {
-  /** Tag of the last answer: an unchanged one comes back as `notModified`. */
+  /** The tag of the last answer. If nothing changed, the result is `notModified`. */
   ifNoneMatch?: string | null
-  /** In what form a long answer may come; a server that knows none of them sends it whole. */
+  /** Accepted forms of a long answer. Servers that know none of them send it whole. */
   forms?: readonly AnswerForm[]
 }
 
-/** In pieces that are read one by one, only what changed since the tag, or the last days alone for a till that begins. */
+/**
+ * `pieces` are parsed one by one, `changes` are those since the tag, and `recent` is only the last days, for a new
+ * till.
+ */
 type AnswerForm = 'pieces' | 'changes' | 'recent'
 
 export type ServerRequest = (
@@ -30,7 +33,7 @@ export type ServerRequest = (
   options?: ServerRequestOptions,
 ) => Promise<unknown>
 
-/** A refusal of the server. An error without a `status` means that no answer came: the device is offline. */
+/** Without a `status`, the server didn't answer: the device is offline. */
 export interface ServerError extends Error {
   status?: number
   code?: string
@@ -43,16 +46,16 @@ interface BridgeAnswer {
   error?: string
 }
 
-function refusal(status: number, body: unknown, fallback = ''): ServerError {
+function createServerError(status: number, body: unknown, fallback = ''): ServerError {
   const { error, code } = isPlainObject(body) ? body : {}
   const message = String(error || fallback || `HTTP ${status}`)
   return Object.assign(new Error(message), { status, body, ...(typeof code === 'string' && { code }) })
 }
 
-/** A path with the parameters that have a value. */
+/** Omits parameters without a value. */
 export function withParams(path: string, query: Readonly<Record<string, unknown>>): string {
-  const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== null && value !== '')
-  const pairs = given.map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`)
+  const entries = Object.entries(query).filter(([, value]) => value !== undefined && value !== null && value !== '')
+  const pairs = entries.map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`)
   return pairs.length ? `${path}?${pairs.join('&')}` : path
 }
 
@@ -60,34 +63,34 @@ const withQuery = (path: string, name: string, value: string) =>
   `${path}${path.includes('?') ? '&' : '?'}${name}=${encodeURIComponent(value)}`
 
 /**
- * A long answer is a record on the first line, and on each of the others some rows for a list of its `state`. Read at once
- * it would hold up whoever types.
+ * The first line is the answer, and each other line has rows for a list of its `state`. Parsing them at once would
+ * block typing.
  */
 async function readPieces(text: string): Promise<unknown> {
   const [head = '', ...lines] = text.split('\n')
-  const answer = parsed(head)
+  const answer = parseIfJson(head)
   if (!isPlainObject(answer) || !isPlainObject(answer.state) || !lines.length)
-    return isPlainObject(answer) ? answer : parsed(text)
-  // Without its last lines it would pass for a shop that sold less.
+    return isPlainObject(answer) ? answer : parseIfJson(text)
+  // If lines were missing, sales would be too.
   if (answer.pieces !== lines.length) throw new Error(t('storage.timeout'))
-  const due = startSteps()
+  const pauseIfDue = startSteps()
   for (const line of lines) {
     const { list, rows } = JSON.parse(line) as { list: string; rows: unknown[] }
-    const known = answer.state[list]
-    if (Array.isArray(known)) for (const row of rows) known.push(row)
-    await due()
+    const target = answer.state[list]
+    if (Array.isArray(target)) for (const row of rows) target.push(row)
+    await pauseIfDue()
   }
   return answer
 }
 
 interface TransportDeps {
   bridge?: Bridge
-  /** Where the Android app's events arrive. */
+  /** Receives the events of the Android app. */
   events?: Pick<EventTarget, 'addEventListener' | 'removeEventListener'>
   fetch?: typeof globalThis.fetch
 }
 
-/** The one road to the shop server: the browser's own, or the Android app's, which holds the address and the key. */
+/** Sends all requests to the shop server, through the browser or the Android app, which has the address and the key. */
 export function createTransport(deps: TransportDeps = {}) {
   const { bridge = createBridge(), events = globalThis } = deps
   let reportGrant: () => unknown = () => undefined
@@ -97,7 +100,7 @@ export function createTransport(deps: TransportDeps = {}) {
   function assertOwnAnswer(status: number, content: unknown, path: string, address: string): void {
     unknownAddress = isAddressUnknown(content) ? address : ''
     if (unknownAddress) throw failure('storage.unknownAddress', { code: 'ORIGIN_DENIED' }, { address })
-    if (!isOwnAnswer(status, content, path)) throw new Error(t('storage.timeout'))
+    if (!isShopAnswer(status, content, path)) throw new Error(t('storage.timeout'))
   }
 
   function setReportGrant(provider: unknown): void {
@@ -117,36 +120,41 @@ export function createTransport(deps: TransportDeps = {}) {
   function askBridge(method: string, path: string, text: string): Promise<BridgeAnswer> {
     const id = randomId('request')
     return new Promise((resolve, reject) => {
-      const end = (settle: () => void) => {
+      const finish = (settle: () => void) => {
         clearTimeout(timer)
         events.removeEventListener('tobrena-response', listen)
         settle()
       }
       const listen = (event: Event) => {
         const { detail } = event as CustomEvent<{ id?: string; response?: BridgeAnswer }>
-        if (detail?.id === id) end(() => resolve(detail.response ?? {}))
+        if (detail?.id === id) finish(() => resolve(detail.response ?? {}))
       }
-      const timer = setTimeout(() => end(() => reject(new Error(t('storage.timeout')))), BRIDGE_TIMEOUT_MS)
+      const timer = setTimeout(() => finish(() => reject(new Error(t('storage.timeout')))), BRIDGE_TIMEOUT_MS)
       events.addEventListener('tobrena-response', listen)
       try {
         const answer = bridge.bridgeCall('requestAsync', id, method, path, text)
         const refused = isPlainObject(answer) && answer.ok === false
-        if (refused) end(() => reject(new Error(String(answer.error || t('storage.timeout')))))
+        if (refused) finish(() => reject(new Error(String(answer.error || t('storage.timeout')))))
       } catch (error) {
-        end(() => reject(error))
+        finish(() => reject(error))
       }
     })
   }
 
-  interface Asked {
-    /** Where this device finds the server. */
+  interface RequestDetails {
+    /** The server's address, for messages. */
     address: string
     tag: string
     grant: string
     forms: readonly AnswerForm[]
   }
 
-  async function requestInApp(method: string, path: string, body: unknown, { address, tag, grant, forms }: Asked) {
+  async function requestInApp(
+    method: string,
+    path: string,
+    body: unknown,
+    { address, tag, grant, forms }: RequestDetails,
+  ) {
     let target = tag ? withQuery(path, 'since', tag) : path
     const form = forms.find((name) => name !== 'pieces')
     if (form) target = withQuery(target, 'forms', form)
@@ -156,15 +164,20 @@ export function createTransport(deps: TransportDeps = {}) {
       ? await askBridge(method, target, text)
       : (bridge.bridgeCall('request', method, target, text) as BridgeAnswer)
     const { status = 0, error } = answer ?? {}
-    // Without a status the server never answered, whatever the app says of it.
+    // Without a status, the server never answered.
     if (!status) throw new Error(error || t('storage.timeout'))
-    const content = parsed(answer?.body)
+    const content = parseIfJson(answer?.body)
     assertOwnAnswer(status, content, path, address)
     if (status >= 200 && status < 300) return content
-    throw refusal(status, typeof content === 'string' ? {} : content, error)
+    throw createServerError(status, typeof content === 'string' ? {} : content, error)
   }
 
-  async function requestInBrowser(url: string, method: string, body: unknown, { address, tag, grant, forms }: Asked) {
+  async function requestInBrowser(
+    url: string,
+    method: string,
+    body: unknown,
+    { address, tag, grant, forms }: RequestDetails,
+  ) {
     const timeout = new AbortController()
     const timer = setTimeout(() => timeout.abort(), REQUEST_TIMEOUT_MS)
     try {
@@ -183,19 +196,19 @@ export function createTransport(deps: TransportDeps = {}) {
       const serverTime = Date.parse(response.headers?.get('date') ?? '')
       if (serverTime) clockError = Date.now() - serverTime
       if (response.status === 304) return { notModified: true }
-      // An answer that breaks off is none.
+      // Throws if the answer is cut off.
       const answer = await response.text()
-      const text = forms.includes('pieces') && response.ok ? await readPieces(answer) : parsed(answer)
+      const text = forms.includes('pieces') && response.ok ? await readPieces(answer) : parseIfJson(answer)
       assertOwnAnswer(response.status, text, url, address)
       const content = typeof text === 'string' ? {} : text
       if (response.ok) return content
-      throw refusal(response.status, content)
+      throw createServerError(response.status, content)
     } catch (error) {
       if ((error as ServerError).status !== undefined) throw error
       if (codeOf(error) === 'ORIGIN_DENIED') throw error
-      // A browser's own words for a lost network say nothing to a cashier.
-      const silence = new Error(t('storage.timeout'), { cause: error })
-      throw Object.assign(silence, timeout.signal.aborted && { code: 'NETWORK_TIMEOUT' })
+      // Replaces the browser's message, which a cashier wouldn't understand.
+      const timeoutError = new Error(t('storage.timeout'), { cause: error })
+      throw Object.assign(timeoutError, timeout.signal.aborted && { code: 'NETWORK_TIMEOUT' })
     } finally {
       clearTimeout(timer)
     }
@@ -209,17 +222,17 @@ export function createTransport(deps: TransportDeps = {}) {
     { ifNoneMatch, forms = [] }: ServerRequestOptions = {},
   ): Promise<unknown> {
     const address = /^https?:/.test(apiUrl) ? apiUrl : `${globalThis.location?.origin ?? ''}${apiUrl}`
-    const asked: Asked = { address, tag: ifNoneMatch ?? '', grant: grantFor(method, path), forms }
-    if (bridge.native()) return requestInApp(method, path, body, asked)
-    return requestInBrowser(`${apiUrl}${path}`, method, body, asked)
+    const details: RequestDetails = { address, tag: ifNoneMatch ?? '', grant: grantFor(method, path), forms }
+    if (bridge.native()) return requestInApp(method, path, body, details)
+    return requestInBrowser(`${apiUrl}${path}`, method, body, details)
   }
 
   return {
     request,
     setReportGrant,
-    /** By how much this device's clock is ahead of the server's, in milliseconds; 0 where the server doesn't tell. */
+    /** How many milliseconds this device's clock is ahead of the server's. 0 if unknown. */
     clockError: () => clockError,
-    /** This device's address for the shop server, where that answers at another one only. */
+    /** The address in use, if the server isn't configured for it. */
     unknownAddress: () => unknownAddress,
   }
 }

@@ -1,4 +1,4 @@
-/** Does one piece of work after the other, in the order they came; one that fails keeps nobody waiting. */
+/** Runs tasks one after the other, in order. A failed task doesn't stop the next. */
 export function createTurns() {
   let last: Promise<unknown> = Promise.resolve()
 
@@ -9,8 +9,8 @@ export function createTurns() {
   }
 
   async function idle(): Promise<void> {
-    for (let seen: unknown; seen !== last; ) {
-      seen = last
+    for (let awaited: unknown; awaited !== last; ) {
+      awaited = last
       await last
     }
   }

@@ -5,81 +5,81 @@ import { accessSpec } from '../../shared/state/command-table.ts'
 import { lineChanges, MOVED_CODES, PAY_COMMANDS, paidLines, ticketsHolding } from '../../shared/tickets/table-work.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { Envelope, RejectedRow, TakenEntry } from './envelope.ts'
-import { paysOf } from './refused/past-refusals.ts'
-import { followsItself } from './refused/send-again.ts'
-import { canSignAgain, isUnsigned } from './refused/sign-again.ts'
-import { awaitsOrder, isBroughtAgain } from './relay/layer.ts'
+import { paysBill } from './refused/past-refusals.ts'
+import { canResend } from './refused/send-again.ts'
+import { canSignAgain, isAwaitingPin } from './refused/sign-again.ts'
+import { isAwaitingOrder, isBroughtAgain } from './relay/layer.ts'
 import { isRelayed, neededKeys, touchedKeys } from './relay/routing.ts'
 import { unionById } from './store/writes.ts'
-import { basesOf, isComingBack, namedIn } from './sync/put-back.ts'
+import { isBeingRestored, prerequisitesOf, referencesIn } from './sync/put-back.ts'
 import { rebaseOrder } from './sync/rebase.ts'
 
 /**
- * Why work of this device waits, though it has its network. What is in the queue waits until other tills have told the shop
- * what comes before it; what the shop refused, until it can go again. An example: `shared/tickets/late-tills.md`.
+ * Tells why commands wait although the device is online. Queued ones wait for earlier commands of other tills, and
+ * refused ones until they can be sent again. An example: `shared/tickets/late-tills.md`.
  */
 
-export type Wait =
-  /** The shop was put back from a copy, and lacks what another till did before. */
+export type WaitReason =
+  /** The server was restored from a copy, and lacks an earlier command of another till. */
   | 'lost'
-  /** Another till took money at that table, and has yet to tell the shop. */
+  /** Another till took money at that table and hasn't sent it yet. */
   | 'money'
-  /** It is about an order of another till, of which the shop has yet to hear. */
+  /** The server doesn't have the order yet, which another till took. */
   | 'order'
-  /** A colleague holds its table for some minutes. */
+  /** A colleague has claimed the table for some minutes. */
   | 'claim'
-  /** It pays a bill that was divided off and refused, and that is judged once more. */
+  /** The split that creates its bill was refused, and is sent again first. */
   | 'bill'
-  /** Its author's PIN sends it again. */
+  /** Its author has to enter their PIN. */
   | 'pin'
 
-export type WhyWaits = (command: Pick<ClientCommand, 'id'>) => Wait | null
+export type FindWaitReason = (command: Pick<ClientCommand, 'id'>) => WaitReason | null
 
-/** Whether others have yet to bring what it builds on: nobody can tell before that whether it still matters. */
-export const isEarly = (wait: Wait | null): boolean => wait === 'lost' || wait === 'order'
+/** Until other tills have sent earlier commands, nobody can tell whether this one still matters. */
+export const isAwaitingOthers = (reason: WaitReason | null): boolean => reason === 'lost' || reason === 'order'
 
-/** `isLate` tells of money for which nobody waits any longer. */
-export function createWhyWaits(
+/** `isLate` returns whether a payment of another till is no longer waited for. */
+export function createWaitReasons(
   envelope: Envelope,
   now: string,
   isLate: (id: string) => boolean = () => false,
-): WhyWaits {
-  // Each of the two goes through the whole queue: whoever asks about a refusal needs neither.
-  let early: ReadonlySet<string> | undefined
-  let behind: ReadonlySet<string> | undefined
+): FindWaitReason {
+  // Computed on demand, since each goes through the whole queue and refusals need neither.
+  let awaitingLost: ReadonlySet<string> | undefined
+  let awaitingMoney: ReadonlySet<string> | undefined
   return ({ id }) => {
     const refused = findById(envelope.rejected, id)
-    if (refused) return whyRefusedWaits(envelope, refused, now)
-    early ??= behindLost(envelope, now)
-    if (early.has(id)) return 'lost'
-    behind ??= behindMoney(envelope, isLate)
-    return behind.has(id) ? 'money' : null
+    if (refused) return refusedWaitReason(envelope, refused, now)
+    awaitingLost ??= idsAwaitingLost(envelope, now)
+    if (awaitingLost.has(id)) return 'lost'
+    awaitingMoney ??= idsAwaitingMoney(envelope, isLate)
+    return awaitingMoney.has(id) ? 'money' : null
   }
 }
 
-function whyRefusedWaits(envelope: Envelope, row: RejectedRow, now: string): Wait | null {
-  if (awaitsOrder(envelope, row.command)) return 'order'
+function refusedWaitReason(envelope: Envelope, row: RejectedRow, now: string): WaitReason | null {
+  if (isAwaitingOrder(envelope, row.command)) return 'order'
   if (awaitsLost(envelope, row.command)) return 'lost'
   if (isClaimed(envelope, row, now)) return 'claim'
   if (awaitsBill(envelope, row, now)) return 'bill'
   return canSignAgain(envelope.state, row) ? 'pin' : null
 }
 
-// ---------- in the queue ----------
+// ---------- queued commands ----------
 
 /**
- * Another till took money at a table, and the server hasn't heard of it. It would refuse what this till did there afterwards,
- * and what followed that: all of it waits, but not for ever. A table that paid only a share goes on ordering.
+ * If another till took money at a table and the server doesn't know, it would refuse later commands at that table. They
+ * wait, with everything that depends on them, but not forever. A table where only a share was paid can go on ordering.
  */
-function behindMoney(envelope: Envelope, isLate: (id: string) => boolean): ReadonlySet<string> {
+function idsAwaitingMoney(envelope: Envelope, isLate: (id: string) => boolean): ReadonlySet<string> {
   const { outbox, relay, deviceId } = envelope
   const peers = (relay?.peers ?? []).filter(({ unproven }) => !unproven)
   const isMoney = ({ id, from, cmd }: TakenEntry) => {
     const relayed = accessSpec(cmd.type)?.relayed
     return from !== deviceId && relayed?.atomic === true && !relayed.carried && !isLate(id)
   }
-  const awaited = new Set<string>()
-  const withShare = new Set<string>()
+  const awaitedKeys = new Set<string>()
+  const shareKeys = new Set<string>()
   const waiting = new Set<string>()
   if (!peers.some(isMoney)) return waiting
   const entries = new Map(peers.map((entry) => [entry.id, entry]))
@@ -88,23 +88,23 @@ function behindMoney(envelope: Envelope, isLate: (id: string) => boolean): Reado
     const { saleId, shiftId, customerId } = command.data
     const needs = [...keys, command.catalogVersion, ...[saleId, shiftId, customerId].map((id) => `t:${id}`)]
     const { atomic, share } = accessSpec(command.type)?.relayed ?? {}
-    const isAwaited = (key = '') => awaited.has(key) || (atomic && withShare.has(key))
+    const isAwaited = (key = '') => awaitedKeys.has(key) || (atomic && shareKeys.has(key))
     if (!waits && !needs.some(isAwaited)) return
     waiting.add(command.id)
-    for (const key of keys) (share ? withShare : awaited).add(key)
+    for (const key of keys) (share ? shareKeys : awaitedKeys).add(key)
   }
   let next = 0
   let waits = false
   const judgeOwn = (upTo: number) => {
     for (; next < upTo; next++) {
       const command = outbox[next] as ClientCommand
-      // A shift is closed, and a dish switched off, after what was sold before.
+      // Closing a shift or switching off a dish must follow earlier sales.
       judge(command, waits && !isRelayed(command.type))
       waits ||= waiting.has(command.id)
     }
   }
   const places = new Map(outbox.map(({ id }, place) => [id, place]))
-  // The server had these before the others' money: that till may await them.
+  // The server had these before the other till's payment, which may be waiting for them.
   const isLater = ({ id }: ClientCommand) => !isBroughtAgain(envelope, id)
   judgeOwn(outbox.some(isLater) ? outbox.findIndex(isLater) : outbox.length)
   for (const entry of peers) {
@@ -115,34 +115,34 @@ function behindMoney(envelope: Envelope, isLate: (id: string) => boolean): Reado
   return waiting
 }
 
-/** What waits until other tills have brought what comes before it, with all that was done at the same tables since. */
-function behindLost(envelope: Envelope, now: string): Set<string> {
-  const early = new Set<string>()
-  if (!isComingBack(envelope, now)) return early
-  const gone = new Set(envelope.putBack?.gone.map(({ id }) => id))
+/** Commands that wait for other tills after the server was restored, and all later commands at the same tables. */
+function idsAwaitingLost(envelope: Envelope, now: string): Set<string> {
+  const waiting = new Set<string>()
+  if (!isBeingRestored(envelope, now)) return waiting
+  const goneIds = new Set(envelope.putBack?.gone.map(({ id }) => id))
   const touched = new Set<unknown>()
   const drawers = new Set<unknown>()
-  let isUncounted = false
-  // What others did in the room may build on it too, and would come with what this till did there.
+  let hasWaitingClose = false
+  // Commands of other tills may depend on them too, and would be sent along.
   for (const command of unionById(rebaseOrder(envelope), envelope.outbox)) {
     const { type, data } = command
-    const isEarly = basesOf(envelope, command).some((id) => gone.has(id))
-    // A drawer is counted after what went into it, and the next one opened after that.
-    const isCounted = type === 'shift.close' && drawers.has(data.id)
-    const isNext = type === 'shift.open' && isUncounted
-    if (!isEarly && !isCounted && !isNext && !namedIn(command).some((name) => touched.has(name))) continue
-    early.add(command.id)
+    const isWaiting = prerequisitesOf(envelope, command).some((id) => goneIds.has(id))
+    // A shift is closed after its last payment, and the next one opened after that.
+    const isLateClose = type === 'shift.close' && drawers.has(data.id)
+    const isLateOpen = type === 'shift.open' && hasWaitingClose
+    if (!isWaiting && !isLateClose && !isLateOpen && !referencesIn(command).some((name) => touched.has(name))) continue
+    waiting.add(command.id)
     drawers.add(data.shiftId)
-    isUncounted ||= type === 'shift.close'
+    hasWaitingClose ||= type === 'shift.close'
     for (const key of touchedKeys(command)) touched.add(key.slice(2))
   }
-  return early
+  return waiting
 }
 
-// ---------- refused ----------
+// ---------- refused commands ----------
 
-/** The dishes that guests paid, or that somebody took off a table without adding others. */
-function dishesLeft(command: ClientCommand): BasketLine[] {
+/** Dishes that were paid, or removed without adding others. */
+function settledDishes(command: ClientCommand): BasketLine[] {
   const { type, data } = command
   if (type === 'sale.complete') return data.ticketId == null ? [] : paidLines(data)
   const { added, removed } = lineChanges(command)
@@ -150,24 +150,23 @@ function dishesLeft(command: ClientCommand): BasketLine[] {
 }
 
 /**
- * What was paid or taken off a table that another till has yet to bring back: sent without it, or forgotten, it would have
- * its guests pay for that once the table comes.
+ * Whether a payment or removal waits for a table that another till has to send again. Without it, the guests would be
+ * charged for those dishes once more.
  */
 function awaitsLost(envelope: Envelope, command: ClientCommand): boolean {
   const isAwaited = (id: string) => envelope.putBack?.gone.some((row) => row.id === id)
-  if (!basesOf(envelope, command).some(isAwaited)) return false
-  // A later round may have opened the table without them.
-  return dishesLeft(command).some((dish) => !ticketsHolding(envelope.state, command.data.id, [dish]).length)
+  if (!prerequisitesOf(envelope, command).some(isAwaited)) return false
+  // A later order may have opened the table without these dishes.
+  return settledDishes(command).some((dish) => !ticketsHolding(envelope.state, command.data.id, [dish]).length)
 }
 
-/** The table is free once some minutes are over. */
 const isClaimed = ({ state }: Envelope, { command: { data }, code }: RejectedRow, now: string): boolean =>
   code === 'TICKET_CLAIMED' &&
   state.tickets.some((row) => [data.id, data.targetId, data.ids].flat().includes(row.id) && ticketClaim(row, now))
 
 /**
- * Whether a sale waits for its bill, which needs a PIN or was refused twice and is judged once more. The first time both go
- * together, so that nobody else finds the bill unpaid.
+ * Whether a sale waits for the split that creates its bill. At first both are sent together, so that nobody finds the
+ * bill unpaid.
  */
 function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, now: string): boolean {
   const { state, rejected = [] } = envelope
@@ -176,8 +175,8 @@ function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, now: str
   const isTried = (row: RejectedRow) =>
     row.command.type === 'ticket.split' &&
     row.followed &&
-    paysOf(command, row.command.data.newId) &&
-    followsItself(envelope, row) &&
+    paysBill(command, row.command.data.newId) &&
+    canResend(envelope, row) &&
     !isClaimed(envelope, row, now)
-  return rejected.some(isTried) || (!findById(state.tickets, ticketId) && isUnsigned(envelope, String(ticketId)))
+  return rejected.some(isTried) || (!findById(state.tickets, ticketId) && isAwaitingPin(envelope, String(ticketId)))
 }

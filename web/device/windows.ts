@@ -1,16 +1,16 @@
 import { randomId } from './random-id.ts'
 
-/** The windows of one device that are open. Each holds a lock with its name for as long as it lives. */
+/** Finds the open windows of this device. Each holds a lock with its name while it is open. */
 export function createWindows(locks: LockManager | undefined) {
-  const own = randomId('window')
-  void locks?.request(own, () => new Promise(() => undefined))
+  const ownId = randomId('window')
+  void locks?.request(ownId, () => new Promise(() => undefined))
 
   return {
-    own,
-    /** A browser that has no locks, as without https, tells of none. */
+    own: ownId,
+    /** Empty without HTTPS, where browsers have no locks. */
     async others(): Promise<string[]> {
       const { held = [] } = (await locks?.query()) ?? {}
-      return held.flatMap(({ name }) => (name && name !== own ? name : []))
+      return held.flatMap(({ name }) => (name && name !== ownId ? name : []))
     },
   }
 }

@@ -1,6 +1,6 @@
 import { forPrinter, type PrintPayload, printerConfig } from '../../shared/documents/paper.ts'
 import type { Client } from '../client/client.ts'
-import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
+import { type Bridge, callApp } from '../device/hardware/bridge.ts'
 import type { TextKey } from '../i18n.ts'
 import { fill, raw } from '../ui/html.ts'
 
@@ -70,7 +70,7 @@ export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, de
 
   function printNative({ payload, words }: PrintJob): void {
     const message = { ...payload, printer: printerConfig(client.state.settings) }
-    const { warning, pending } = doInApp(deps.bridge, 'print', words?.failed ?? 'printer.failed', message)
+    const { warning, pending } = callApp(deps.bridge, 'print', words?.failed ?? 'printer.failed', message)
     if (warning) toast(String(warning), { error: true })
     else toast(t(pending ? 'printer.dialogOpen' : (words?.sent ?? 'printer.sent')))
   }

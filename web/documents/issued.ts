@@ -5,7 +5,7 @@ import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptTime } from '../../shared/documents/source.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { Client } from '../client/client.ts'
-import { notesOf } from '../device/notes.ts'
+import { createNotes } from '../device/notes.ts'
 import { receiptWords } from './receipt-words.ts'
 
 /** Which print of a receipt is its original: the first one, on the till that made the sale, soon after it. */
@@ -27,7 +27,7 @@ export interface IssuedDeps {
 
 export function createIssued(client: IssuedClient, { preferences, isBusy }: IssuedDeps) {
   const tried = new Set<string>()
-  const notes = notesOf(preferences)
+  const notes = createNotes(preferences)
   let waiting = false
 
   const isRecent = (time: string | null) => Date.parse(client.now()) - Date.parse(time ?? '') <= ISSUE_WINDOW_MS
@@ -35,7 +35,7 @@ export function createIssued(client: IssuedClient, { preferences, isBusy }: Issu
   // ---------- what this device printed ----------
 
   function printed(): string[] {
-    const ids = notes.json(PRINTED)
+    const ids = notes.readJson(PRINTED)
     return Array.isArray(ids) ? ids : []
   }
 

@@ -1,6 +1,6 @@
 import type { Client } from '../client/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
-import { assertLeaves } from '../device/stays-here.ts'
+import { assertNotTraining } from '../device/stays-here.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 
@@ -40,7 +40,7 @@ export function createShareText(
   }
 
   return async function shareText({ title, text, copied, heading }: SharedText): Promise<void> {
-    assertLeaves(page)
+    assertNotTraining(page)
     if (bridge.native()) {
       bridge.bridgeCall('share', text)
       return

@@ -4,7 +4,7 @@ import { receiptRecord } from '../../shared/documents/record.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
-import { assertLeaves } from '../device/stays-here.ts'
+import { assertNotTraining } from '../device/stays-here.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -21,7 +21,7 @@ import { whatsappText } from './whatsapp-text.ts'
 /** The app opens what its page goes to; a browser keeps the page. */
 export function createOpenExternal(page: Document, bridge: Pick<Bridge, 'native'>) {
   return function openExternal(address: string): void {
-    assertLeaves(page)
+    assertNotTraining(page)
     const view = page.defaultView
     if (bridge.native()) view?.location.assign(address)
     else view?.open(address, '_blank', 'noopener')
@@ -57,7 +57,7 @@ export function createChatSheet(client: ShareClient, page: Document, openExterna
     async function submit(form: HTMLFormElement): Promise<void> {
       const number = normalizeWhatsAppNumber(formValues(form).phone)
       if (!number) throw new FieldRefused('phone', t('whatsapp.invalid'))
-      assertLeaves(page)
+      assertNotTraining(page)
       await record(number)
       openExternal(whatsappUrl(number, text))
       opened()

@@ -6,7 +6,7 @@ import { tipWith } from '../checkout/pay-amounts.ts'
 import { isSameOrder, type PayRow, type PaySession, type SavedSheet, savedSheet } from '../checkout/pay-session.ts'
 import { orderAtHand } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { isDecided, type RejectedRow } from '../device/envelope.ts'
+import { isSettled, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
 import type { AttemptStore, StoredAttempt } from '../device/store/attempt-store.ts'
 import { createTableBooking, type LeavingDeps } from './leave-order.ts'
@@ -93,7 +93,7 @@ export function createMoneyInHand(client: MoneyClient, savedStore: AttemptStore,
       const elsewhere = listedElsewhere(row.command)
       return !moneyTaken(row) && elsewhere.length > 0 && !elsewhere.some(isListed)
     }
-    const settled = refusedCommands().filter((row) => !isDecided(row) && (isReturned(row) || isSpentElsewhere(row)))
+    const settled = refusedCommands().filter((row) => !isSettled(row) && (isReturned(row) || isSpentElsewhere(row)))
     if (!settled.length) return
     const [actor, at] = [client.actor(), client.now()]
     const settle = (rows: readonly RejectedRow[], row: RejectedRow) =>

@@ -2,7 +2,7 @@ import { type CardLookup, cardLookup } from '../../shared/prepaid/lookup.ts'
 import { cardCodeFor, cardRef, cardTail, normalizeCardCode, resolveCard } from '../../shared/value/cards.ts'
 import { offlineCardLimit } from '../../shared/value/prepaid-payments.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
+import { type Bridge, callApp } from '../device/hardware/bridge.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
@@ -184,7 +184,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
   const actions: ActionTable = {
     'card-check': () => open({ title: t('prepaid.verify.title') }),
     'card-back': close,
-    'card-camera': () => void doInApp(bridge, 'scanBarcode', 'scan.unavailable'),
+    'card-camera': () => void callApp(bridge, 'scanBarcode', 'scan.unavailable'),
     'card-use': () => {
       const [card, onPick] = [found, asked?.onPick]
       if (!card || !onPick) return

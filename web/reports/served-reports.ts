@@ -6,7 +6,7 @@ import { type CellRow, salesInRange, shopExportRows } from '../../shared/reports
 import { report, type SummaryReport } from '../../shared/reports/summary.ts'
 import type { Client } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
-import { createEachSync } from '../device/each-sync.ts'
+import { createSyncCache } from '../device/each-sync.ts'
 import { serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
@@ -36,7 +36,7 @@ export interface Served<Report> {
 const USUAL_DAYS = 7
 
 export function createServedReports(client: ServedReportsClient, older: Pick<OlderReceipts, 'partial' | 'windowFrom'>) {
-  const { ask } = createEachSync(client)
+  const { ask } = createSyncCache(client)
   const known = remembered<Map<string, unknown>>()
 
   /** By this device alone; once for each state, however often a page is drawn. */

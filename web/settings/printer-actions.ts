@@ -1,7 +1,7 @@
 import { isPlainObject, objectsIn } from '../../shared/core/validate.ts'
 import { printerConfig } from '../../shared/documents/paper.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
+import { type Bridge, callApp } from '../device/hardware/bridge.ts'
 import type { Hardware } from '../device/hardware/hardware.ts'
 import { t } from '../i18n.ts'
 import { fill } from '../ui/html.ts'
@@ -80,7 +80,7 @@ export function createPrinterActions(client: Pick<Client, 'state' | 'toast'>, de
       client.toast(t('hw.toast.queued'))
       return
     }
-    doInApp(bridge, 'openDrawer', 'printer.drawerFailed', { printer: printerConfig(client.state.settings) })
+    callApp(bridge, 'openDrawer', 'printer.drawerFailed', { printer: printerConfig(client.state.settings) })
     client.toast(t('printer.drawerSent'))
   }
 

@@ -3,7 +3,7 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
 import { partialHistory } from '../device/fetched-receipts.ts'
-import { type ReportReader, serverKnows } from '../device/report-access.ts'
+import { isServerUpToDate, type ReportReader } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 import { formatDate, t } from '../i18n.ts'
 import { download } from './files.ts'
@@ -18,7 +18,7 @@ export async function accountantFile(
   { name, query, own }: { name: string; query: Record<string, string>; own(): string },
 ): Promise<void> {
   const save = (text: string, since = '') => download(document, `${name}${since}.csv`, text, 'text/csv;charset=utf-8')
-  if (await serverKnows(client)) {
+  if (await isServerUpToDate(client)) {
     try {
       const answer = await client.request('GET', withParams('/api/reports', query))
       if (isPlainObject(answer) && typeof answer.content === 'string') return save(answer.content)

@@ -46,8 +46,8 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
     now: () => '2026-03-02T17:00:00.000Z',
   }
   const storage = {
-    leaveOut: async () => undefined,
-    readable: async () => ({
+    repair: async () => undefined,
+    salvage: async () => ({
       'outbox.0': '[{"type":"sale.complete","grant":"signed"}]',
       'hwIntents.0': '[{"payload":"signed"}]',
       rest: '{"pinHash":"signed","payload":"{\\"text\\":\\"signed\\"}","grant":"signed',

@@ -57,7 +57,7 @@ function pieceOf(text: unknown): unknown {
 
 interface BackupDeps {
   page: Document
-  storage: Pick<EnvelopeStorage, 'readable' | 'leaveOut'>
+  storage: Pick<EnvelopeStorage, 'salvage' | 'repair'>
   resetBasket(): void
 }
 
@@ -66,7 +66,7 @@ type BackupClient = Pick<Client, 'envelope' | 'persist' | 'showError' | 'now' | 
 export function createBackup(client: BackupClient, { page, storage, resetBasket }: BackupDeps) {
   /** The rows of a workspace that doesn't open, so that somebody can read what was sold. */
   async function readableRows(): Promise<object> {
-    const rows = Object.entries(await storage.readable()).map(([name, text]) => [name, pieceOf(text)])
+    const rows = Object.entries(await storage.salvage()).map(([name, text]) => [name, pieceOf(text)])
     return Object.fromEntries(rows)
   }
 
@@ -77,7 +77,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
     const content = JSON.stringify({ ...kept, exportedAt }, withoutSecrets, 2)
     saveFile(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
     client.toast(t('backup.exported'))
-    if (!envelope) await storage.leaveOut()
+    if (!envelope) await storage.repair()
     // A refusal that arrives while the file is written is in no backup.
     const refused = (envelope?.rejected ?? []).filter((row) => !row.exported)
     // Where another shop's server answers by now, the queue would never leave. It is in this backup, so a sign-out may erase it.

@@ -1,5 +1,5 @@
 import { askShop } from '../device/own-answer.ts'
-import { assertLeaves } from '../device/stays-here.ts'
+import { assertNotTraining } from '../device/stays-here.ts'
 
 /** Files to and from the device. */
 
@@ -8,7 +8,7 @@ const READING_TIME = 30_000
 
 /** A table, unless its type says otherwise. */
 export function download(page: Document, name: string, content: string, type = 'text/csv;charset=utf-8'): void {
-  assertLeaves(page)
+  assertNotTraining(page)
   saveFile(page, name, content, type)
 }
 

@@ -17,7 +17,7 @@ import {
 import type { Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { compareText } from '../device/refused/like-slip-words.ts'
-import { givesBack, moneyTaken } from '../device/refused/refused-money.ts'
+import { isRefundOf, moneyTaken } from '../device/refused/refused-money.ts'
 import { isLateRound } from '../device/refused/send-again.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { valueAdvice } from './refused-value.ts'
@@ -91,9 +91,9 @@ export function refundedHere(
   row: RejectedRow,
 ): RefundNote | null {
   const refused = envelope?.rejected ?? []
-  const isOpen = !row.resolution && refused.some((other) => givesBack(row, other))
+  const isOpen = !row.resolution && refused.some((other) => isRefundOf(row, other))
   if (isOpen) return { text: t('syncStatus.takenRefused'), isPast: false }
-  const given = -sum(refused, (back) => (givesBack(back, row) ? moneyTaken(back)?.amount : 0))
+  const given = -sum(refused, (back) => (isRefundOf(back, row) ? moneyTaken(back)?.amount : 0))
   const isPast = TABLE_CODES.includes(row.code) && given >= (moneyTaken(row)?.amount ?? 0)
   return given > 0 ? { text: t('syncStatus.refundedHere', { amount: money(given) }), isPast } : null
 }

@@ -5,7 +5,7 @@ import { findDuplicateReceipt } from '../../shared/tickets/paid-anyway.ts'
 import { similarSlip } from '../../shared/tickets/same-slip.ts'
 import { customerNameIn } from '../../shared/value/about-line.ts'
 import type { Client, NoticeOptions } from '../client/client.ts'
-import { isDecided, type RejectedRow } from '../device/envelope.ts'
+import { isSettled, type RejectedRow } from '../device/envelope.ts'
 import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -51,7 +51,7 @@ export function createRefusedNews(
     return list.locked() ? {} : { action: { label: t('common.open'), run: () => list.locked() || list.open() } }
   }
 
-  const unsettled = () => (client.envelope?.rejected ?? []).filter((row) => !isDecided(row) && moneyTaken(row))
+  const unsettled = () => (client.envelope?.rejected ?? []).filter((row) => !isSettled(row) && moneyTaken(row))
 
   /** The till follows what it took with a sale, and the banner names that until somebody settled it. */
   const isFollowed = (row: RejectedRow) => row.command.type === 'sale.complete' && Number(moneyTaken(row)?.amount) > 0

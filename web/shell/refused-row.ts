@@ -10,9 +10,9 @@ import type { Client } from '../client/client.ts'
 import { refusalError } from '../client/error-text.ts'
 import { drawerOf, isCashier } from '../device/drawers.ts'
 import type { Conflict, RejectedRow } from '../device/envelope.ts'
-import { restHere, totalOf } from '../device/refused/like-slip.ts'
+import { restOfRefusal, totalOf } from '../device/refused/like-slip.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/refused/sign-again.ts'
-import { createWhyWaits, type Wait } from '../device/why-waits.ts'
+import { createWaitReasons, type WaitReason } from '../device/why-waits.ts'
 import { formatDate, formatNumber, signedMoney, t, tIf } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listRow, primary, statusLine } from '../ui/kit.ts'
@@ -37,7 +37,8 @@ export const commandLabel = (type: string): string => tIf(`syncStatus.type.${typ
 export const time = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
 
 /** A row that waits for a PIN has a button for that. */
-export const waitText = (wait: Wait | null): string => (wait && wait !== 'pin' ? t(`syncStatus.waits.${wait}`) : '')
+export const waitText = (wait: WaitReason | null): string =>
+  wait && wait !== 'pin' ? t(`syncStatus.waits.${wait}`) : ''
 
 /** What the last answers of the server left unsettled. */
 export const clashRows = ({ errorText }: Pick<Client, 'errorText'>, conflicts: readonly Conflict[]): Markup[] =>
@@ -94,7 +95,7 @@ export function createRefusedRow(client: RowClient) {
       (DENIED.includes(code) && t('syncStatus.notAllowed', who))
     const advice = adviceOn(state, row)
     const refunded = refundedHere(client, row)
-    const waits = client.envelope && waitText(createWhyWaits(client.envelope, client.now())(row))
+    const waits = client.envelope && waitText(createWaitReasons(client.envelope, client.now())(row))
     const why = advice?.text ?? client.errorText(refusalError(message, { code, status }))
     const reason = left || (!refunded?.isPast && why)
     const help = () => {
@@ -115,7 +116,7 @@ export function createRefusedRow(client: RowClient) {
       ${reason && html`<p>${reason}</p>`}
       ${refunded && html`<p>${refunded.text}</p>`}
       ${waits && html`<p>${waits}</p>`}
-      ${moneyBox(row, { money: client.money, methodName: nameOf, time, rest: totalOf(restHere(state, row)) })}
+      ${moneyBox(row, { money: client.money, methodName: nameOf, time, rest: totalOf(restOfRefusal(state, row)) })}
       <div class="ways wrap">${help()}${!advice?.receipt && again}</div>
     </article>`
   }

@@ -11,13 +11,13 @@ import type { ActionTable, Client } from '../client/client.ts'
 import { hearOthers } from '../client/hear-others.ts'
 import type { PayingOut } from '../client/paying-out.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
-import { isDecided, type MoneyResolution, type RejectedRow } from '../device/envelope.ts'
+import { isSettled, type MoneyResolution, type RejectedRow } from '../device/envelope.ts'
 import { leftMoneyPath } from '../device/refused/left-money.ts'
-import { restHere, totalOf } from '../device/refused/like-slip.ts'
-import { cameHere, moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
-import { withSlips } from '../device/refused/refused-tables.ts'
+import { restOfRefusal, totalOf } from '../device/refused/like-slip.ts'
+import { amountsByMethod, moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
+import { withSlipIds } from '../device/refused/refused-tables.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
-import { tellSettled } from '../device/refused/tell-settled.ts'
+import { reportSettled } from '../device/refused/tell-settled.ts'
 import type { SyncEngine } from '../device/sync/sync.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
@@ -77,7 +77,7 @@ export function createRefusedSender(
     if (ids.some((id) => refusal(id)?.resolution)) {
       await client.persist((latest) => ({ ...latest, rejected: reopenMoney(latest.rejected ?? [], ids) }))
     }
-    for (const id of withSlips(client.envelope?.rejected ?? [], ids)) {
+    for (const id of withSlipIds(client.envelope?.rejected ?? [], ids)) {
       const command = ids.includes(id) && refusal(id)?.command
       await syncer.requeue(id, command ? (typeof patch === 'function' ? patch(command) : patch) : {})
     }
@@ -88,7 +88,7 @@ export function createRefusedSender(
   /** All that a member did and that waits for a signature, in its order. */
   function unsigned({ id, command: { actor } }: RejectedRow): string[] {
     const isUnsigned = (row: RejectedRow) =>
-      row.command.actor === actor && RESIGN_CODES.includes(row.code) && !isDecided(row)
+      row.command.actor === actor && RESIGN_CODES.includes(row.code) && !isSettled(row)
     return (client.envelope?.rejected ?? []).flatMap((row) => (row.id === id || isUnsigned(row) ? row.id : []))
   }
 
@@ -122,7 +122,7 @@ export function createRefusedSender(
     const name = staffName(client.state, actor)
     const { staffId, grant } = await askApproval([{ action: 'colleague', name }], actor)
     const isTheirs = (other: RejectedRow) =>
-      other.command.actor === actor && isForManager(client, other) && !isDecided(other)
+      other.command.actor === actor && isForManager(client, other) && !isSettled(other)
     const ids = (client.envelope?.rejected ?? []).flatMap((other) =>
       other.id === row.id || isTheirs(other) ? other.id : [],
     )
@@ -188,7 +188,7 @@ export function createRefusedSender(
       rejected: resolveMoney(envelope.rejected ?? [], id, how, actor, at),
     }))
     // Another till would offer the same money until the next sync.
-    tellSettled(client).catch(console.error)
+    reportSettled(client).catch(console.error)
   }
 
   async function settleMoney({ dataset }: HTMLElement): Promise<void> {
@@ -211,7 +211,7 @@ export function createRefusedSender(
     if (!taken) return
     const { state, money } = client
     const isRest = action === 'sync-money-rest'
-    const came = isRest ? restHere(state, row) : cameHere(state, row)
+    const came = isRest ? restOfRefusal(state, row) : amountsByMethod(state, row)
     const what = [t('payStatus.resolution.refunded'), row.table ?? taken.payer, row.command.data.number]
     const methods = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
     const slip = [methods, taken.reference].filter(Boolean).join(' ')

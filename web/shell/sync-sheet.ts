@@ -1,9 +1,9 @@
 import { sum } from '../../shared/core/money.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
-import { missingThere, withoutGone } from '../device/sync/put-back.ts'
+import { missingRows, withoutGone } from '../device/sync/put-back.ts'
 import { pendingCount } from '../device/sync/sync.ts'
-import { createWhyWaits } from '../device/why-waits.ts'
+import { createWaitReasons } from '../device/why-waits.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, stat } from '../ui/kit.ts'
@@ -41,7 +41,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
   /** What the server had taken, and lost when it was put back from a copy. Money first here too. */
   function missingSection(): Markup | false {
     const { envelope, state, money } = client
-    const missing = missingThere(envelope, client.now())
+    const missing = missingRows(envelope, client.now())
     if (!missing.length) return false
     const title = t('sync.missingCount', { count: missing.length })
     const facts = { date: time(missing[0]?.at), amount: money(sum(missing, ({ total }) => total)) }
@@ -57,7 +57,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
   }
 
   async function seen(): Promise<void> {
-    const ids = new Set(missingThere(client.envelope, client.now()).map(({ id }) => id))
+    const ids = new Set(missingRows(client.envelope, client.now()).map(({ id }) => id))
     await client.persist((latest) => withoutGone(latest, ids))
     await syncAndShow()
   }
@@ -73,9 +73,9 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     const isLostTill = signedOut && envelope.principal?.kind === 'device'
     const text = demo ? t('syncStatus.demo') : lastError || t('syncStatus.saved')
     const next = isLostTill ? primary(t('enrollCode.enter'), 'enroll-code-entry') : primary(t('syncStatus.now'), 'sync')
-    const whyWaits = createWhyWaits(envelope, client.now())
+    const waitReasonOf = createWaitReasons(envelope, client.now())
     const waiting = (demo ? [] : outbox.slice(-SHOWN_COMMANDS)).map((command) => {
-      const subtitle = [time(command.at), waitText(whyWaits(command))].filter(Boolean).join(' · ')
+      const subtitle = [time(command.at), waitText(waitReasonOf(command))].filter(Boolean).join(' · ')
       return listRow({ title: commandLabel(command.type), subtitle, attrs: { 'data-command': command.id } })
     })
     const rows = [...clashRows(client, conflicts), ...waiting]

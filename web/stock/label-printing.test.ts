@@ -45,7 +45,7 @@ test('a long run on a till goes to its label roll job by job, and is never cut o
     toast: (text: string) => void toasts.push(text),
   }
   const none = () => undefined
-  const hardware = createHardware(client, { bridge, page, preferences: undefined, changed: none, scanned: none })
+  const hardware = createHardware(client, { bridge, page, preferences: undefined, onChange: none, scanned: none })
   const printers = createPrinters(client, hardware, bridge.offers)
   const print = createLabelPrinting(client, { page, bridge, hardware, printers })
 

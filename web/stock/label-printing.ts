@@ -1,7 +1,7 @@
 import { printerConfig } from '../../shared/documents/paper.ts'
 import type { Label } from '../../shared/stock/labels.ts'
 import type { Client } from '../client/client.ts'
-import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
+import { type Bridge, callApp } from '../device/hardware/bridge.ts'
 import type { Hardware } from '../device/hardware/hardware.ts'
 import type { Printers } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
@@ -58,7 +58,7 @@ export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toas
     let warned = ''
     for (const { payload, widthDots } of thermalJobs(labels, preset, options)) {
       const printer = { ...printerConfig(client.state.settings), widthDots, ...(options.labelStock && { cut: false }) }
-      const { warning } = doInApp(bridge, 'print', 'printer.failed', { ...payload, printer })
+      const { warning } = callApp(bridge, 'print', 'printer.failed', { ...payload, printer })
       if (warning) warned = String(warning)
     }
     if (warned) client.toast(warned, { error: true })

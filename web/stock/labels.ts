@@ -1,6 +1,6 @@
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import { sheetDone } from '../client/sheet-done.ts'
-import { notesOf } from '../device/notes.ts'
+import { createNotes } from '../device/notes.ts'
 import '../ui/styles/restock.css'
 import '../ui/styles/labels.css'
 import { INTERNAL_PREFIX, missingBarcodeTargets, planBarcodes } from '../../shared/catalogue/barcodes.ts'
@@ -56,8 +56,8 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
 
   // ---------- what this device printed last ----------
 
-  const notes = notesOf(preferences)
-  const savedRun = (): PlainObject => notes.record(PREFS)
+  const notes = createNotes(preferences)
+  const savedRun = (): PlainObject => notes.readRecord(PREFS)
   const saveRun = (run: LabelRun) => notes.write(PREFS, JSON.stringify(run))
 
   const presets = () =>

@@ -1,4 +1,4 @@
-import { type NoteStore, notesOf } from '../device/notes.ts'
+import { createNotes, type NoteStore } from '../device/notes.ts'
 
 /** What belongs to one device and is never synced: how its till looks, and what it does without asking. */
 
@@ -27,7 +27,7 @@ interface PreferenceDeps {
 }
 
 export function createTillPreferences({ preferences, viewport, native }: PreferenceDeps) {
-  const { read, write: save } = notesOf(preferences)
+  const { read, write: save } = createNotes(preferences)
 
   /** Read again only after a resize: asking inside a render would lay out the page that is about to go. */
   let size: { width: number; height: number } | null = null

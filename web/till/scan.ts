@@ -1,8 +1,8 @@
 import { sum } from '../../shared/core/money.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
-import { createScanListener, type ScanField, takesWords } from '../device/hardware/scan-listener.ts'
+import { type Bridge, callApp } from '../device/hardware/bridge.ts'
+import { acceptsText, createScanListener, type ScanField } from '../device/hardware/scan-listener.ts'
 import { createScanSources } from '../device/hardware/scan-sources.ts'
 import type { Sheets } from '../shell/sheets.ts'
 import { field } from '../ui/fields.ts'
@@ -77,7 +77,7 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
 
   function scan(): void {
     if (cameraScan()) {
-      doInApp(bridge, 'scanBarcode', 'scan.unavailable')
+      callApp(bridge, 'scanBarcode', 'scan.unavailable')
       return
     }
     const code = field('code', t('item.barcode'), '', 'text', {
@@ -103,7 +103,7 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
   }
 
   const sources = createScanSources({
-    onScan: (text, from) => routeScan(text, { field: from, lenient: takesWords(from) }),
+    onScan: (text, from) => routeScan(text, { field: from, lenient: acceptsText(from) }),
     store: deps.store,
     deviceId: () => client.envelope?.deviceId ?? '',
   })

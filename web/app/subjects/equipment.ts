@@ -15,7 +15,7 @@ interface EquipmentDeps extends Pick<HardwareDeps, 'scanned'> {
 /** What a till has beside its screens: printers, scanner and drawer, the version it runs, and what its owner reads of them. */
 export function createEquipment({ client, platform }: Core, { slipsHere, scanned }: EquipmentDeps) {
   const { page, bridge, preferences } = platform
-  const hardware = createHardware(client, { bridge, page, preferences, changed: () => showPrints(), scanned })
+  const hardware = createHardware(client, { bridge, page, preferences, onChange: () => showPrints(), scanned })
   const printers = createPrinters(client, hardware, bridge.offers)
   const prints = createPrintRows(hardware, () => (client.envelope ? slipsHere().length : 0))
   let toCheck = 0

@@ -8,7 +8,7 @@ import { createSaleNews } from '../../checkout/sale-news.ts'
 import { createSplitBill } from '../../checkout/split-bill.ts'
 import { createTicketShares, type SharesDeps } from '../../checkout/ticket-shares.ts'
 import { createCustomerPicker } from '../../customers/customer-picker.ts'
-import { tellSettled } from '../../device/refused/tell-settled.ts'
+import { reportSettled } from '../../device/refused/tell-settled.ts'
 import { createPaperInHand } from '../../documents/paper-in-hand.ts'
 import { takenOffText } from '../../shell/refused-advice.ts'
 import { createRefusedNews } from '../../shell/refused-news.ts'
@@ -40,7 +40,7 @@ export function followSales({ client, platform, adds, identity }: Core, { ticket
   adds.add('session', {
     afterSync() {
       refused.check()
-      tellSettled(client).catch(console.error)
+      reportSettled(client).catch(console.error)
     },
   })
   adds.add('banner', refused.banner)

@@ -1,11 +1,11 @@
 import type { SignText } from './snapshot.ts'
 
-/** Whoever wants something signed asks by an event of the window: a till without a display has nobody who listens. */
+/** Requests signatures through a window event, which nothing handles on a till without a display. */
 
 export const SIGN_EVENT = 'tobrena:display-sign'
 
 export interface SignRequest extends SignText {
-  /** Told in the same moment: whether the customer sees it. */
+  /** Set synchronously by the listener: the customer sees the request. */
   accepted?: boolean
   onImage(image: string): unknown
   onEnd(): unknown
@@ -13,9 +13,9 @@ export interface SignRequest extends SignText {
 
 export type SignDetail = SignRequest | { id: string; cancel: true }
 
-/** Shows a text to the customer, and a pad to sign it. */
-export function askOnDisplay(page: Document, asked: SignRequest) {
-  const tell = (detail: SignDetail) => page.defaultView?.dispatchEvent(new CustomEvent(SIGN_EVENT, { detail }))
-  tell(asked)
-  return { accepted: asked.accepted === true, cancel: () => tell({ id: asked.id, cancel: true }) }
+/** Shows the customer a text to sign. */
+export function askOnDisplay(page: Document, request: SignRequest) {
+  const dispatch = (detail: SignDetail) => page.defaultView?.dispatchEvent(new CustomEvent(SIGN_EVENT, { detail }))
+  dispatch(request)
+  return { accepted: request.accepted === true, cancel: () => dispatch({ id: request.id, cancel: true }) }
 }

@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers())
 const IDLE = { phase: 'idle', lang: 'id', currency: 'IDR', store: { name: 'Senja' } } as const
 const PNG = 'data:image/png;base64,AAAA'
 
-/** One window of a till, and what reached the server. */
+/** Opens a window of a till, and records its requests. */
 function till({ paired = true, store = new Map<string, string>() } = {}) {
   if (paired) store.set('tobrena-display-link', '1')
   const page = Object.assign(new EventTarget(), { defaultView: new EventTarget(), querySelector: () => null })

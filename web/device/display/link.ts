@@ -1,4 +1,4 @@
-import { notesOf } from '../notes.ts'
+import { createNotes } from '../notes.ts'
 import { randomId } from '../random-id.ts'
 import { type ServerRequest, withParams } from '../transport.ts'
 import { SIGN_EVENT, type SignDetail } from './ask.ts'
@@ -6,13 +6,13 @@ import { displayPanel, type PairedDisplay, type Pairing } from './panel.ts'
 import { createSignRequests } from './sign-requests.ts'
 import { type DisplaySnapshot, LINK_KEY, type Thanks } from './snapshot.ts'
 
-/** The till's half of the customer display: it pairs screens, and publishes what they show. */
+/** The till's side of customer displays: pairs them, and publishes what they show. */
 
-/** The window of this till that the customer sees. */
+/** Stores which window of this till the display shows. */
 const WINDOW_KEY = 'tobrena-display-window'
 
 const PUBLISH_MS = 120
-/** By it the display knows that the till is alive. */
+/** Shows the display that the till is running. */
 const HEARTBEAT_MS = 15_000
 const PAID_MS = 45_000
 const LIST_POLL_MS = 3_000
@@ -29,102 +29,102 @@ export interface DisplayLinkDeps {
   snapshot(): DisplaySnapshot
   tillId(): string
   storeId(): string
-  /** A real shop is open. What is tried out in a demo or in training leaves no till. */
+  /** False in a demo or in training, of which nothing may leave the till. */
   enabled(): boolean
-  /** This page rings up sales; the office only pairs. */
+  /** False in the office, which only pairs displays. */
   sells: boolean
   render(): void
   showError(error: unknown): void
-  /** Where a display opens with this code. */
+  /** The address that opens a display with this code. */
   displayUrl(code: string, server?: string): string
 }
 
 export function createDisplayLink(deps: DisplayLinkDeps) {
   const { request, page } = deps
-  const notes = notesOf(deps.store)
+  const notes = createNotes(deps.store)
   const windowId = randomId('window')
-  let seen = ''
-  let last: { text: string; at: number } | null = null
-  let sending = false
-  let queued = false
-  let soon: ReturnType<typeof setTimeout> | undefined
+  let lastText = ''
+  let lastSent: { text: string; at: number } | null = null
+  let isSending = false
+  let isQueued = false
+  let updateTimer: ReturnType<typeof setTimeout> | undefined
   let thanks: Thanks | null = null
-  let thanksEnd: ReturnType<typeof setTimeout> | undefined
+  let thanksTimer: ReturnType<typeof setTimeout> | undefined
   let pairing: Pairing | null = null
-  /** Null until the server has told them. */
+  /** Null until the server has answered. */
   let displays: readonly PairedDisplay[] | null = null
-  /** The till that they were asked for: the next shop on this device is another. */
-  let askedFor = ''
-  let watching = false
+  /** The till of this list, which changes with the shop on this device. */
+  let listedTillId = ''
+  let isWatching = false
 
-  /** Another window of this device may have paired it. */
+  /** Stored, since another window may have paired the display. */
   const active = () => notes.read(LINK_KEY) === '1'
   const setActive = (on: boolean) => notes.write(LINK_KEY, on ? '1' : null)
 
-  /** Of two windows of a till, the customer sees the one that changed last. */
-  function isShown(text: string): boolean {
-    if (text !== seen) notes.write(WINDOW_KEY, windowId)
-    seen = text
+  /** The display shows the window that changed last. Returns whether that is this one. */
+  function claimDisplay(text: string): boolean {
+    if (text !== lastText) notes.write(WINDOW_KEY, windowId)
+    lastText = text
     return (notes.read(WINDOW_KEY) ?? windowId) === windowId
   }
 
-  // ---------- what the customer sees ----------
+  // ---------- publishing ----------
 
-  /** However many changes come at once, one picture of them goes out. */
+  /** Combines changes within a short time. */
   function update(): void {
-    if (soon || !active()) return
-    soon = setTimeout(() => {
-      soon = undefined
+    if (updateTimer || !active()) return
+    updateTimer = setTimeout(() => {
+      updateTimer = undefined
       void publish()
     }, PUBLISH_MS)
   }
 
-  function current(): DisplaySnapshot {
+  function currentSnapshot(): DisplaySnapshot {
     const snapshot = deps.snapshot()
-    // The next customer is being served.
+    // The next sale has begun.
     if (snapshot.phase === 'basket' || snapshot.phase === 'payment') thanks = null
-    const sign = signing.text()
+    const sign = signing.currentText()
     return sign ? { ...snapshot, phase: 'sign', sign } : snapshot
   }
 
   async function send(snapshot: DisplaySnapshot, text: string): Promise<void> {
-    const before = pairing
+    const formerPairing = pairing
     try {
       const body = { tillId: deps.tillId(), storeId: deps.storeId(), snapshot }
       const { displays, pending } = (await request('POST', '/api/display/publish', body)) as Audience
-      last = { text, at: Date.now() }
-      // A code that was asked for meanwhile is news to this answer.
-      if (displays || pending || pairing !== before) return
+      lastSent = { text, at: Date.now() }
+      // Ignores the answer if a new code was requested meanwhile.
+      if (displays || pending || pairing !== formerPairing) return
       setActive(false)
       pairing = null
     } catch {
-      // The display says that it waits; the next change, or the next beat, sends all of it.
-      last = null
+      // The next change or heartbeat sends it again.
+      lastSent = null
     }
   }
 
   async function publish(forced = false): Promise<void> {
     if (!deps.sells || !active() || !deps.enabled()) return
-    if (sending) {
-      queued = true
+    if (isSending) {
+      isQueued = true
       return
     }
-    const snapshot = current()
+    const snapshot = currentSnapshot()
     const text = JSON.stringify(snapshot)
-    if (!isShown(text)) return
-    if (!forced && last?.text === text && Date.now() - last.at < HEARTBEAT_MS) return
-    sending = true
+    if (!claimDisplay(text)) return
+    if (!forced && lastSent?.text === text && Date.now() - lastSent.at < HEARTBEAT_MS) return
+    isSending = true
     await send(snapshot, text)
-    sending = false
-    if (!queued) return
-    queued = false
+    isSending = false
+    if (!isQueued) return
+    isQueued = false
     void publish()
   }
 
   function paid(sale: Thanks): void {
     thanks = { paid: sale.paid, change: Math.max(0, sale.change) }
-    clearTimeout(thanksEnd)
-    thanksEnd = setTimeout(() => {
+    clearTimeout(thanksTimer)
+    thanksTimer = setTimeout(() => {
       thanks = null
       update()
     }, PAID_MS)
@@ -134,38 +134,38 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
   const signing = createSignRequests({
     request,
     tillId: deps.tillId,
-    ready: () => deps.sells && active() && deps.enabled(),
-    changed() {
-      last = null
+    isReady: () => deps.sells && active() && deps.enabled(),
+    onChange() {
+      lastSent = null
       void publish(true)
     },
   })
 
   // ---------- pairing ----------
 
-  /** A new code is still free, whoever took the one before. */
+  /** With `isNewCode`, a display that was added used an earlier code. */
   async function loadList(isNewCode = false): Promise<void> {
     const path = withParams('/api/display/list', { tillId: deps.tillId() })
     const answer = (await request('GET', path)) as Audience & { items?: PairedDisplay[] }
     const { items = [] } = answer
-    // A display has taken the code.
+    // A display has used the code.
     if (!isNewCode && displays && items.length > displays.length) pairing = null
     displays = items
     if (answer.displays || answer.pending) setActive(true)
   }
 
-  const panelShown = () => page.querySelector('[data-display-panel]') !== null
+  const isPanelShown = () => page.querySelector('[data-display-panel]') !== null
 
-  /** Until a display takes the code, as long as somebody looks. */
-  function watch(): void {
-    if (watching) return
-    watching = true
+  /** Checks until a display has used the code, while the panel is open. */
+  function watchPairing(): void {
+    if (isWatching) return
+    isWatching = true
     setTimeout(async () => {
-      watching = false
-      if (!pairing || !panelShown()) return
+      isWatching = false
+      if (!pairing || !isPanelShown()) return
       await loadList().catch(() => undefined)
       deps.render()
-      watch()
+      watchPairing()
     }, LIST_POLL_MS)
   }
 
@@ -173,11 +173,11 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
     const body = { tillId: deps.tillId(), storeId: deps.storeId() }
     pairing = (await request('POST', '/api/display/pair', body)) as Pairing
     setActive(true)
-    last = null
+    lastSent = null
     await loadList(true).catch(() => undefined)
     deps.render()
     void publish(true)
-    watch()
+    watchPairing()
   }
 
   async function refresh(): Promise<void> {
@@ -192,14 +192,14 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
 
   const actions: Readonly<Record<string, (id: string) => Promise<void>>> = { pair, refresh, revoke }
 
-  async function pressed(event: Event): Promise<void> {
+  async function handleClick(event: Event): Promise<void> {
     const button = (event.target as Element | null)?.closest<HTMLButtonElement>('[data-display-action]')
     const { displayAction = '', id = '' } = button?.dataset ?? {}
-    const act = actions[displayAction]
-    if (!button || !act || button.disabled) return
+    const action = actions[displayAction]
+    if (!button || !action || button.disabled) return
     button.disabled = true
     try {
-      await act(id)
+      await action(id)
     } catch (error) {
       deps.showError(error)
     } finally {
@@ -209,22 +209,24 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
 
   function panel() {
     if (!deps.enabled()) return displayPanel(null)
-    if (askedFor !== deps.tillId()) {
-      askedFor = deps.tillId()
+    if (listedTillId !== deps.tillId()) {
+      listedTillId = deps.tillId()
       displays = null
       pairing = null
       refresh().catch(() => undefined)
     }
     const valid = pairing && Date.parse(pairing.expiresAt) > Date.now() ? pairing : null
-    if (valid) watch()
+    if (valid) watchPairing()
     return displayPanel({
       displays: displays ?? [],
       pairing: valid && { ...valid, url: deps.displayUrl(valid.code, valid.server) },
     })
   }
 
-  page.addEventListener('click', (event) => void pressed(event))
-  page.defaultView?.addEventListener(SIGN_EVENT, (event) => signing.take((event as CustomEvent<SignDetail>).detail))
+  page.addEventListener('click', (event) => void handleClick(event))
+  page.defaultView?.addEventListener(SIGN_EVENT, (event) =>
+    signing.handleRequest((event as CustomEvent<SignDetail>).detail),
+  )
   page.defaultView?.addEventListener('pagehide', () => {
     if (notes.read(WINDOW_KEY) === windowId) notes.write(WINDOW_KEY, null)
   })

@@ -11,7 +11,7 @@ import { createBridge } from '../hardware/bridge.ts'
 import { registerDisplayWorker } from '../updates/register-worker.ts'
 import { startCustomerDisplay } from './page.ts'
 
-/** A page of its own, so that a customer's phone loads no till. */
+/** A separate page, so that a customer's phone doesn't load the whole till. */
 
 const bridge = createBridge()
 const server = bridge.native() ? (bridge.config().apiUrl ?? '') : appRoot()

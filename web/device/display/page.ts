@@ -1,64 +1,65 @@
 import { deviceLanguage, isLanguage, setLanguage } from '../../i18n.ts'
 import { fill } from '../../ui/html.ts'
-import { notesOf } from '../notes.ts'
+import { createNotes } from '../notes.ts'
 import { askShop } from '../own-answer.ts'
 import { preferences } from '../preferences.ts'
 import { createSignaturePad } from '../signature-pad.ts'
-import { createDisplayScreens, type DisplayScreen, type Known } from './screens.ts'
+import { createDisplayScreens, type DisplayScreen, type PartialSnapshot } from './screens.ts'
 import type { SignText } from './snapshot.ts'
 
-/**
- * The customer's own screen. It holds a key that opens nothing but what one till shows, and asks for that again and again.
- */
+/** The customer display. Its key only gives access to what one till shows, which it polls. */
 
 const TOKEN_KEY = 'tobrena-display-token'
 const BRAND_KEY = 'tobrena-display-brand'
 const CODE = /[#&]code=([A-Za-z0-9-]{6,7})/
 
 const RETRY_MS = 2_000
-const LONGEST_RETRY_MS = 10_000
-/** Where nothing changes, the server holds a question for 20 seconds. One that says nothing left an old price standing. */
-const SILENCE_MS = 30_000
-const TOO_MANY = 429
-const REFUSED: readonly number[] = [401, 403]
+const MAX_RETRY_MS = 10_000
+/**
+ * More than the 20 seconds that the server holds a request without changes. After that, an old price may be on screen.
+ */
+const TIMEOUT_MS = 30_000
+const TOO_MANY_REQUESTS = 429
+const REFUSED_STATUSES: readonly number[] = [401, 403]
 
 interface FeedAnswer {
   seq: number
   online: boolean
-  snapshot?: Known
+  snapshot?: PartialSnapshot
 }
 
-/** What it says without a till. */
-const brandOf = ({ lang, currency, store }: Known): Known => JSON.parse(JSON.stringify({ lang, currency, store }))
+/** The part to show without a till. */
+const brandOf = ({ lang, currency, store }: PartialSnapshot): PartialSnapshot =>
+  JSON.parse(JSON.stringify({ lang, currency, store }))
 
-/** `apiBase` is the address of the shop server; empty where it serves this page. */
+/** `apiBase` is the shop server's address, or empty if it serves this page. */
 export function startCustomerDisplay(apiBase = ''): void {
-  const notes = notesOf(preferences())
+  const notes = createNotes(preferences())
   const root = document.createElement('main')
   root.className = 'display'
   document.body.classList.add('customer-display')
   document.body.append(root)
 
   let token = notes.read(TOKEN_KEY) ?? ''
-  let snapshot: Known = notes.record(BRAND_KEY)
+  let snapshot: PartialSnapshot = notes.readRecord(BRAND_KEY)
   let sequence = 0
   let online = false
   let reachable = true
   let notice = ''
-  /** Only the newest loop goes on. */
+  /** Stops older polling loops. */
   let generation = 0
   let signedId = ''
-  let signing = ''
-  let shown = ''
+  let openPadId = ''
+  let shownText = ''
 
   const ask = (path: string, init: RequestInit = {}): Promise<Response> =>
     askShop(`${apiBase}${path}`, {
       credentials: 'omit',
       cache: 'no-store',
-      signal: AbortSignal.timeout(SILENCE_MS),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
       ...init,
     })
-  const own = () => ({ authorization: `Bearer ${token}` })
+  const authHeaders = () => ({ authorization: `Bearer ${token}` })
   const post = (path: string, body: object, headers = {}) =>
     ask(path, {
       method: 'POST',
@@ -70,11 +71,11 @@ export function startCustomerDisplay(apiBase = ''): void {
 
   const language = () => (isLanguage(snapshot.lang) ? snapshot.lang : deviceLanguage())
 
-  /** A screen that says the same is left alone. */
+  /** Returns false if the screen is unchanged. */
   function show({ phase, body }: DisplayScreen): boolean {
     const text = `${phase}${body.text}`
-    if (text === shown) return false
-    shown = text
+    if (text === shownText) return false
+    shownText = text
     root.dataset.phase = phase
     fill(root, body)
     return true
@@ -84,9 +85,9 @@ export function startCustomerDisplay(apiBase = ''): void {
     const screens = createDisplayScreens(setLanguage(language()), snapshot)
     const { sign } = snapshot
     const isSigning = Boolean(token) && reachable && online && snapshot.phase === 'sign' && sign !== undefined
-    // Whoever is drawing their name must not lose it to an answer that says the same.
-    if (isSigning && signing === sign.id) return
-    signing = ''
+    // A new answer must not clear a signature that is being drawn.
+    if (isSigning && openPadId === sign.id) return
+    openPadId = ''
     if (!token) {
       if (!show(screens.pair(notice))) return
       root.querySelector('form')?.addEventListener('submit', submitCode)
@@ -98,46 +99,46 @@ export function startCustomerDisplay(apiBase = ''): void {
   }
 
   function drawPad(sign: SignText, { t, sign: signScreen }: ReturnType<typeof createDisplayScreens>): void {
-    shown = ''
+    shownText = ''
     show(signScreen(sign))
-    signing = sign.id
+    openPadId = sign.id
     const find = <Found extends HTMLElement>(selector: string) => root.querySelector(selector) as Found
     const canvas = find<HTMLCanvasElement>('canvas')
-    // What it comes to stands at the end.
+    // The total is at the end.
     const text = find('pre')
     text.scrollTop = text.scrollHeight
     const error = find('.modal-error')
     const confirm = find<HTMLButtonElement>('[data-sign="confirm"]')
     const pad = createSignaturePad(canvas)
 
-    function refuse(text: string): void {
+    function showError(text: string): void {
       error.hidden = !text
       error.textContent = text
     }
     async function send(): Promise<void> {
-      if (pad.empty()) return refuse(t('display.signEmpty'))
+      if (pad.empty()) return showError(t('display.signEmpty'))
       confirm.disabled = true
-      const answer = await post('/api/display/sign', { id: sign.id, image: pad.png() }, own()).catch(() => null)
+      const answer = await post('/api/display/sign', { id: sign.id, image: pad.png() }, authHeaders()).catch(() => null)
       confirm.disabled = false
-      if (!answer?.ok) return refuse(t('display.signFailed'))
+      if (!answer?.ok) return showError(t('display.signFailed'))
       signedId = sign.id
-      signing = ''
+      openPadId = ''
       draw()
     }
-    canvas.addEventListener('pointerdown', () => refuse(''))
+    canvas.addEventListener('pointerdown', () => showError(''))
     confirm.addEventListener('click', () => void send())
     find('[data-sign="clear"]').addEventListener('click', () => {
       pad.clear()
-      refuse('')
+      showError('')
     })
   }
 
   // ---------- pairing ----------
 
-  function keepToken(next: string): void {
+  function saveToken(next: string): void {
     token = next
     notes.write(TOKEN_KEY, next || null)
-    // Of another till, or for another customer.
+    // The content belongs to another till or customer.
     snapshot = brandOf(snapshot)
     sequence = 0
     online = false
@@ -149,16 +150,16 @@ export function startCustomerDisplay(apiBase = ''): void {
     try {
       const answer = await post('/api/display/claim', { code, name })
       if (answer.ok) {
-        const { token: given } = (await answer.json()) as { token: string }
+        const { token: newToken } = (await answer.json()) as { token: string }
         notice = ''
-        keepToken(given)
+        saveToken(newToken)
         reachable = true
-      } else notice = t(answer.status === TOO_MANY ? 'display.tooMany' : 'display.codeInvalid')
+      } else notice = t(answer.status === TOO_MANY_REQUESTS ? 'display.tooMany' : 'display.codeInvalid')
     } catch {
       notice = t('display.waitingHint')
     }
     draw()
-    if (token) void follow()
+    if (token) void followFeed()
   }
 
   function submitCode(event: SubmitEvent): void {
@@ -167,36 +168,36 @@ export function startCustomerDisplay(apiBase = ''): void {
     const [button, field] = [form.querySelector('button'), form.querySelector('input')]
     if (!button || !field?.value) return
     button.disabled = true
-    // The same refusal twice is still an answer.
-    shown = ''
+    // Draws the same error again.
+    shownText = ''
     void claim(field.value)
   }
 
-  /** The code of a link, which is used once. */
+  /** Removes the code from the address, since it can be used only once. */
   function linkedCode(): string | undefined {
     const code = CODE.exec(location.hash)?.[1]
     if (code) history.replaceState(history.state, '', location.pathname + location.search)
     return code
   }
 
-  // ---------- what the till shows ----------
+  // ---------- feed ----------
 
-  function unpaired(): void {
+  function handleUnpaired(): void {
     const { t } = createDisplayScreens(language(), snapshot)
-    keepToken('')
+    saveToken('')
     notice = t('display.unpaired')
     generation += 1
     draw()
   }
 
   async function read(): Promise<FeedAnswer | null> {
-    const answer = await ask(`/api/display/feed?since=${sequence}`, { headers: own() })
-    if (REFUSED.includes(answer.status)) return null
+    const answer = await ask(`/api/display/feed?since=${sequence}`, { headers: authHeaders() })
+    if (REFUSED_STATUSES.includes(answer.status)) return null
     if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
     return (await answer.json()) as FeedAnswer
   }
 
-  function take({ seq, online: isOnline, snapshot: next }: FeedAnswer): void {
+  function applyAnswer({ seq, online: isOnline, snapshot: next }: FeedAnswer): void {
     sequence = seq
     online = isOnline
     reachable = true
@@ -207,30 +208,30 @@ export function startCustomerDisplay(apiBase = ''): void {
     draw()
   }
 
-  async function follow(): Promise<void> {
+  async function followFeed(): Promise<void> {
     generation += 1
-    const own = generation
+    const ownGeneration = generation
     let failures = 0
-    while (token && own === generation) {
+    while (token && ownGeneration === generation) {
       try {
         const answer = await read()
-        if (own !== generation) return
-        if (!answer) return unpaired()
+        if (ownGeneration !== generation) return
+        if (!answer) return handleUnpaired()
         failures = 0
-        take(answer)
+        applyAnswer(answer)
       } catch {
-        if (own !== generation) return
+        if (ownGeneration !== generation) return
         reachable = false
         failures += 1
         draw()
-        await new Promise((resolve) => setTimeout(resolve, Math.min(LONGEST_RETRY_MS, failures * RETRY_MS)))
+        await new Promise((resolve) => setTimeout(resolve, Math.min(MAX_RETRY_MS, failures * RETRY_MS)))
       }
     }
   }
 
   // ---------- the device ----------
 
-  /** A phone that faces the customer must not fall asleep. */
+  /** Keeps the screen on. */
   function stayAwake(): void {
     if (document.visibilityState === 'visible') navigator.wakeLock?.request('screen').catch(() => undefined)
   }
@@ -238,7 +239,7 @@ export function startCustomerDisplay(apiBase = ''): void {
   addEventListener('online', () => {
     if (!token || reachable) return
     reachable = true
-    void follow()
+    void followFeed()
   })
   addEventListener('hashchange', () => {
     const code = linkedCode()
@@ -250,5 +251,5 @@ export function startCustomerDisplay(apiBase = ''): void {
   const code = linkedCode()
   draw()
   if (code) void claim(code)
-  else if (token) void follow()
+  else if (token) void followFeed()
 }

@@ -6,13 +6,13 @@ import { listGroup, listRow, statusLine } from '../../ui/kit.ts'
 import { qrSvg } from '../../ui/qr.ts'
 import { notice } from '../../ui/states.ts'
 
-/** A code for one more display, and those that look at this till. */
+/** Shows the paired displays of this till, and a code for another one. */
 
 export interface Pairing {
   code: string
   /** ISO instant. */
   expiresAt: string
-  /** Where other devices find the shop server. */
+  /** The shop server's address for other devices. */
   server?: string
 }
 
@@ -25,7 +25,7 @@ export interface PairedDisplay {
 
 interface PanelView {
   displays: readonly PairedDisplay[]
-  /** A code that can still be used. */
+  /** A code that is still valid. */
   pairing: (Pairing & { url: string }) | null
 }
 
@@ -54,7 +54,7 @@ const displayRow = ({ id, name, lastSeen, online }: PairedDisplay): Markup =>
     }),
   })
 
-/** Without a server there is nothing to pair with. */
+/** `view` is null without a server, which pairing needs. */
 export function displayPanel(view: PanelView | null): Markup {
   if (!view) return fieldGroup(t('display.title'), notice(t('display.demo')))
   const { displays, pairing } = view

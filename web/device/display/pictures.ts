@@ -1,28 +1,28 @@
 import { dataUrlOf } from '../bytes.ts'
 import { askShop } from '../own-answer.ts'
 
-/** A picture of the shop as text, which a display shows without asking anybody for it. */
+/** Returns the picture as a data URL, so that a display needs no further request. */
 export async function readPicture(address: string): Promise<string> {
   const response = await askShop(address, { credentials: 'same-origin' })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   return dataUrlOf(await response.blob())
 }
 
-/** As tall as a large display shows a logo. */
-const TALLEST = 240
+/** The height of a logo on a large display, in pixels. */
+const MAX_HEIGHT = 240
 
-/** A picture that can't be made smaller is sent as it is. */
+/** Returns the original if it is small or can't be drawn. */
 export async function smallPicture(picture: string): Promise<string> {
   const image = new Image()
   image.src = picture
   await image.decode().catch(() => undefined)
   const { naturalWidth: width, naturalHeight: height } = image
-  const paper = document.createElement('canvas')
-  const pen = paper.getContext('2d')
-  if (!pen || height <= TALLEST) return picture
-  Object.assign(paper, { width: Math.round((width * TALLEST) / height), height: TALLEST })
-  pen.fillStyle = 'white'
-  pen.fillRect(0, 0, paper.width, paper.height)
-  pen.drawImage(image, 0, 0, paper.width, paper.height)
-  return paper.toDataURL('image/jpeg')
+  const canvas = document.createElement('canvas')
+  const context = canvas.getContext('2d')
+  if (!context || height <= MAX_HEIGHT) return picture
+  Object.assign(canvas, { width: Math.round((width * MAX_HEIGHT) / height), height: MAX_HEIGHT })
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  return canvas.toDataURL('image/jpeg')
 }

@@ -3,7 +3,7 @@ import { type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { qrSvg } from '../../ui/qr.ts'
 import type { DisplayCharge, DisplayLine, DisplayPayment, DisplaySnapshot, SignText } from './snapshot.ts'
 
-/** What a customer reads, a screen for each moment of a sale. */
+/** The screens of the customer display, one for each phase of a sale. */
 
 type Phase = 'pair' | 'waiting' | 'sign' | 'idle' | 'paid' | 'payment' | 'basket'
 
@@ -14,10 +14,10 @@ export interface DisplayScreen {
 
 const OWN_NAME = 'Tobrena'
 
-/** Whatever else it says, a display that nobody paired yet has a language. */
-export type Known = Partial<DisplaySnapshot>
+/** A display without a till has no sale to show. */
+export type PartialSnapshot = Partial<DisplaySnapshot>
 
-export function createDisplayScreens(language: Language, snapshot: Known) {
+export function createDisplayScreens(language: Language, snapshot: PartialSnapshot) {
   const t = (key: TextKey, params?: TextParams) => translate(language, key, params)
   const money = (amount = 0) => formatMoney(amount, { currency: snapshot.currency, lang: language })
   const number = (value: number) => formatNumber(value, language)
@@ -30,16 +30,16 @@ export function createDisplayScreens(language: Language, snapshot: Known) {
     html`<div class="${classes('summary-row', className)}"><span>${label}</span><span class="amount">${amount}</span></div>`
   const large = (label: string, amount: number | undefined) =>
     html`<div class="display-total"><span>${label}</span><b class="amount">${money(amount)}</b></div>`
-  const hello = () =>
+  const greeting = () =>
     Boolean(snapshot.customer) && html`<p class="display-hello">${t('display.hello', { name: snapshot.customer })}</p>`
 
-  /** A service charge of nothing is worth knowing; a tax of nothing isn't. */
+  /** Omits taxes of 0, but not service charges of 0. */
   const charges = () =>
     (snapshot.charges ?? [])
       .filter(({ kind, amount }) => amount !== 0 || kind !== 'tax')
       .map(({ label, amount, included }: DisplayCharge) => row(label, money(amount), included ? 'is-included' : ''))
 
-  // ---------- before the till is there ----------
+  // ---------- without a till ----------
 
   const pair = (notice: string): DisplayScreen =>
     screen(
@@ -71,7 +71,7 @@ export function createDisplayScreens(language: Language, snapshot: Known) {
     }</p>`
   }
 
-  /** Where some guests paid already, the others read what is left. */
+  /** If some guests have paid, shows what is left. */
   function sums(): Content {
     const { subtotal, discount = 0, total, due } = snapshot
     const rows = html`${row(t('common.subtotal'), money(subtotal))}${
@@ -87,7 +87,7 @@ export function createDisplayScreens(language: Language, snapshot: Known) {
     const title = bill ? t('documents.billTitle', { version: bill.version }) : t('display.yourOrder')
     return screen(
       'basket',
-      html`<section class="display-order"><div class="display-head"><h1>${title}</h1><span>${t('common.items', { count })}</span></div>${hello()}<div class="display-lines"><ul>${lines.map(line)}</ul></div></section>
+      html`<section class="display-order"><div class="display-head"><h1>${title}</h1><span>${t('common.items', { count })}</span></div>${greeting()}<div class="display-lines"><ul>${lines.map(line)}</ul></div></section>
       <section class="display-sum">${sums()}${billNote()}</section>`,
     )
   }
@@ -109,13 +109,13 @@ export function createDisplayScreens(language: Language, snapshot: Known) {
     const figure = code(codes)
     return screen(
       'payment',
-      html`${figure}<section class="${classes('display-sum', !figure && 'is-alone')}">${hello()}${large(t('display.toPay'), split ? amount : due || total)}${
+      html`${figure}<section class="${classes('display-sum', !figure && 'is-alone')}">${greeting()}${large(t('display.toPay'), split ? amount : due || total)}${
         method && html`<p class="display-method">${t('display.payWith', { method })}</p>`
       }${charges()}${split && row(t('common.total'), money(due))}</section>`,
     )
   }
 
-  /** Without change, what was paid takes its place. */
+  /** Emphasises the change, or the paid amount if there is none. */
   function paid(): DisplayScreen {
     const { paid, change = 0, review } = snapshot
     const title = review?.title || t('display.reviewDefault')
@@ -144,7 +144,7 @@ export function createDisplayScreens(language: Language, snapshot: Known) {
     screen('paid', html`<section class="display-sum is-alone"><h1>${t('display.signThanks')}</h1></section>`)
 
   const screens = { idle, paid, payment, basket }
-  /** The screen of what the till sent last. */
+  /** The screen for the till's last snapshot. */
   const current = (): DisplayScreen => screens[(snapshot.phase ?? 'basket') as keyof typeof screens]?.() ?? basket()
 
   return { t, pair, waiting, sign, signed, current }

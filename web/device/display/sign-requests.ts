@@ -2,7 +2,7 @@ import { type ServerRequest, withParams } from '../transport.ts'
 import type { SignDetail, SignRequest } from './ask.ts'
 import type { SignText } from './snapshot.ts'
 
-/** Asks the customer for a signature on their own screen; the till's pad works beside it. */
+/** Requests a signature on the customer display. The till's own pad works at the same time. */
 
 const SIGN_POLL_MS = 1_500
 const SIGN_MS = 180_000
@@ -11,42 +11,42 @@ const PNG = 'data:image/png;base64,'
 interface SignDeps {
   request: ServerRequest
   tillId(): string
-  /** Somebody is there to sign. */
-  ready(): boolean
-  /** The request came, or is over. */
-  changed(): void
+  /** A display is connected. */
+  isReady(): boolean
+  /** Called when a request starts or ends. */
+  onChange(): void
 }
 
-export function createSignRequests({ request, tillId, ready, changed }: SignDeps) {
-  let running: { asked: SignRequest; stop(): void } | null = null
+export function createSignRequests({ request, tillId, isReady, onChange }: SignDeps) {
+  let running: { signRequest: SignRequest; stop(): void } | null = null
 
   function end(): void {
     if (!running) return
-    const { asked, stop } = running
+    const { signRequest, stop } = running
     running = null
     stop()
-    asked.onEnd()
-    changed()
+    signRequest.onEnd()
+    onChange()
   }
 
-  async function poll(asked: SignRequest): Promise<void> {
-    const path = withParams('/api/display/signature', { tillId: tillId(), id: asked.id })
+  async function poll(signRequest: SignRequest): Promise<void> {
+    const path = withParams('/api/display/signature', { tillId: tillId(), id: signRequest.id })
     try {
       const { status, image } = (await request('GET', path)) as { status?: string; image?: string }
-      if (running?.asked !== asked || status !== 'signed' || !image?.startsWith(PNG)) return
+      if (running?.signRequest !== signRequest || status !== 'signed' || !image?.startsWith(PNG)) return
       end()
-      asked.onImage(image)
+      signRequest.onImage(image)
     } catch {
-      // It is asked for again, and the till has a pad of its own.
+      // The next poll tries again.
     }
   }
 
-  function take(detail: SignDetail): void {
+  function handleRequest(detail: SignDetail): void {
     if ('cancel' in detail) {
-      if (running?.asked.id === detail.id) end()
+      if (running?.signRequest.id === detail.id) end()
       return
     }
-    detail.accepted = !running && ready()
+    detail.accepted = !running && isReady()
     if (!detail.accepted) return
     const polling = setInterval(() => void poll(detail), SIGN_POLL_MS)
     const expiry = setTimeout(end, SIGN_MS)
@@ -54,16 +54,15 @@ export function createSignRequests({ request, tillId, ready, changed }: SignDeps
       clearInterval(polling)
       clearTimeout(expiry)
     }
-    running = { asked: detail, stop }
-    changed()
+    running = { signRequest: detail, stop }
+    onChange()
   }
 
-  /** What is being signed now. */
-  function text(): SignText | null {
+  function currentText(): SignText | null {
     if (!running) return null
-    const { id, title, text } = running.asked
+    const { id, title, text } = running.signRequest
     return { id, title, text }
   }
 
-  return { take, text }
+  return { handleRequest, currentText }
 }

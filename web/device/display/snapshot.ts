@@ -1,6 +1,6 @@
-/** All that a customer's screen ever knows of a sale: worded, priced, and with its pictures in it. */
+/** Everything that a customer display gets: formatted texts, prices and pictures. */
 
-/** A till's own note that it publishes to a display, so that it goes on after a restart. */
+/** Stored while displays are paired, so that a till publishes again after a restart. */
 export const LINK_KEY = 'tobrena-display-link'
 
 export interface DisplayLine {
@@ -18,7 +18,6 @@ export interface DisplayCharge {
   included?: boolean
 }
 
-/** What a customer signs. */
 export interface SignText {
   id: string
   title: string
@@ -38,16 +37,16 @@ export interface DisplayOrder {
   discount: number
   charges: readonly DisplayCharge[]
   total: number
-  /** What is still to pay, where it isn't the total. */
+  /** The amount left to pay, if it isn't the total. */
   due?: number
 }
 
 export interface DisplayPayment {
   method: string
   amount: number
-  /** The shop's own code. */
+  /** A picture of the shop's own QRIS code. */
   qrisImage?: string
-  /** A live one, as text. */
+  /** The content of a QRIS code for this payment. */
   qrContent?: string
   split: boolean
 }

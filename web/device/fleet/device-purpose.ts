@@ -3,11 +3,11 @@ import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import type { Markup } from '../../ui/html.ts'
 
-/** What a device is for: the owner or a manager says it, and the device becomes it. */
+/** The field where owners and managers choose what a device is for. */
 
 export const purposeName = (profile: DeviceProfile): string => t(`device.profile.${profile}`)
 
-/** Its `change` says what the choice means. */
+/** `explainPurpose` updates the help text after a change. */
 export const purposeField = (profile: DeviceProfile): Markup =>
   field('profile', t('device.purpose'), profile, 'select', {
     options: DEVICE_PROFILES.map((id) => ({ id, name: purposeName(id) })),

@@ -10,12 +10,12 @@ import { type Content, html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice, skeleton } from '../../ui/states.ts'
-import { createEachSync, type Told } from '../each-sync.ts'
+import { createSyncCache, type ServerAnswer } from '../each-sync.ts'
 import { isOwnServer } from '../envelope.ts'
 import { compareVersions } from '../version.ts'
 import { explainPurpose, purposeField, purposeName } from './device-purpose.ts'
 
-/** Every till of the business, as its owner sees them. A revoked one stays while something is still on it. */
+/** Shows owners all devices of the business. Revoked ones stay in the list while they have unsent data. */
 
 interface FleetDevice {
   id: string
@@ -59,45 +59,45 @@ type PanelClient = Pick<Client, 'state' | 'envelope' | 'request' | 'errorText' |
 
 interface FleetPanelDeps {
   online(): boolean
-  /** The highest version that the server has for the app. */
+  /** The newest app version on the server. */
   latestVersion: (() => string | null) | null
 }
 
 export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
-  const { ask, forget } = createEachSync(client)
+  const { ask, forget } = createSyncCache(client)
   const load = () => ask<FleetView>(FLEET)
 
   function flags({ active, stale, toRecover, report, pending = {} }: FleetDevice): Markup[] {
     const { quarantined = 0, printToCheck = 0 } = pending
     const latest = deps.latestVersion?.()
     const version = report?.apkVersion
-    const behind = active && latest && version && compareVersions(version, latest) < 0
-    const all: ReadonlyArray<[shown: unknown, text: () => string, tone: Tone]> = [
-      [behind, () => t('fleet.behind', { version: latest }), 'warn'],
+    const isBehind = active && latest && version && compareVersions(version, latest) < 0
+    const rows: ReadonlyArray<[shown: unknown, text: () => string, tone: Tone]> = [
+      [isBehind, () => t('fleet.behind', { version: latest }), 'warn'],
       [!active, () => t('fleet.revoked'), 'off'],
       [stale, () => t('fleet.stale'), 'warn'],
       [toRecover, () => t('fleet.toRecover', { quarantined, prints: printToCheck }), 'error'],
       [active && quarantined, () => t('fleet.quarantined', { count: quarantined }), 'warn'],
       [active && printToCheck, () => t('fleet.printCheck', { count: printToCheck }), 'warn'],
     ]
-    return all.filter(([shown]) => shown).map(([, text, tone]) => statusLine(text(), tone))
+    return rows.filter(([shown]) => shown).map(([, text, tone]) => statusLine(text(), tone))
   }
 
   function deviceRow(device: FleetDevice): Markup {
     const { id, name, storeId, active, report, lastSeenAt, profile = 'till' } = device
     const { apkVersion, model } = report ?? {}
     const app = apkVersion ? t('fleet.version', { version: apkVersion }) : t('fleet.versionUnknown')
-    const about = report ? `${app} · ${model || t('fleet.modelUnknown')}` : t('fleet.noReport')
-    const seen = lastSeenAt ? t('fleet.seen', { time: formatDate(lastSeenAt) }) : t('fleet.neverSeen')
-    const stated = new Map(Object.entries(report?.capabilities?.transports ?? {}))
-    const can = CAPABILITIES.map((key) => `${t(`fleet.cap.${key}`)} ${SIGNS.get(stated.get(key)) ?? '?'}`)
+    const versionText = report ? `${app} · ${model || t('fleet.modelUnknown')}` : t('fleet.noReport')
+    const lastSeen = lastSeenAt ? t('fleet.seen', { time: formatDate(lastSeenAt) }) : t('fleet.neverSeen')
+    const transports = new Map(Object.entries(report?.capabilities?.transports ?? {}))
+    const capabilities = CAPABILITIES.map((key) => `${t(`fleet.cap.${key}`)} ${SIGNS.get(transports.get(key)) ?? '?'}`)
     const { stores } = client.state
     const shop = stores.length > 1 && findById(stores, storeId)?.name
     return listRow({
       ...(active && isOwnServer(client.envelope) && { action: 'device-purpose', id }),
       leading: uiIcon('device'),
       title: name || report?.model || t('settings.audit.device'),
-      subtitle: html`<b>${purposeName(profile)}</b>${shop && ` · ${shop}`} · ${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}${t('common.colon')}${can.join(' · ')}`}${flags(device)}`,
+      subtitle: html`<b>${purposeName(profile)}</b>${shop && ` · ${shop}`} · ${versionText} · ${lastSeen}${report && html`<br>${t('fleet.capsTitle')}${t('common.colon')}${capabilities.join(' · ')}`}${flags(device)}`,
       trailing: active && statusLine(t('fleet.active')),
       className: 'fleet-device',
       attrs: { 'data-device': id },
@@ -105,16 +105,16 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   }
 
   function incidentRow({ kind, code, state, deviceName, source, label, at, action }: Incident): Markup {
-    const what =
+    const cause =
       tIf(`fleet.code.${code}`) ??
       tIf(`hw.cause.${code}`) ??
       tIf(`payStatus.code.${code}`) ??
       (code || tIf(`fleet.code.${state}`) || state || '')
-    const about = [deviceName || '—', t('fleet.source', { source: source || '—' }), label, at && formatDate(at)]
+    const details = [deviceName || '—', t('fleet.source', { source: source || '—' }), label, at && formatDate(at)]
     return listRow({
       leading: uiIcon('alert'),
-      title: `${tIf(`fleet.kind.${kind}`) ?? kind} · ${what}`,
-      subtitle: `${joined(about)} — ${tIf(`fleet.action.${action}`) ?? action}`,
+      title: `${tIf(`fleet.kind.${kind}`) ?? kind} · ${cause}`,
+      subtitle: `${joined(details)} — ${tIf(`fleet.action.${action}`) ?? action}`,
     })
   }
 
@@ -133,15 +133,15 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     ]
   }
 
-  function body({ value, error }: Told<FleetView>): Content {
+  function body({ value, error }: ServerAnswer<FleetView>): Content {
     const failed = error && notice(t('fleet.failed', { error }), 'error')
     if (value) return [failed, figures(value)]
     if (failed) return failed
     return html`<p class="muted" role="status">${t('fleet.loading')}</p>${skeleton('rows', 2)}`
   }
 
-  /** By the shop's key or by an account; a PIN at a till opens no office. */
-  function owns(roles: readonly string[] = ['owner']): boolean {
+  /** Requires the shop's key or an account. A PIN at a till isn't enough. */
+  function hasOfficeRole(roles: readonly string[] = ['owner']): boolean {
     const { demo, principal } = client.envelope ?? {}
     return !demo && roles.includes(client.role()) && principal !== undefined && principal.kind !== 'device'
   }
@@ -165,7 +165,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   }
 
   const enrollRow = (): Markup | false =>
-    owns() &&
+    hasOfficeRole() &&
     listRow({
       leading: uiIcon('qr'),
       title: t('enrollCode.add'),
@@ -174,14 +174,17 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     })
 
   function panel(): Markup | false {
-    if (!owns(DASHBOARD_BASES) || !deps.online()) return false
-    const inside = body(load())
-    return fieldGroup(t('fleet.title'), [listGroup(enrollRow()), inside], { help: t('fleet.help'), className: 'fleet' })
+    if (!hasOfficeRole(DASHBOARD_BASES) || !deps.online()) return false
+    const content = body(load())
+    return fieldGroup(t('fleet.title'), [listGroup(enrollRow()), content], {
+      help: t('fleet.help'),
+      className: 'fleet',
+    })
   }
 
-  /** How the owner calls it; nothing where nobody asked the server yet. */
+  /** The name that the owner gave the device. Undefined until the server has answered. */
   function deviceName(id: string): string | undefined {
-    if (!owns() || !deps.online()) return undefined
+    if (!hasOfficeRole() || !deps.online()) return undefined
     return load().value?.devices?.find((device) => device.id === id)?.name
   }
 

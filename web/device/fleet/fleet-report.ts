@@ -5,7 +5,7 @@ import { ATTENTION_STATES, isJobOver } from '../hardware/hardware-jobs.ts'
 import type { PrintRows } from '../hardware/print-rows.ts'
 import { isProfile, type PrinterProfile, type Printers } from '../hardware/printers.ts'
 
-/** What a till says of itself to its owner. Nothing is guessed: what its app doesn't state is unknown. */
+/** A till's report about itself. Facts that its app doesn't state are unknown. */
 
 export interface ReportDeps {
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
@@ -28,7 +28,7 @@ export function parseAgent(agent: string): { android: string | null; model: stri
 const text = (value: unknown): string | null =>
   value === undefined || value === null || value === '' ? null : `${value}`
 
-function declared(value: unknown): 'yes' | 'no' | 'unknown' {
+function answerOf(value: unknown): 'yes' | 'no' | 'unknown' {
   if (value === true || value === 'yes') return 'yes'
   return value === false || value === 'no' ? 'no' : 'unknown'
 }
@@ -39,7 +39,7 @@ function profileFacts({ id, transport, config, capabilities = {}, type }: Printe
   return {
     id,
     type: text(config?.type ?? type ?? transport) ?? '',
-    ...Object.fromEntries(Object.entries(facts).map(([key, value]) => [key, declared(value)])),
+    ...Object.fromEntries(Object.entries(facts).map(([key, value]) => [key, answerOf(value)])),
   }
 }
 
@@ -48,7 +48,7 @@ export function buildReport({ bridge, userAgent, hardware, printers, prints, now
   const agent = parseAgent(userAgent)
   const { bridge: available, version, transports, profiles } = printers.capabilities()
   const stated = isPlainObject(transports) ? transports : {}
-  const listed: PrinterProfile[] = Array.isArray(profiles) ? profiles.filter(isProfile) : []
+  const printerProfiles: PrinterProfile[] = Array.isArray(profiles) ? profiles.filter(isProfile) : []
   const rows = prints.rows()
   const states = rows.map(({ state }) => state)
   const attention = rows.filter((row) => ATTENTION_STATES.includes(row.state) && !isJobOver(row))
@@ -62,12 +62,12 @@ export function buildReport({ bridge, userAgent, hardware, printers, prints, now
       transports: Object.fromEntries(
         TRANSPORTS.map((key) => [key, typeof stated[key] === 'boolean' ? stated[key] : 'unknown']),
       ),
-      profiles: listed.map(profileFacts),
+      profiles: printerProfiles.map(profileFacts),
     },
-    binding: { profileCount: listed.length, destinations: Object.keys(hardware.bindings()) },
+    binding: { profileCount: printerProfiles.length, destinations: Object.keys(hardware.bindings()) },
     hardware: {
       byState: Object.fromEntries(
-        [...new Set(states)].map((state) => [state, states.filter((one) => one === state).length]),
+        [...new Set(states)].map((state) => [state, states.filter((other) => other === state).length]),
       ),
       attention: attention
         .slice(0, ATTENTION_SENT)

@@ -7,7 +7,7 @@ import { appFacts, type Bridge } from '../hardware/bridge.ts'
 import { compareVersions } from '../version.ts'
 import { buildReport, type ReportDeps } from './fleet-report.ts'
 
-/** What a till and its server tell each other about the till itself, at most every ten minutes. */
+/** Sends the till's report and reads the server's notices, at most every ten minutes. */
 
 export const REPORT_EVERY_MS = 600_000
 
@@ -30,7 +30,7 @@ export function createFleet(client: FleetClient, deps: FleetDeps) {
     try {
       return await client.request('POST', '/api/fleet/report', buildReport(deps))
     } catch {
-      // The next sync tells it again.
+      // The next sync tries again.
       reportedAt = 0
       return null
     }
@@ -44,19 +44,19 @@ export function createFleet(client: FleetClient, deps: FleetDeps) {
   async function readNotices(): Promise<void> {
     try {
       const answer = await client.request('GET', '/api/notices')
-      const told = isPlainObject(answer) && isPlainObject(answer.client) ? answer.client.minVersion : ''
-      const next = typeof told === 'string' ? told : ''
+      const required = isPlainObject(answer) && isPlainObject(answer.client) ? answer.client.minVersion : ''
+      const next = typeof required === 'string' ? required : ''
       if (next === minVersion) return
       minVersion = next
       client.render()
     } catch {
-      // What is known stays.
+      // The last notice stays valid.
     } finally {
       asking = false
     }
   }
 
-  /** What the server wants everyone at this till to know. It never stops a sale. */
+  /** Warns about an outdated app, without blocking sales. */
   function notice(): Markup | false {
     if (!client.envelope || client.envelope.demo) return false
     if (!asking && now() - askedAt > REPORT_EVERY_MS) {

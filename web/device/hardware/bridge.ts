@@ -1,8 +1,8 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import { type TextKey, t } from '../../i18n.ts'
-import { parsed } from '../parsed.ts'
+import { parseIfJson } from '../parsed.ts'
 
-/** The window of the page; inside the Android app it holds the app's own object. */
+/** The page's window. In the Android app, it has the app's bridge object. */
 export interface BridgeHost {
   Tobrena?: unknown
 }
@@ -10,11 +10,11 @@ export interface BridgeHost {
 export interface AppConfig {
   apiUrl?: string
   deviceId?: string
-  /** Of the platform's public server, where it isn't the usual one. */
+  /** The platform's public server, if it isn't the default. */
   portalUrl?: string
 }
 
-/** The way into the Android app. Its object is looked up at each call, for training puts a fence in its place. */
+/** Calls the Android app. Its object is looked up at each call, since training replaces it. */
 export function createBridge(host: BridgeHost = globalThis as BridgeHost) {
   const app = () => host.Tobrena as Record<string, (...args: string[]) => unknown> | undefined
 
@@ -25,7 +25,7 @@ export function createBridge(host: BridgeHost = globalThis as BridgeHost) {
 
   function bridgeCall(name: string, ...args: string[]): unknown {
     if (!offers(name)) throw new Error(t('storage.bridgeMissing', { name }))
-    return parsed(app()?.[name]?.(...args))
+    return parseIfJson(app()?.[name]?.(...args))
   }
 
   function config(): AppConfig {
@@ -38,7 +38,7 @@ export function createBridge(host: BridgeHost = globalThis as BridgeHost) {
 
 export type Bridge = ReturnType<typeof createBridge>
 
-/** Any answer of the app as one of two: taken, or refused with a code. */
+/** `ok` is false if the app refused the call. */
 export type AppAnswer = PlainObject & { ok?: boolean; code?: string; error?: string }
 
 export const UNAVAILABLE = 'HARDWARE_BRIDGE_UNAVAILABLE'
@@ -52,20 +52,20 @@ export function askApp({ bridgeCall }: Pick<Bridge, 'bridgeCall'>, name: string,
   }
 }
 
-/** Has the app do something, and raises in its own words why it doesn't. */
-export function doInApp(
+/** Throws the app's own error message if the call fails. */
+export function callApp(
   { bridgeCall }: Pick<Bridge, 'bridgeCall'>,
   name: string,
-  failed: TextKey,
+  fallback: TextKey,
   payload?: object,
 ): PlainObject {
   const answer = bridgeCall(name, ...(payload ? [JSON.stringify(payload)] : []))
-  const { ok, error, ...more } = isPlainObject(answer) ? answer : {}
-  if (error || ok === false) throw new Error(String(error || t(failed)))
-  return more
+  const { ok, error, ...result } = isPlainObject(answer) ? answer : {}
+  if (error || ok === false) throw new Error(String(error || t(fallback)))
+  return result
 }
 
-/** What the app tells of itself; nothing where it is too old for that. */
+/** Returns an empty object if the app is too old for the call. */
 export function appFacts(bridge: Pick<Bridge, 'bridgeCall'>, name: string): PlainObject {
   const answer = askApp(bridge, name)
   return answer.ok === false ? {} : answer

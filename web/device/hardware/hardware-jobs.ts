@@ -11,7 +11,7 @@ export type JobState =
   | 'confirmed_by_device'
   | 'cancelled'
 
-/** What the app's own queue says of a job. */
+/** A job in the app's print queue. */
 export interface HardwareJob {
   requestId: string
   state: JobState
@@ -19,10 +19,10 @@ export interface HardwareJob {
   attempts?: number
   profileId?: string
   operation?: string
-  /** Set on a copy that the operator asked for. */
+  /** The original job of a requested copy. */
   copyOf?: string
   copyIndex?: number
-  /** What the operator decided. */
+  /** The operator's decision. */
   decision?: string
   deviceResult?: { systemDialog?: boolean }
   source?: Partial<HardwareIntent['source']>
@@ -30,16 +30,16 @@ export interface HardwareJob {
   createdAt?: number
 }
 
-const DOUBTFUL = ['waiting_permission', 'failed_before_send', 'outcome_unknown']
-/** Somebody has to look at the paper or at the printer. */
-export const ATTENTION_STATES: readonly string[] = ['not_registered', ...DOUBTFUL]
-/** The bridge may still change them. */
-export const PENDING_STATES: readonly string[] = ['queued', 'sending', ...DOUBTFUL]
+const DOUBTFUL_STATES = ['waiting_permission', 'failed_before_send', 'outcome_unknown']
+/** Somebody has to check the paper or the printer. */
+export const ATTENTION_STATES: readonly string[] = ['not_registered', ...DOUBTFUL_STATES]
+/** Jobs that may still change. */
+export const PENDING_STATES: readonly string[] = ['queued', 'sending', ...DOUBTFUL_STATES]
 export const SENT_STATES: readonly string[] = ['sent_unconfirmed', 'cancelled']
 
 export const isJob = (value: unknown): value is HardwareJob =>
   isPlainObject(value) && typeof value.requestId === 'string' && typeof value.state === 'string'
 
-/** Tried again is not over: without paper it fails a second time, and somebody has to see that too. */
+/** A retried job isn't finished, since it may fail again. */
 export const isJobOver = (job?: { decision?: string | undefined }): boolean =>
   Boolean(job?.decision) && job?.decision !== 'retry'

@@ -10,14 +10,14 @@ import { hashText } from './hardware-intents.ts'
 import { createPrintRows } from './print-rows.ts'
 import { createPrintsPage } from './prints-page.ts'
 
-/** A till that may die at any of its steps; what it stored and what the app holds stay. */
+/** A till that may crash at any step. Its stored data and the app's queue remain. */
 function createDevice() {
   const events = new EventTarget()
   const android = createAndroid({ events })
   let stored = { hwIntents: [] } as unknown as Envelope
   let ids = 0
 
-  /** `steps` are the writes and orders that it still carries out; the last write may reach the store. */
+  /** `steps` is the number of writes and calls before the crash. With `writesLast`, the last write is stored. */
   function boot(steps = Number.POSITIVE_INFINITY, writesLast = false) {
     let left = steps
     const page = Object.assign(new EventTarget(), { defaultView: events, visibilityState: 'visible' })
@@ -39,7 +39,7 @@ function createDevice() {
       bridge: app,
       page: page as unknown as Document,
       preferences: undefined,
-      changed: () => undefined,
+      onChange: () => undefined,
       scanned: () => undefined,
     })
   }
@@ -61,7 +61,7 @@ test('a job that was stored comes out once, wherever the till died and however o
         const id = `${day}-${job}`
         if (!(await ended(till.submit(receipt(id, { requestId: id }))))) break
         asked.add(id)
-        // An impatient cashier.
+        // A cashier who taps twice.
         if (chance(0.3)) await ended(till.submit(receipt(id, { requestId: id })))
       }
       if (chance(0.5)) android.work()

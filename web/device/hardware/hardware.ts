@@ -2,25 +2,25 @@ import { isPlainObject, type PlainObject } from '../../../shared/core/validate.t
 import type { Client } from '../../client/client.ts'
 import { tIf } from '../../i18n.ts'
 import type { Envelope, HardwareIntent, HardwareOperation } from '../envelope.ts'
-import { notesOf } from '../notes.ts'
+import { createNotes } from '../notes.ts'
 import { createTurns } from '../turns.ts'
 import { type AppAnswer, askApp, type Bridge, UNAVAILABLE } from './bridge.ts'
 import { hashText, KEEP_INTENTS, requestId, requestText, textOnly } from './hardware-intents.ts'
 import { type HardwareJob, isJob, isJobOver, PENDING_STATES } from './hardware-jobs.ts'
 
 /**
- * The one road to printers and the cash drawer where the Android app has a queue for them. A job is stored before the
- * app hears of it, so that a crash loses none; the app knows it by its id, so that asking again never prints twice.
+ * Sends all jobs for printers and the cash drawer to the Android app's queue. A job is stored before the app gets it,
+ * so that a crash loses none, and has an id, so that a repeated request never prints twice.
  */
 
 export interface HardwareDeps {
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
   page: Document
-  /** Choices of this device alone. */
+  /** Settings of this device only. */
   preferences: Storage | undefined
-  /** A job went on: what shows jobs is drawn again. */
-  changed(): void
-  /** A code that the device's own reader read. */
+  /** Called after each change of a job. */
+  onChange(): void
+  /** Called with each code from the device's built-in scanner. */
   scanned(event: PlainObject): void
 }
 
@@ -35,24 +35,24 @@ export interface JobSpec {
   copies?: number
   operation?: HardwareOperation
   profileId?: string
-  /** For what must happen once, however often it is asked. Without one each job is a new copy. */
+  /** Makes repeated submits print only once. Without it, each job is a new copy. */
   requestId?: string
 }
 
 type Submitted = AppAnswer & { requestId: string; duplicate?: true }
 
-const BINDINGS = 'tobrena-hardware-bindings'
-export const TEXT_ONLY = 'tobrena-hardware-text-only'
-/** Jobs that the bridge holds and that may still have moved. */
-const RECENT_LOOKUP = 25
-const KEEP_JOBS = 100
+const BINDINGS_KEY = 'tobrena-hardware-bindings'
+export const TEXT_ONLY_KEY = 'tobrena-hardware-text-only'
+/** How many registered jobs a refresh checks. */
+const RECENT_JOBS = 25
+const MAX_JOBS = 100
 
 type HardwareClient = Pick<Client, 'envelope' | 'persist' | 't' | 'now' | 'uid'>
 
 export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   const { t } = client
   const { bridge } = deps
-  const notes = notesOf(deps.preferences)
+  const notes = createNotes(deps.preferences)
   const jobs = new Map<string, HardwareJob>()
   let started = false
   const { inTurn } = createTurns()
@@ -60,19 +60,19 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   const time = () => Date.parse(client.now())
   const intents = (): readonly HardwareIntent[] => client.envelope?.hwIntents ?? []
   const intentOf = (id: string) => intents().find((intent) => intent.requestId === id)
-  /** A till stays on for weeks: of what is over, it remembers the latest. */
-  function keep(job: HardwareJob): void {
+  /** Limits finished jobs, since a till runs for weeks. */
+  function storeJob(job: HardwareJob): void {
     jobs.set(job.requestId, job)
-    if (jobs.size <= KEEP_JOBS) return
-    const over = [...jobs.values()].find(({ state }) => !PENDING_STATES.includes(state))
-    if (over) jobs.delete(over.requestId)
+    if (jobs.size <= MAX_JOBS) return
+    const finished = [...jobs.values()].find(({ state }) => !PENDING_STATES.includes(state))
+    if (finished) jobs.delete(finished.requestId)
   }
 
   const available = (): boolean => bridge.offers('hardwareSubmit')
 
   function notify(): void {
     try {
-      deps.changed()
+      deps.onChange()
     } catch (error) {
       console.error(error)
     }
@@ -89,12 +89,12 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
 
   // ---------- the stored list ----------
 
-  const write = (change: (rows: readonly HardwareIntent[]) => HardwareIntent[]): Promise<void> =>
+  const updateIntents = (change: (rows: readonly HardwareIntent[]) => HardwareIntent[]): Promise<void> =>
     client.persist((envelope: Envelope) => ({ ...envelope, hwIntents: change(envelope.hwIntents ?? []) }))
 
-  async function edit(id: string, fields: Partial<HardwareIntent>): Promise<void> {
+  async function updateIntent(id: string, fields: Partial<HardwareIntent>): Promise<void> {
     if (!client.envelope) return
-    await write((rows) => rows.map((row) => (row.requestId === id ? { ...row, ...fields } : row)))
+    await updateIntents((rows) => rows.map((row) => (row.requestId === id ? { ...row, ...fields } : row)))
   }
 
   async function register(intent: HardwareIntent): Promise<AppAnswer> {
@@ -102,13 +102,13 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     const answer = ask('hardwareSubmit', requestText(intent))
     if (answer.ok === false) {
       const { code = 'HARDWARE_REQUEST_INVALID', error: message = '' } = answer
-      // The app wasn't there: the job stays as it is, and goes out at the next start.
-      if (code !== UNAVAILABLE) await edit(id, { refused: { code, message } })
+      // Without the app, the job stays and is sent at the next start.
+      if (code !== UNAVAILABLE) await updateIntent(id, { refused: { code, message } })
     } else {
-      if (isJob(answer.job)) keep(answer.job)
-      const taken = { registered: true, payload: null, refused: null, registeredAt: time() }
-      // The paper comes in any case. A job that isn't marked is handed over again at the next start, and known there.
-      await edit(id, taken).catch(console.error)
+      if (isJob(answer.job)) storeJob(answer.job)
+      const fields = { registered: true, payload: null, refused: null, registeredAt: time() }
+      // The job prints even if this fails. It is then sent again at the next start, and recognised by its id.
+      await updateIntent(id, fields).catch(console.error)
     }
     notify()
     return answer
@@ -116,32 +116,32 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
 
   // ---------- new jobs ----------
 
-  const known = (id: string) => intentOf(id) !== undefined || isJob(ask('hardwareGet', id).job)
+  const isUsed = (id: string) => intentOf(id) !== undefined || isJob(ask('hardwareGet', id).job)
 
-  /** Both lists forget old jobs, so that counting alone would give a number again and no paper would come. */
+  /** Both lists drop old jobs, so a count could repeat a number, and nothing would print. */
   function nextCopy(name: string, count: number): { id: string; copy: number } {
     for (let copy = count + 1; ; copy++) {
       const id = requestId(name, `.${copy}`)
-      if (!known(id)) return { id, copy }
+      if (!isUsed(id)) return { id, copy }
     }
   }
 
   async function submitNext(job: JobSpec): Promise<Submitted> {
     const { operation = 'print.submit', kind = 'document', id = client.uid(), destination = null } = job
     const count = intents().filter(({ source }) => source.kind === kind && source.id === id).length
-    const plain = ['receipt', 'test'].includes(kind) && notes.read(TEXT_ONLY) === '1'
-    const payload = JSON.stringify((plain && job.payload ? textOnly(job.payload) : job.payload) ?? {})
+    const isTextOnly = ['receipt', 'test'].includes(kind) && notes.read(TEXT_ONLY_KEY) === '1'
+    const payload = JSON.stringify((isTextOnly && job.payload ? textOnly(job.payload) : job.payload) ?? {})
     const payloadHash = await hashText(`${operation}\n${payload}`)
     const request = job.requestId ? { id: requestId(job.requestId), copy: count + 1 } : nextCopy(`${kind}.${id}`, count)
 
-    const before = intentOf(request.id)
-    if (before && before.payloadHash !== payloadHash) {
+    const existing = intentOf(request.id)
+    if (existing && existing.payloadHash !== payloadHash) {
       throw failure({ code: 'HARDWARE_REQUEST_CONFLICT' }, request.id)
     }
-    if (before && (before.registered || before.payload === null)) {
+    if (existing && (existing.registered || existing.payload === null)) {
       return { ok: true, registered: true, duplicate: true, requestId: request.id }
     }
-    const intent: HardwareIntent = before ?? {
+    const intent: HardwareIntent = existing ?? {
       requestId: request.id,
       operation,
       profileId: job.profileId || profileFor(destination ?? 'default'),
@@ -155,21 +155,21 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
       createdAt: time(),
       registered: false,
     }
-    if (!before) await write((rows) => [...rows, intent].slice(-KEEP_INTENTS))
+    if (!existing) await updateIntents((rows) => [...rows, intent].slice(-KEEP_INTENTS))
     const answer = await register(intent)
     if (answer.ok === false) throw failure(answer, request.id)
     return { ...answer, requestId: request.id }
   }
 
-  /** Prints, or opens the drawer. It fails when the queue didn't take the job, which then waits to be looked at. */
+  /** Prints, or opens the drawer. Throws if the queue refuses the job, which then stays in the list to check. */
   async function submit(job: JobSpec): Promise<Submitted> {
     if (!available()) throw new Error(t('hw.noBridge'))
     await start()
-    // One after the other: two copies asked for at once get two numbers.
+    // In turn, so that two copies get different numbers.
     return inTurn(() => submitNext(job))
   }
 
-  // ---------- what became of them ----------
+  // ---------- state of jobs ----------
 
   async function reconcile(): Promise<number> {
     if (!available()) return 0
@@ -178,24 +178,24 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     return waiting.length
   }
 
-  function reread(id: string): boolean {
+  function refreshJob(id: string): boolean {
     const { ok, job } = ask('hardwareGet', id)
     if (!ok || !isJob(job)) return false
-    keep(job)
+    storeJob(job)
     return true
   }
 
   function refresh(): void {
     if (available()) {
       const pending = listPending()
-      const listed = new Set(pending.map((job) => job.requestId))
-      for (const job of pending) keep(job)
-      for (const [id, { state }] of jobs) if (!listed.has(id) && PENDING_STATES.includes(state)) reread(id)
+      const listedIds = new Set(pending.map((job) => job.requestId))
+      for (const job of pending) storeJob(job)
+      for (const [id, { state }] of jobs) if (!listedIds.has(id) && PENDING_STATES.includes(state)) refreshJob(id)
       for (const { requestId: id } of intents()
         .filter(({ registered }) => registered)
-        .slice(-RECENT_LOOKUP)) {
+        .slice(-RECENT_JOBS)) {
         const job = jobs.get(id)
-        if (!listed.has(id) && !isJobOver(job) && job?.state !== 'confirmed_by_device') reread(id)
+        if (!listedIds.has(id) && !isJobOver(job) && job?.state !== 'confirmed_by_device') refreshJob(id)
       }
       for (const [id, job] of jobs) {
         if (isJobOver(job) && job.state !== 'cancelled' && !intentOf(id)) jobs.delete(id)
@@ -222,9 +222,9 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     }
     const { requestId: id, attempt, ...fields } = detail
     if (typeof id !== 'string' || !id) return
-    if (!available() || !reread(id)) {
+    if (!available() || !refreshJob(id)) {
       const next = { ...jobs.get(id), ...fields, ...(attempt !== undefined && { attempts: attempt }), requestId: id }
-      if (isJob(next)) keep(next)
+      if (isJob(next)) storeJob(next)
     }
     notify()
   }
@@ -241,37 +241,37 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     refresh()
   }
 
-  /** What the operator decided about a job. */
-  async function resolve(id: string, decision: string, more: object = {}): Promise<AppAnswer> {
+  /** Applies the operator's decision about a job. */
+  async function resolve(id: string, decision: string, options: object = {}): Promise<AppAnswer> {
     if (!available()) throw new Error(t('hw.noBridge'))
     const intent = intentOf(id)
     if (decision === 'discard') {
-      await write((rows) => rows.filter((row) => row.requestId !== id))
+      await updateIntents((rows) => rows.filter((row) => row.requestId !== id))
       notify()
       return { ok: true }
     }
     if (decision === 'resend' || (decision === 'retry' && intent && !intent.registered)) {
       if (!intent || intent.payload === null) throw new Error(t('hw.noBridge'))
-      await edit(id, { refused: null })
+      await updateIntent(id, { refused: null })
       const answer = await register(intent)
       if (answer.ok === false) throw failure(answer, id)
       return answer
     }
-    const answer = ask('hardwareResolve', JSON.stringify({ requestId: id, decision, ...more }))
+    const answer = ask('hardwareResolve', JSON.stringify({ requestId: id, decision, ...options }))
     if (answer.ok === false) throw failure(answer, id)
     refresh()
     return answer
   }
 
-  // ---------- which printer serves what, on this device ----------
+  // ---------- printers by destination ----------
 
-  const bindings = () => notes.record<string>(BINDINGS)
+  const bindings = () => notes.readRecord<string>(BINDINGS_KEY)
   const profileFor = (destination: string): string => bindings()[destination] || 'default'
 
   function bind(destination: string, profileId: string): void {
     const { [destination]: _before, ...others } = bindings()
     const next = profileId && profileId !== 'default' ? { ...others, [destination]: profileId } : others
-    notes.write(BINDINGS, JSON.stringify(next))
+    notes.write(BINDINGS_KEY, JSON.stringify(next))
     notify()
   }
 

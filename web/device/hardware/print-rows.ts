@@ -5,13 +5,13 @@ import type { HardwareIntent } from '../envelope.ts'
 import type { Hardware } from './hardware.ts'
 import { ATTENTION_STATES, type HardwareJob, isJobOver, type JobState, SENT_STATES } from './hardware-jobs.ts'
 
-/** One job as the operator sees it: what still waits here, or what the app's queue made of it. */
+/** A job as shown to the operator, from this device's list or the app's queue. */
 export interface PrintRow extends Partial<Omit<HardwareJob, 'state'>> {
   requestId: string
   state: JobState | 'not_registered'
   label: string
   createdAt: number
-  /** The app never got it. */
+  /** The app doesn't have it. */
   local?: true
 }
 
@@ -23,35 +23,35 @@ function kindLabel({ kind, id }: Partial<HardwareIntent['source']> = {}): string
   return id ? `${name} · ${id.slice(-ID_SHOWN)}` : name
 }
 
-function ofIntent(intent: HardwareIntent): PrintRow {
+function rowOfIntent(intent: HardwareIntent): PrintRow {
   const { requestId, refused, label, source, destination, profileId, createdAt, operation } = intent
-  const about = { requestId, destination, profileId, createdAt, operation }
-  const shown = label || kindLabel(source)
-  return { ...about, state: 'not_registered', error: refused ?? null, attempts: 0, label: shown, local: true }
+  const fields = { requestId, destination, profileId, createdAt, operation }
+  const text = label || kindLabel(source)
+  return { ...fields, state: 'not_registered', error: refused ?? null, attempts: 0, label: text, local: true }
 }
 
-/** `others` counts the prints that never were in the queue. */
-export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'jobs'>, others: () => number) {
+/** `others` counts prints that don't use the queue. */
+export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'jobs'>, countOthers: () => number) {
   /** Oldest first. */
   function rows(): PrintRow[] {
-    const known = new Map(intents().map((intent) => [intent.requestId, intent]))
-    const waiting = [...known.values()].filter(({ registered }) => !registered).map(ofIntent)
+    const intentsById = new Map(intents().map((intent) => [intent.requestId, intent]))
+    const waiting = [...intentsById.values()].filter(({ registered }) => !registered).map(rowOfIntent)
     const local = new Set(waiting.map(({ requestId }) => requestId))
     const printed = [...jobs.values()]
       .filter(({ requestId }) => !local.has(requestId))
       .map((job) => ({
         ...job,
         error: job.error?.code ? job.error : null,
-        label: known.get(job.requestId)?.label || kindLabel(job.source),
+        label: intentsById.get(job.requestId)?.label || kindLabel(job.source),
         createdAt: job.createdAt || 0,
       }))
     return [...waiting, ...printed].sort((a, b) => a.createdAt - b.createdAt)
   }
 
   const attention = () => rows().filter((row) => ATTENTION_STATES.includes(row.state) && !isJobOver(row))
-  const attentionCount = (): number => attention().length + others()
+  const attentionCount = (): number => attention().length + countOthers()
 
-  /** Newest first. A drawer has no paper to confirm. */
+  /** Newest first, without drawer openings. */
   const unconfirmed = () =>
     rows()
       .filter(({ operation }) => operation !== 'drawer.open')
@@ -59,7 +59,7 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
       .slice(-SENT_SHOWN)
       .reverse()
 
-  /** In the top bar, while somebody has to look at a print. */
+  /** Shown in the top bar while prints need attention. */
   function chip(): Markup | '' {
     const count = attentionCount()
     if (!count) return ''

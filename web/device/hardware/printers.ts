@@ -3,7 +3,7 @@ import type { Client } from '../../client/client.ts'
 import type { AppAnswer } from './bridge.ts'
 import type { Hardware } from './hardware.ts'
 
-/** What the printers of this device can do, and the cash drawer that hangs on one of them. */
+/** Reads what this device's printers can do, and opens the cash drawer at one of them. */
 
 export interface PrinterProfile {
   id: string
@@ -14,7 +14,7 @@ export interface PrinterProfile {
   capabilities?: PlainObject
 }
 
-/** Whose money opens the drawer without being asked for. */
+/** Payments that open the drawer automatically. */
 export type DrawerMoney = 'sale' | 'refund'
 
 export interface DrawerOrder {
@@ -22,16 +22,16 @@ export interface DrawerOrder {
   refId: string
   label?: string
   destination?: string
-  /** By itself after a payment: only where the printer says that it has a drawer. */
+  /** Opens automatically, and only if the printer reports a drawer. */
   auto?: boolean
-  /** Notes the opening in the books. */
+  /** Records the opening. */
   record(): Promise<unknown>
 }
 
 type DrawerAnswer = AppAnswer & { skipped?: 'no_bridge' | 'not_declared' | 'duplicate' }
 
-const DEFAULT = 'default'
-const NOTED = ['DRAWER_ALREADY_OPENED', 'DRAWER_OPENING_EXISTS']
+const DEFAULT_ID = 'default'
+const RECORDED_CODES = ['DRAWER_ALREADY_OPENED', 'DRAWER_OPENING_EXISTS']
 
 export const isProfile = (value: unknown): value is PrinterProfile =>
   isPlainObject(value) && typeof value.id === 'string'
@@ -49,7 +49,7 @@ export function createPrinters(
     return { ok: true, bridge: false, version: 0, transports: { system }, profiles: [], note: 'browser' }
   }
 
-  /** The last good list stays while the app refuses. */
+  /** Returns the last valid list if the app refuses. */
   function profiles(): readonly PrinterProfile[] {
     if (!available()) return []
     const answer = ask('hardwareProfiles')
@@ -57,27 +57,27 @@ export function createPrinters(
     return lastProfiles
   }
 
-  /** What nobody declared is unknown, never assumed. @public */
+  /** Returns `unknown` if the printer doesn't report the capability. @public */
   function capabilityOf(key: string, destination = 'cashier'): unknown {
     if (!available()) return 'unsupported'
-    const listed = profiles()
-    const find = (id: string) => listed.find((profile) => profile.id === id)
-    return (find(profileFor(destination)) ?? find(DEFAULT))?.capabilities?.[key] ?? 'unknown'
+    const profileList = profiles()
+    const find = (id: string) => profileList.find((profile) => profile.id === id)
+    return (find(profileFor(destination)) ?? find(DEFAULT_ID))?.capabilities?.[key] ?? 'unknown'
   }
 
-  /** A queued job names no printer, so label stock of another width has a profile of its own. */
+  /** Jobs name a profile and not a printer, so labels of another width need their own profile. */
   function labelProfile(widthDots: number, cut: boolean): string {
-    const main = profiles().find(({ id }) => id === DEFAULT)
-    if (!main) return DEFAULT
-    const { name = DEFAULT, config = {} } = main
-    if (Number(config.widthDots) === widthDots && (config.cut !== false) === cut) return DEFAULT
+    const main = profiles().find(({ id }) => id === DEFAULT_ID)
+    if (!main) return DEFAULT_ID
+    const { name = DEFAULT_ID, config = {} } = main
+    if (Number(config.widthDots) === widthDots && (config.cut !== false) === cut) return DEFAULT_ID
     const id = `labels-${widthDots}${cut ? '' : '-nocut'}`
     const title = `${name} · ${widthDots}${cut ? '' : ' · no cut'}`
     const profile = { id, name: title, config: { ...config, widthDots, cut } }
-    return ask('hardwareSaveProfile', JSON.stringify(profile)).ok === false ? DEFAULT : id
+    return ask('hardwareSaveProfile', JSON.stringify(profile)).ok === false ? DEFAULT_ID : id
   }
 
-  /** One opening for each payment: its fixed id makes a second order for it a duplicate. */
+  /** Opens the drawer once per payment, whose id makes a repeated order a duplicate. */
   async function openDrawerFor(order: DrawerOrder): Promise<DrawerAnswer> {
     const { origin, refId, label = '', destination = 'cashier', auto = true, record } = order
     if (!available()) return { skipped: 'no_bridge' }
@@ -97,7 +97,7 @@ export function createPrinters(
     try {
       await record()
     } catch (error) {
-      if (!NOTED.includes((error as { code?: string }).code ?? '')) throw error
+      if (!RECORDED_CODES.includes((error as { code?: string }).code ?? '')) throw error
     }
     return answer
   }

@@ -6,27 +6,27 @@ import { html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
-import { notesOf } from '../notes.ts'
-import { type Hardware, TEXT_ONLY } from './hardware.ts'
+import { createNotes } from '../notes.ts'
+import { type Hardware, TEXT_ONLY_KEY } from './hardware.ts'
 import type { PrintRow, PrintRows } from './print-rows.ts'
 import type { PrinterProfile, Printers } from './printers.ts'
 
-/** "Prints to check": every job of this device, and what the operator decides about a doubtful one. */
+/** The page "Prints to check": all jobs of this device, with decisions for uncertain ones. */
 
 interface PrintsPageDeps {
   hardware: Pick<Hardware, 'available' | 'causeText' | 'resolve' | 'refresh'>
   prints: Pick<PrintRows, 'rows' | 'attention' | 'unconfirmed'>
   printers: Pick<Printers, 'profiles'>
-  /** Which scanner this device listens to. */
+  /** Chooses the scanner of this device. */
   scanner: { section(): Markup; actions: ActionTable }
   preferences: Storage | undefined
-  /** What this device couldn't print at a station. */
+  /** Kitchen slips that this device couldn't print. */
   stationSlips(): Markup | false
 }
 
 type Decision = 'resend' | 'discard' | 'retry' | 'cancel' | 'mark_done' | 'reprint_copy'
 
-const WORDS: Readonly<Record<Decision, TextKey>> = {
+const DECISION_TEXTS: Readonly<Record<Decision, TextKey>> = {
   resend: 'hw.action.resend',
   discard: 'hw.action.discard',
   retry: 'hw.action.retry',
@@ -38,7 +38,7 @@ const WORDS: Readonly<Record<Decision, TextKey>> = {
 interface StateRow {
   tone: Tone
   decisions?: readonly Decision[]
-  /** Where there is one; what was sent may be left as it is. */
+  /** The recommended decision, if one is needed. */
   next?: Decision
 }
 
@@ -53,17 +53,17 @@ const STATES: Readonly<Record<PrintRow['state'], StateRow>> = {
   confirmed_by_device: { tone: 'ok' },
   cancelled: { tone: 'off' },
 }
-/** A drawer has no paper, and opens a second time only with an entry in the books. */
-const OF_PAPER: readonly Decision[] = ['mark_done', 'reprint_copy']
+/** Not for drawers, which have no paper and must not open again without a record. */
+const PAPER_DECISIONS: readonly Decision[] = ['mark_done', 'reprint_copy']
 
 type PageClient = Pick<Client, 'render' | 'toast'>
 
 export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   const { hardware, prints, printers, scanner } = deps
-  const notes = notesOf(deps.preferences)
+  const notes = createNotes(deps.preferences)
 
   function causeLine({ state, error, deviceResult, operation }: PrintRow): string {
-    // Whether it is open is seen at a glance; no paper tells.
+    // The operator can see whether the drawer is open.
     if (state === 'outcome_unknown' && operation === 'drawer.open') return t('drawer.commandSent')
     if (state === 'sent_unconfirmed') {
       return t(deviceResult?.systemDialog ? 'hw.cause.SYSTEM_DIALOG' : 'hw.cause.SENT_UNCONFIRMED')
@@ -71,11 +71,11 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
     return error ? hardware.causeText(error.code, error.message) : t(`hw.hint.${state}`)
   }
 
-  /** Asked of the app once a drawing. */
+  /** Read from the app once per rendering. */
   let profiles: readonly PrinterProfile[] = []
   const profileName = (id: string) => profiles.find((profile) => profile.id === id)?.name || id
 
-  function about(row: PrintRow): string {
+  function details(row: PrintRow): string {
     const { destination, profileId, attempts = 0, copyOf, copyIndex, createdAt } = row
     return joined([
       destination && (tIf(`hw.dest.${destination}`) ?? destination),
@@ -87,29 +87,29 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   }
 
   function decisions({ state, requestId, operation }: PrintRow): Markup | false {
-    const { decisions: known = [], next } = STATES[state]
-    const offered = known.filter((decision) => operation !== 'drawer.open' || !OF_PAPER.includes(decision))
+    const { decisions: all = [], next } = STATES[state]
+    const offered = all.filter((decision) => operation !== 'drawer.open' || !PAPER_DECISIONS.includes(decision))
     const button = (decision: Decision) => {
       const options = { small: true, attrs: { 'data-decision': decision } }
-      const label = t(WORDS[decision])
+      const label = t(DECISION_TEXTS[decision])
       if (decision === next) return primary(label, 'hw-resolve', requestId, options)
       return ghost(label, 'hw-resolve', { ...options, id: requestId })
     }
     return offered.length > 0 && html`<div class="print-decisions wrap">${offered.map(button)}</div>`
   }
 
-  function rowHTML(row: PrintRow): Markup {
+  function renderRow(row: PrintRow): Markup {
     const { state, label, requestId } = row
     const status = statusLine(t(`hw.state.${state}`), STATES[state].tone)
     return html`<div class="print-job" role="listitem" data-hw-item="${requestId}" data-hw-state="${state}">${listRow({
       title: label,
-      subtitle: about(row),
+      subtitle: details(row),
       trailing: status,
     })}<p>${causeLine(row)}</p>${decisions(row)}</div>`
   }
 
   const section = (title: TextKey, rows: readonly PrintRow[]): Markup | false =>
-    rows.length > 0 && fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(rowHTML)}</div>`)
+    rows.length > 0 && fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(renderRow)}</div>`)
 
   const receiptSection = (): Markup =>
     fieldGroup(
@@ -117,7 +117,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
       switchRow({
         label: t('hw.textOnly'),
         help: t('hw.textOnlyHelp'),
-        checked: notes.read(TEXT_ONLY) === '1',
+        checked: notes.read(TEXT_ONLY_KEY) === '1',
         attrs: { 'data-hw-text-only': true },
       }),
     )
@@ -162,7 +162,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
       in: 'anywhere',
       on: '[data-hw-text-only]',
       run({ checked }) {
-        notes.write(TEXT_ONLY, checked ? '1' : null)
+        notes.write(TEXT_ONLY_KEY, checked ? '1' : null)
         client.render()
       },
     },

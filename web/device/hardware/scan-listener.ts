@@ -1,12 +1,12 @@
 import { isNumberField } from '../../ui/number-field.ts'
 
-/** A scanner that types: each code comes as a burst of keys, ended by Enter. */
+/** Detects scanners that act as keyboards: a code is a fast burst of keys that ends with Enter. */
 
-/** No hand is as quick. */
+/** Faster than anybody types. */
 export const SCAN_GAP_MS = 50
 export const SCAN_MIN_LENGTH = 4
-/** The shortest barcode on goods: no price is typed that fast and that long. */
-const LEAST_BARCODE = 8
+/** The shortest barcode on goods. Nobody types a price of that length so fast. */
+const MIN_BARCODE_LENGTH = 8
 
 export type ScanField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | HTMLElement
 
@@ -18,7 +18,7 @@ export function editableField(element: Element | null | undefined): ScanField | 
 }
 
 interface ScanListenerOptions {
-  /** Gets the code and the field it was typed in; false when the code was not used. */
+  /** Gets the code and the focused field. Returns false if the code wasn't used. */
   onScan(code: string, field: ScanField | null): boolean
   gap?: number
   minLength?: number
@@ -30,8 +30,11 @@ const keepsValue = (field: HTMLInputElement): boolean => field.matches('select')
 
 const CAPTURE = '[data-scan-capture]'
 
-/** A code may belong there, such as that of a delivery note: only what names goods leaves it again. */
-export const takesWords = (field: ScanField | null): boolean =>
+/**
+ * Whether a code may be meant for this field, such as a delivery note's number. Only codes of goods are removed from
+ * it.
+ */
+export const acceptsText = (field: ScanField | null): boolean =>
   hasValue(field) && !keepsValue(field) && !field.closest(CAPTURE)
 
 function write(field: HTMLInputElement, value: string): void {
@@ -42,41 +45,45 @@ function write(field: HTMLInputElement, value: string): void {
 
 export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN_MIN_LENGTH }: ScanListenerOptions) {
   let burst = ''
-  let last = Number.NEGATIVE_INFINITY
-  let start: ScanField | null = null
-  let before: string | null = null
+  let lastKeyAt = Number.NEGATIVE_INFINITY
+  let startField: ScanField | null = null
+  let valueBefore: string | null = null
 
-  function forget(): void {
+  function reset(): void {
     burst = ''
-    last = Number.NEGATIVE_INFINITY
+    lastKeyAt = Number.NEGATIVE_INFINITY
   }
 
   function deliver(code: string, field: ScanField | null): void {
-    if (!hasValue(field) || before === null) {
+    if (!hasValue(field) || valueBefore === null) {
       onScan(code, field)
       return
     }
     const typed = field.value
-    write(field, before)
+    write(field, valueBefore)
     if (!onScan(code, field)) write(field, typed)
   }
 
   function end(event: KeyboardEvent, field: ScanField | null): void {
     const code = burst
-    const quick = event.timeStamp - last < gap
-    forget()
-    if (!quick || code.length < minLength || field !== start) return
+    const isFast = event.timeStamp - lastKeyAt < gap
+    reset()
+    if (!isFast || code.length < minLength || field !== startField) return
     if (field?.matches('[type=password], [data-scan-enter]')) return
-    // A scan never submits a form that is half filled in, nor clicks the button that has the focus.
+    // The Enter of a scan must not submit a form or click the focused button.
     event.preventDefault()
     event.stopImmediatePropagation()
     if (!field || field.closest(CAPTURE)) deliver(code, field)
-    else if (takesWords(field)) {
-      // The list of a sheet takes its goods from wherever they are scanned there.
+    else if (acceptsText(field)) {
+      // A sheet with a list of goods accepts scans in any of its fields.
       if (field.closest('form')?.querySelector(CAPTURE)) deliver(code, field)
-    } else if (hasValue(field) && before !== null && (field.matches('select') || code.length >= LEAST_BARCODE)) {
-      // A price stays what it was, and so does the supplier that a sheet opens with.
-      write(field, before)
+    } else if (
+      hasValue(field) &&
+      valueBefore !== null &&
+      (field.matches('select') || code.length >= MIN_BARCODE_LENGTH)
+    ) {
+      // Restores the price or selection that the scan overwrote.
+      write(field, valueBefore)
       onScan(code, field)
     }
   }
@@ -85,19 +92,19 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     const { key } = event
     if (key === 'Shift' || key === 'CapsLock') return
     const field = editableField(event.target as Element)
-    const typed = !(event.ctrlKey || event.altKey || event.metaKey || event.isComposing || event.repeat)
-    if (typed && key === 'Enter') end(event, field)
-    if (!typed || key.length !== 1) {
-      forget()
+    const isTyped = !(event.ctrlKey || event.altKey || event.metaKey || event.isComposing || event.repeat)
+    if (isTyped && key === 'Enter') end(event, field)
+    if (!isTyped || key.length !== 1) {
+      reset()
       return
     }
-    if (!burst || event.timeStamp - last >= gap) {
+    if (!burst || event.timeStamp - lastKeyAt >= gap) {
       burst = ''
-      start = field
-      before = hasValue(field) ? field.value : null
+      startField = field
+      valueBefore = hasValue(field) ? field.value : null
     }
     burst += key
-    last = event.timeStamp
+    lastKeyAt = event.timeStamp
   }
 
   return {

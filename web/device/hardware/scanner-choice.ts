@@ -9,7 +9,7 @@ import type { Hardware } from './hardware.ts'
 import type { Printers } from './printers.ts'
 import type { ScanSource, ScanSources } from './scan-sources.ts'
 
-/** Which scanner this device listens to, and how the terminal's own one announces its codes. */
+/** Selects the scanner of this device, and sets up a terminal's built-in one. */
 
 interface ScannerChoiceDeps {
   hardware: Pick<Hardware, 'available'>
@@ -19,40 +19,40 @@ interface ScannerChoiceDeps {
 
 type ChoiceClient = Pick<Client, OpensSheets>
 
-const LONGEST = 120
+const MAX_LENGTH = 120
 
 export function createScannerChoice(client: ChoiceClient, { hardware, printers, sources }: ScannerChoiceDeps) {
   function sourceRow(id: ScanSource): Markup {
-    const on = id === sources.active()
+    const isActive = id === sources.active()
     return listRow({
       title: t(`scan.source.${id}`),
       subtitle: t(`scan.source.${id}.help`),
-      trailing: on && statusLine(t('scan.source.active')),
+      trailing: isActive && statusLine(t('scan.source.active')),
       action: 'scan-source',
       id,
-      ...(on && { attrs: { 'aria-current': 'true' } }),
+      ...(isActive && { attrs: { 'aria-current': 'true' } }),
     })
   }
 
   const section = (): Markup =>
     fieldGroup(t('scan.sectionTitle'), listGroup(sources.sources().map(sourceRow)), { help: t('scan.sectionNote') })
 
-  /** As the app has it; a device without such a scanner has nothing to say. */
+  /** Empty on a device without a built-in scanner. */
   function config(): PlainObject {
     const { scanner } = printers.scannerConfig()
     return isPlainObject(scanner) && isPlainObject(scanner.config) ? scanner.config : {}
   }
 
-  function choose(source: string): void {
+  function selectSource(source: string): void {
     sources.setActive(source)
     client.render()
     client.toast(t('scan.saved'))
   }
 
-  function askNames(): void {
+  function editScanner(): void {
     const { action, textExtra, symbologyExtra } = config()
     const text = (name: string, label: string, value: unknown, more = {}) =>
-      field(name, label, String(value ?? ''), 'text', { full: true, attrs: { maxlength: LONGEST }, ...more })
+      field(name, label, String(value ?? ''), 'text', { full: true, attrs: { maxlength: MAX_LENGTH }, ...more })
     const fields = [
       text('action', t('scan.action'), action, { required: true, help: t('scan.actionHelp') }),
       text('textExtra', t('scan.textExtra'), textExtra, { required: true }),
@@ -61,7 +61,7 @@ export function createScannerChoice(client: ChoiceClient, { hardware, printers, 
     const submit = (form: HTMLFormElement) => {
       printers.saveScanner({ source: 'integrated', ...formValues(form) })
       client.closeModal()
-      choose('integrated')
+      selectSource('integrated')
     }
     client.showModal(t('scan.integratedTitle'), fields, submit, {
       kind: 'sheet',
@@ -74,12 +74,12 @@ export function createScannerChoice(client: ChoiceClient, { hardware, printers, 
     'scan-source'({ dataset }) {
       const source = dataset.id ?? ''
       if (hardware.available() && source === 'integrated') {
-        askNames()
+        editScanner()
         return
       }
-      // An app without a scanner of its own listens to none.
+      // Only apps with a built-in scanner have this setting.
       if (hardware.available() && printers.scannerConfig().scanner) printers.saveScanner({ ...config(), source })
-      choose(source)
+      selectSource(source)
     },
   }
   return { section, actions }

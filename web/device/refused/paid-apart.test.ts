@@ -7,7 +7,6 @@ import { command, NOON, shop } from '../../../shared/testing/shop.ts'
 import { expectedMarks } from '../../../shared/tickets/ticket-record.ts'
 import { openSyncingTill } from '../sync/fake-window.ts'
 
-/** Two tills at one shop server, on which somebody pays whole bills in cash. */
 async function twoTills() {
   const firstState = () => shop({ staff: [{ id: 'owner', name: 'Owner', role: 'owner', active: true }] })
   const now = () => Date.parse(NOON)

@@ -3,7 +3,7 @@ import { command, run, shop } from '../../../shared/testing/shop.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 import { pastRefusals, withMoneySettled } from './past-refusals.ts'
-import { followsItself, requeued } from './send-again.ts'
+import { canResend, withRequeued } from './send-again.ts'
 
 const ordered = run(
   shop(),
@@ -26,7 +26,7 @@ test.each([
 
 test.each([
   ['card went back by it', 'edc-bca', 'edc-bca', ['returned', 'returned']],
-  // The terminal has the money, and the drawer lacks it.
+  // The terminal kept the money, and the drawer paid it out.
   ['card went back in cash', 'edc-bca', 'cash', [undefined, undefined]],
   ['cash went back', 'cash', 'cash', ['returned', 'returned']],
 ])('a share that %s before its table turned out to be closed', (_name, paidBy, methodId, settled) => {
@@ -60,9 +60,9 @@ test('a slip that counts at another till settles a refused sale, unless that han
     ['repaid', 0],
     [undefined, 0],
   ])
-  // Shares had paid that table, so the slip was too much and went back in cash.
+  // Shares had already paid the table, so the card payment was returned in cash.
   expect(settledWith(-25_000, 0)).toEqual([undefined, 0])
-  // A room was to pay that dinner: its refusal leaves the list once the office knows that it is paid.
+  // A dinner charged to a room leaves the list once the office knows that it is paid.
   expect(settledWith(0, 0)).toEqual(['repaid', 0])
 })
 
@@ -70,11 +70,11 @@ test('of a share that went back in cash, no part is sent again to a table that o
   const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 25_000 })
   const back = command('ticket.refundPayment', { paymentId: 'p1', methodId: 'cash', reason: 'Pays in cash' })
   const row = (refused: typeof share) => ({ id: refused.id, code: 'TICKET_OVERPAID', command: refused })
-  // A friend's card at another till is no reason to keep this one from the table.
+  // A friend's card payment at another till doesn't replace this one.
   const friend = { ticketId: 't1', methodId: 'edc-bca', amount: 5_000 }
   const others = command('ticket.pay', friend, { deviceId: 'till-2' })
   const follows = (state: typeof ordered, ...rows: Array<typeof share>) =>
-    followsItself({ state, rejected: rows.map(row) } as unknown as Envelope, row(share) as RejectedRow)
+    canResend({ state, rejected: rows.map(row) } as unknown as Envelope, row(share) as RejectedRow)
   const less = run(ordered, others)
   expect([follows(less, share, back), follows(less, share), follows(ordered, share, back)]).toEqual([false, true, true])
 })
@@ -85,7 +85,7 @@ test('what is left of a share that paid less twice is listed in full', () => {
   const share = pay('p1', 22_000)
   const row = { id: share.id, code: 'TICKET_OVERPAID', command: share, ...saleFacts(state, share) }
   const envelope = { state, outbox: [], rejected: [row] } as unknown as Envelope
-  const now = requeued(envelope, share.id, {}, (before, sent) => run(before, sent as typeof share), share.at)
+  const now = withRequeued(envelope, share.id, {}, (before, sent) => run(before, sent as typeof share), share.at)
   expect(now.rejected?.map(({ command: { data }, part }) => [data.id, part?.amount])).toEqual([
     ['p1:over:over', 20_000],
   ])
@@ -96,7 +96,7 @@ test('what a provider took is never divided: no shop books a part of it', () => 
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 22_000, attemptId: 'a1' })
   const rejected = [{ id: share.id, code: 'TICKET_OVERPAID', command: share }]
   const envelope = { state: run(ordered, others), outbox: [], rejected } as unknown as Envelope
-  const now = requeued(envelope, share.id, {}, (before) => before, share.at)
+  const now = withRequeued(envelope, share.id, {}, (before) => before, share.at)
   expect([now.outbox.map(({ data }) => data.amount), now.rejected]).toEqual([[22_000], []])
 })
 
@@ -108,7 +108,7 @@ test('of cash that a table no longer owes, the guest gets what is left once the 
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 20_000 })
   const row = { id: share.id, code: 'TICKET_OVERPAID', command: share, ...saleFacts(state, share) }
   const envelope = { state, outbox: [], rejected: [row] } as unknown as Envelope
-  const now = requeued(envelope, share.id, {}, (before, sent) => run(before, sent as typeof share), share.at)
+  const now = withRequeued(envelope, share.id, {}, (before, sent) => run(before, sent as typeof share), share.at)
   const { amount = 0, rounding = 0 } = now.state.ticketPayments?.at(-1) ?? {}
   expect([amount, rounding, now.rejected?.map(({ part }) => part?.cash)]).toEqual([14_966, 34, [5_000]])
 })

@@ -26,153 +26,159 @@ import {
 } from '../../../shared/tickets/table-work.ts'
 import { listedElsewhere } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, MoneyResolution, RejectedRow } from '../envelope.ts'
-import { givesBack, moneyTaken, resolveMoney } from './refused-money.ts'
+import { isRefundOf, moneyTaken, resolveMoney } from './refused-money.ts'
 
 /**
- * Refusals that would change nothing any more: the dishes are paid, the table was moved, the drawer is counted. An
- * example: `shared/tickets/late-tills.md`.
+ * Finds refusals that no longer matter: the dishes are paid, the table was moved, the drawer is counted. An example:
+ * `shared/tickets/late-tills.md`.
  */
 
-/** Refusals of a slip for the kitchen whose dishes somebody else has sent, or taken off. */
-const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
-/** Refusals of a split that somebody else has made, or whose dishes are gone. */
-const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
-/** Whether a command pays a bill, or dishes that stood on it before it joined another. */
-export const paysOf = ({ type, data }: ClientCommand, billId: unknown): boolean =>
+/** The dishes of a kitchen slip were already sent, or removed. */
+const SLIP_DONE_CODES: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
+/** The split was already made, or its dishes are gone. */
+const SPLIT_DONE_CODES: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
+/** Also if the dishes were on that bill before it was merged into another. */
+export const paysBill = ({ type, data }: ClientCommand, billId: unknown): boolean =>
   PAY_COMMANDS.includes(type) &&
   (data.ticketId === billId || paidLines(data).some(({ id }) => `:${id}`.includes(`:${billId}:`)))
 
-/** Whether a command may open a ticket, or bring dishes to it. */
 const bringsDishes = (command: ClientCommand): boolean =>
   command.type === 'ticket.split' || (ORDER_COMMANDS.includes(command.type) && lineChanges(command).added.length > 0)
 
-/** The shop of now, and all other commands that wait to be sent or were refused. */
-interface Now {
+/** The current workspace, and all other commands that are queued or refused. */
+interface Context {
   envelope: Envelope
   waiting: readonly ClientCommand[]
-  /** Whether a waiting command may open this ticket, or bring dishes to it. */
-  isNamed(ticketId: unknown): boolean
+  /** A waiting command may open this ticket, or add dishes to it. */
+  isExpected(ticketId: unknown): boolean
   isOpen(ticketId: unknown): boolean
-  /** Whether dishes of this ticket stand on any open one, or may still come. */
-  isAnywhere(ticketId: unknown): boolean
-  /** Whether a waiting command may bring some of these dishes, to whatever ticket. */
-  areComing(dishes: readonly BasketLine[]): boolean
+  /** Dishes of this ticket are on any open one, or may still be added. */
+  hasOpenDishes(ticketId: unknown): boolean
+  /** A waiting command may add some of these dishes to any ticket. */
+  areExpected(dishes: readonly BasketLine[]): boolean
 }
 
-function nowWithout(envelope: Envelope, { id }: ClientCommand): Now {
+function contextWithout(envelope: Envelope, { id }: ClientCommand): Context {
   const { state, outbox, rejected = [] } = envelope
-  const waiting = [...outbox, ...rejected.map((row) => row.command)].filter((other) => other.id !== id)
-  const isNamed = (ticketId: unknown) =>
-    waiting.some((other) => bringsDishes(other) && ticketOrderedFor(other) === ticketId)
+  const waiting = [...outbox, ...rejected.map((row) => row.command)].filter((command) => command.id !== id)
+  const isExpected = (ticketId: unknown) =>
+    waiting.some((command) => bringsDishes(command) && ticketOrderedFor(command) === ticketId)
   return {
     envelope,
     waiting,
-    isNamed,
-    isOpen: (ticketId) => Boolean(findById(state.tickets, ticketId)) || isNamed(ticketId),
-    isAnywhere: (ticketId) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId),
-    areComing: (dishes) =>
+    isExpected,
+    isOpen: (ticketId) => Boolean(findById(state.tickets, ticketId)) || isExpected(ticketId),
+    hasOpenDishes: (ticketId) => ticketsWith(state, ticketId).length > 0 || isExpected(ticketId),
+    areExpected: (dishes) =>
       waiting.some(
-        (other) =>
-          ORDER_COMMANDS.includes(other.type) && lineChanges(other).added.some((line) => lineById(dishes, line.id)),
+        (command) =>
+          ORDER_COMMANDS.includes(command.type) && lineChanges(command).added.some((line) => lineById(dishes, line.id)),
       ),
   }
 }
 
-type Judge = (row: RejectedRow, now: Now) => boolean
+type PastCheck = (row: RejectedRow, context: Context) => boolean
 
-const isSlipPast: Judge = ({ command: { id, data }, code }, { envelope, isNamed, isOpen, isAnywhere, areComing }) => {
+const isSlipPast: PastCheck = (
+  { command: { id, data }, code },
+  { envelope, isExpected, isOpen, hasOpenDishes, areExpected },
+) => {
   const { state, rejected = [] } = envelope
   const { ticketId } = data
-  // The order of this slip was refused too: once that goes again, it tells the stations itself.
-  if (SENT.includes(code) && rejected.some(({ told }) => told && findById(told, id))) return true
-  // The slip's dishes may still come, perhaps as the next order of that table.
+  // The slip's order was refused too, and sends new slips when it is sent again.
+  if (SLIP_DONE_CODES.includes(code) && rejected.some(({ told }) => told && findById(told, id))) return true
+  // The dishes may still be ordered, perhaps as the table's next order.
   const told = withFirstIds(data, linesOf((data.changedFrom ?? {}) as CommandData))
-  if (isNamed(ticketId) || areComing(told)) return false
+  if (isExpected(ticketId) || areExpected(told)) return false
   if (data.changedFrom && !sentAndOpen(state, data).length) return true
-  return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
+  return SLIP_DONE_CODES.includes(code) || !(hasOpenDishes(ticketId) || isOpen(nextOrder(ticketId)))
 }
 
-/** Somebody else had set the slip to that status, or a later one. */
-const isStepPast: Judge = ({ command: { data }, code }, { envelope: { state } }) => {
+/** The slip already had that status, or a later one. */
+const isStatusPast: PastCheck = ({ command: { data }, code }, { envelope: { state } }) => {
   if (code !== 'KITCHEN_TRANSITION_INVALID') return false
   const slip = rowById(state.kitchenOrders, data.id)
-  const step = (status: unknown) => (SLIP_STATUSES as readonly unknown[]).indexOf(status)
-  return !slip || Boolean(slip.closedAt) || step(slip.status) >= step(data.status)
+  const rankOf = (status: unknown) => (SLIP_STATUSES as readonly unknown[]).indexOf(status)
+  return !slip || Boolean(slip.closedAt) || rankOf(slip.status) >= rankOf(data.status)
 }
 
-/** Whether the guests sit at that table by now, or somebody has moved them once more. */
+/** Also if the guests were moved again since. */
 function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boolean {
   const seat = findById(state.tickets, data.id)?.ext as { restaurant?: { tableId?: string } } | undefined
-  const since = state.audit.some((row) => row.refId === data.id && row.type === type && row.at > at)
-  return since || (seat !== undefined && seat.restaurant?.tableId === data.toTableId)
+  const wasMovedSince = state.audit.some((row) => row.refId === data.id && row.type === type && row.at > at)
+  return wasMovedSince || (seat !== undefined && seat.restaurant?.tableId === data.toTableId)
 }
 
-const isMovePast: Judge = ({ command }, { envelope, isOpen }) => !isOpen(command.data.id) || wasMoved(envelope, command)
+const isMovePast: PastCheck = ({ command }, { envelope, isOpen }) =>
+  !isOpen(command.data.id) || wasMoved(envelope, command)
 
-const isJoinPast: Judge = ({ command: { data } }, { isOpen }) =>
+const isJoinPast: PastCheck = ({ command: { data } }, { isOpen }) =>
   ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
 
-const isSplitPast: Judge = ({ command: { data }, code, paidBy }, { envelope, waiting, isNamed, isOpen }) => {
-  // The sale of the bill that this split was to make may still wait: it learns from the split where its dishes are.
-  if (waiting.some((other) => paysOf(other, data.newId))) return false
-  // That sale counts by now, and no other split was to take dishes off the bill.
+const isSplitPast: PastCheck = ({ command: { data }, code, paidBy }, { envelope, waiting, isExpected, isOpen }) => {
+  // A waiting sale of the new bill needs this split to find its dishes.
+  if (waiting.some((other) => paysBill(other, data.newId))) return false
+  // The sale is booked, and no other split uses that bill.
   if (paidBy && !waiting.some(({ id, data: other }) => id === paidBy || other.id === data.newId)) return true
   const moved = movedLines(data)
   const isThere = ticketsHolding(envelope.state, data.id, moved).length > 0 && !MOVED_CODES.includes(code)
-  const isGone = moved.length > 0 && !isThere && !isNamed(data.id)
-  return isGone || !isOpen(data.id) || APART.includes(code)
+  const isGone = moved.length > 0 && !isThere && !isExpected(data.id)
+  return isGone || !isOpen(data.id) || SPLIT_DONE_CODES.includes(code)
 }
 
-/** The guests have paid or sent back all dishes of this order, though the shop never got it. */
-const isOrderPast: Judge = ({ command }, { envelope }) => {
+/** All dishes of the order were paid or returned, though the shop never received it. */
+const isOrderPast: PastCheck = ({ command }, { envelope }) => {
   const { added, removed } = lineChanges(command)
   return added.length > 0 && !removed.length && !withoutSettledDishes(envelope.state, added).length
 }
 
-const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, isAnywhere, areComing }) => {
+const isChangePast: PastCheck = (
+  { command, code },
+  { envelope: { state }, isExpected, hasOpenDishes, areExpected },
+) => {
   const { data } = command
-  if (!MOVED_CODES.includes(code) && isAnywhere(data.id)) return false
-  // The dishes that were changed may be paid, or on another bill.
+  if (!MOVED_CODES.includes(code) && hasOpenDishes(data.id)) return false
+  // The changed dishes may be paid, or on another bill.
   const { added, touched } = lineChanges(command)
   const isKnown = data.changedFrom
     ? ticketsHolding(state, data.id, withUnsplitIds(state, data.id, touched)).length > 0
-    : isAnywhere(data.id)
-  return !added.length && !isNamed(data.id) && !isKnown && !areComing(touched) && !findPaidRemoval(state, command)
+    : hasOpenDishes(data.id)
+  return !added.length && !isExpected(data.id) && !isKnown && !areExpected(touched) && !findPaidRemoval(state, command)
 }
 
-/** Money leaves the list once it counts elsewhere and the office knows that. Money that went back stays, as the proof of it. */
-const isMoneyPast: Judge = (row, { envelope: { state } }) => {
+/** Money leaves the list once it is booked elsewhere and the office knows. Returned money stays, as proof. */
+const isMoneyPast: PastCheck = (row, { envelope: { state } }) => {
   const { command, part, resolution } = row
   if (!resolution?.told) return false
   if (moneyTaken(row)) return resolution.how === 'repaid' && isPaidAtOtherTill(state, command)
-  // A provider took all of the money: "Payments to reconcile" says what becomes of that.
+  // Money that only a provider took is settled in "Payments to reconcile".
   return part !== undefined || findDuplicateReceipt(state, command) !== null
 }
 
-/** Its table is paid on another receipt, and the office knows that. */
-const isSalePast: Judge = ({ resolution }) => resolution?.told === true
+/** The table was paid on another receipt, and the office knows. */
+const isSalePast: PastCheck = ({ resolution }) => resolution?.told === true
 
-/** Another shift was open already, and all sales of this one count there. */
-const isOpeningPast: Judge = ({ command: { data }, code }, { waiting }) =>
+/** Another shift was already open, and no waiting command names this one. */
+const isOpeningPast: PastCheck = ({ command: { data }, code }, { waiting }) =>
   code === 'SHIFT_ALREADY_OPEN' && !waiting.some((row) => row.data.shiftId === data.id)
 
-/** Somebody else has closed that shift with the same count. */
-const isClosingPast: Judge = ({ command: { data }, code }, { envelope: { state } }) =>
+/** The shift was already closed with the same count. */
+const isClosingPast: PastCheck = ({ command: { data }, code }, { envelope: { state } }) =>
   code === 'SHIFT_CLOSED' && findById(state.shifts, data.id)?.actualCash === data.actualCash
 
-/** Whether a refusal is past, by its command. Where money came or went with it, only `money` is asked. */
-const JUDGES: Readonly<Record<string, Judge>> = {
+/** By command type. If money was involved, only `money` is checked. */
+const PAST_CHECKS: Readonly<Record<string, PastCheck>> = {
   money: isMoneyPast,
   'production.send': isSlipPast,
   'production.release': isSlipPast,
   'kitchen.send': isSlipPast,
-  'kitchen.status': isStepPast,
-  'kitchen.cancel': isStepPast,
+  'kitchen.status': isStatusPast,
+  'kitchen.cancel': isStatusPast,
   'restaurant.table.move': isMovePast,
   'restaurant.table.merge': isJoinPast,
   'ticket.merge': isJoinPast,
   'ticket.split': isSplitPast,
-  'ticket.save': (row, now) => isOrderPast(row, now) || isChangePast(row, now),
+  'ticket.save': (row, context) => isOrderPast(row, context) || isChangePast(row, context),
   'ticket.lines.add': isOrderPast,
   'ticket.delete': isChangePast,
   'sale.complete': isSalePast,
@@ -182,11 +188,11 @@ const JUDGES: Readonly<Record<string, Judge>> = {
 
 function isPast(envelope: Envelope, row: RejectedRow): boolean {
   const { command, paidBy } = row
-  const now = nowWithout(envelope, command)
+  const context = contextWithout(envelope, command)
   const kind = moneyTaken(row) || listedElsewhere(command).length ? 'money' : command.type
-  // Guests have paid this order: it is past once their sale counts.
-  if (paidBy && kind !== 'money' && kind !== 'ticket.split') return !findById(now.waiting, paidBy)
-  return JUDGES[kind]?.(row, now) ?? false
+  // An order that guests paid is past once their sale has been accepted.
+  if (paidBy && kind !== 'money' && kind !== 'ticket.split') return !findById(context.waiting, paidBy)
+  return PAST_CHECKS[kind]?.(row, context) ?? false
 }
 
 export function pastRefusals(envelope: Envelope | null): string[] {
@@ -194,39 +200,38 @@ export function pastRefusals(envelope: Envelope | null): string[] {
   return envelope ? rows.filter((row) => isPast(envelope, row)).map(({ id }) => id) : []
 }
 
-/** The payment methods by which money came, or went back. */
-const waysOf = ({ part, command }: RejectedRow): unknown[] =>
+const methodsOf = ({ part, command }: RejectedRow): unknown[] =>
   part ? [part.methodId] : ((command.data.payments ?? []) as PaymentInput[]).map(({ methodId }) => methodId)
 
-/** Whether this till gave back all of a refused payment by that refund, which was refused too, the way it had come. */
-const isUndoing = (back: RejectedRow, row: RejectedRow): boolean =>
-  givesBack(back, row) &&
-  moneyTaken(back)?.amount === -(moneyTaken(row)?.amount ?? 0) &&
-  new Set([...waysOf(row), ...waysOf(back)]).size === 1
+/** Whether a refused refund returned a whole refused payment, by the same method. */
+const isFullRefundOf = (refund: RejectedRow, row: RejectedRow): boolean =>
+  isRefundOf(refund, row) &&
+  moneyTaken(refund)?.amount === -(moneyTaken(row)?.amount ?? 0) &&
+  new Set([...methodsOf(row), ...methodsOf(refund)]).size === 1
 
 /**
- * Whether a sale that had no money to take is paid on another receipt: it was to go on a room that had checked out, or shares had
- * paid its table.
+ * For sales without money of their own, such as those charged to a room that had checked out, or to a table paid by
+ * shares.
  */
-const isPaidAnew = (state: State, { sale, command }: RejectedRow): boolean =>
+const isPaidElsewhere = (state: State, { sale, command }: RejectedRow): boolean =>
   sale !== undefined && !listedElsewhere(command).length && findDuplicateReceipt(state, command) !== null
 
 /**
- * Settles refused money that nobody is owed: its guest showed the same slip at another till, where it counts, or got all of it back
- * here. No other till then gives it back once more, and the owner's mail stops naming its cashier.
+ * Settles refused money that nobody is owed, since it was booked at another till or returned here. Otherwise another
+ * till could return it once more.
  */
 export function withMoneySettled(envelope: Envelope, at: string): Envelope {
   const rows = envelope.rejected ?? []
   const settled = rows.flatMap((row): Array<[id: string, how: MoneyResolution['how']]> => {
-    const taken = moneyTaken(row)
+    const money = moneyTaken(row)
     if (row.resolution) return []
-    if (!taken) return isPaidAnew(envelope.state, row) ? [[row.id, 'repaid']] : []
-    // Cash that a refused sale handed out is missing in its drawer, wherever the slip beside it counts.
-    if (taken.cash >= 0 && isPaidAtOtherTill(envelope.state, row.command)) return [[row.id, 'repaid']]
-    // A refused sale may still count, and close its table: that one isn't settled yet.
-    const isOver = row.part !== undefined || findDuplicateReceipt(envelope.state, row.command) !== null
-    const back = isOver && rows.find((other) => !other.resolution && isUndoing(other, row))
-    return back ? [row, back].map(({ id }) => [id, 'returned']) : []
+    if (!money) return isPaidElsewhere(envelope.state, row) ? [[row.id, 'repaid']] : []
+    // Cash paid out by a refused sale is missing in its drawer, even if the slip is booked elsewhere.
+    if (money.cash >= 0 && isPaidAtOtherTill(envelope.state, row.command)) return [[row.id, 'repaid']]
+    // A refused sale that may still be accepted isn't settled.
+    const isFinal = row.part !== undefined || findDuplicateReceipt(envelope.state, row.command) !== null
+    const refund = isFinal && rows.find((other) => !other.resolution && isFullRefundOf(other, row))
+    return refund ? [row, refund].map(({ id }) => [id, 'returned']) : []
   })
   const rejected = settled.reduce((all, [id, how]) => resolveMoney(all, id, how, null, at), rows)
   return settled.length ? { ...envelope, rejected } : envelope

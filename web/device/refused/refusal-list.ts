@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { RefusalRow } from '../../../shared/wire/refusal-row.ts'
-import { createEachSync } from '../each-sync.ts'
+import { createSyncCache } from '../each-sync.ts'
 import type { RejectedRow } from '../envelope.ts'
 
 export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
@@ -22,9 +22,9 @@ export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
   }
 }
 
-/** The server's log of the refusals of every till; no rows until it has told them. */
-export function createRejectionList(client: Parameters<typeof createEachSync>[0]) {
-  const { ask } = createEachSync(client)
+/** Reads the server's list of all tills' refusals. `rows` is null until it has arrived. */
+export function createRejectionList(client: Parameters<typeof createSyncCache>[0]) {
+  const { ask } = createSyncCache(client)
   return function rejectionList(path: string): { rows: RefusalRow[] | null; error: string } {
     const { value, error = '' } = ask(path)
     const rows = isPlainObject(value) && Array.isArray(value.rows) ? value.rows : []

@@ -6,21 +6,21 @@ import { cameBy, DRAWER_ONLY, firstText, listedElsewhere, withCash } from '../..
 import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
 /**
- * Money of refused commands. A guest paid 50.000 and the shop refused the sale: the drawer has them, and no receipt counts them.
- * An example: `shared/tickets/late-tills.md`.
+ * Money of refused commands: it is in the drawer or at the bank, but on no receipt. An example:
+ * `shared/tickets/late-tills.md`.
  */
 
 export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
 
 export const isDrawerOnly = ({ command }: Pick<RejectedRow, 'command'>): boolean => DRAWER_ONLY.includes(command.type)
 
-/** What a command took, or gave back, as it was noted when the shop refused it. */
-const factsOf = ({ part, sale }: RejectedRow) => part ?? (sale && { ...sale, amount: sale.taken ?? sale.total })
+/** Negative if the command gave money back. */
+const moneyFacts = ({ part, sale }: RejectedRow) => part ?? (sale && { ...sale, amount: sale.taken ?? sale.total })
 
 export function moneyTaken(row: RejectedRow) {
   const { part, command, resolution } = row
-  const facts = factsOf(row)
-  // As much may have come by card as went out in cash: nobody is owed anything, and the drawer is short.
+  const facts = moneyFacts(row)
+  // If a card payment was paid out in cash, nobody is owed anything, but the drawer is short.
   if (!facts || (!facts.amount && facts.cash >= 0)) return null
   const { methodId = null, type = null, reference = null, ticketId = null, payer = null } = part ?? {}
   return {
@@ -36,18 +36,20 @@ export function moneyTaken(row: RejectedRow) {
   }
 }
 
-/** By which field a command names the payment that it gives back: a share of a table, or a sale. */
-const GIVEN_BACK: Readonly<Record<string, string>> = { 'ticket.refundPayment': 'paymentId', 'sale.refund': 'saleId' }
+/** The field that names the refunded payment. */
+const REFUNDED_ID_KEYS: Readonly<Record<string, string>> = {
+  'ticket.refundPayment': 'paymentId',
+  'sale.refund': 'saleId',
+}
 
-/** Whether a refused command gives back what the other one took. */
-export const givesBack = ({ command: back }: RejectedRow, { command: { id, data } }: RejectedRow): boolean =>
-  back.data[GIVEN_BACK[back.type] ?? ''] === (data.id ?? id)
+export const isRefundOf = ({ command: refund }: RejectedRow, { command: { id, data } }: RejectedRow): boolean =>
+  refund.data[REFUNDED_ID_KEYS[refund.type] ?? ''] === (data.id ?? id)
 
-/** How much of a refused command's money came by each payment method, cash too. */
-export const cameHere = (state: State, row: RejectedRow) =>
+/** The money of a refused command by payment method, including cash. */
+export const amountsByMethod = (state: State, row: RejectedRow) =>
   withCash(state, cameBy(state, row.command), moneyTaken(row)?.cash ?? 0)
 
-/** Records what became of the money. Its row stays, as the proof of that. */
+/** The row stays in the list as proof. */
 export function resolveMoney(
   rows: readonly RejectedRow[],
   id: string,
@@ -59,14 +61,14 @@ export function resolveMoney(
   return rows.map((row) => (row.id === id ? { ...row, resolution: { how, actor: actor ?? null, at } } : row))
 }
 
-/** Takes back what was recorded: the money is there after all, and somebody has to deal with it. */
+/** Undoes `resolveMoney`, if the money is still there after all. */
 export const reopenMoney = (rows: readonly RejectedRow[], ids: readonly string[]): RejectedRow[] =>
   rows.map(({ resolution, ...row }) => (ids.includes(row.id) || !resolution ? row : { ...row, resolution }))
 
 type Price = (command: ClientCommand) => { total: number; cash: number } | null
 
-/** A sale whose money was never noted is priced anew, if that is still possible. */
-function pricedAnew({ command }: RejectedRow, price?: Price) {
+/** For sales whose money wasn't recorded. Returns 0 if they can't be priced any more. */
+function priceAgain({ command }: RejectedRow, price?: Price) {
   try {
     const sale = command.type === 'sale.complete' ? price?.(command) : null
     return { amount: sale?.total ?? 0, cash: sale?.cash ?? 0 }
@@ -75,52 +77,51 @@ function pricedAnew({ command }: RejectedRow, price?: Price) {
   }
 }
 
-interface Where {
+interface Scope {
   shiftId?: string | null
   storeId?: string | null
 }
 
-/** Whether a refused command gave money back. So does a sale whose table has paid more shares than its bill. */
+/** A sale also gives money back if the table's shares were more than its bill. */
 const isRefund = (row: RejectedRow): boolean =>
-  !isDrawerOnly(row) && (row.command.type === 'sale.refund' || (factsOf(row)?.amount ?? 0) < 0)
-const isTaking = (row: RejectedRow): boolean =>
+  !isDrawerOnly(row) && (row.command.type === 'sale.refund' || (moneyFacts(row)?.amount ?? 0) < 0)
+const isPayment = (row: RejectedRow): boolean =>
   !isDrawerOnly(row) && !isRefund(row) && (row.command.type === 'sale.complete' || Boolean(row.part ?? row.sale))
 
-/** The refusals whose money nobody has settled yet, of one shift, one shop or all. */
-function openRows(
-  isMeant: (row: RejectedRow) => boolean,
+function unsettledRows(
+  isKind: (row: RejectedRow) => boolean,
   rows: readonly RejectedRow[] = [],
-  { shiftId, storeId }: Where = {},
+  { shiftId, storeId }: Scope = {},
 ): RejectedRow[] {
-  const wanted = (row: RejectedRow): boolean => {
+  const isInScope = (row: RejectedRow): boolean => {
     const { data } = row.command
     const facts = row.part ?? row.sale
     if (shiftId) return firstText(facts?.shiftId, data.shiftId) === shiftId
     return !storeId || (firstText(facts?.storeId, data.storeId) ?? MAIN_STORE) === storeId
   }
-  /** A provider took all of the money: that is in "Payments to reconcile". */
-  const isListed = (row: RejectedRow) => listedElsewhere(row.command).length > 0 && !moneyTaken(row)
-  return rows.filter((row) => !row.resolution && isMeant(row) && wanted(row) && !isListed(row))
+  /** Money that only a provider took is settled in "Payments to reconcile". */
+  const isAtProvider = (row: RejectedRow) => listedElsewhere(row.command).length > 0 && !moneyTaken(row)
+  return rows.filter((row) => !row.resolution && isKind(row) && isInScope(row) && !isAtProvider(row))
 }
 
-function pendingOf(isMeant: (row: RejectedRow) => boolean) {
-  return (rows?: readonly RejectedRow[], where?: Where, price?: Price) => {
-    const money = openRows(isMeant, rows, where).map((row) => factsOf(row) ?? pricedAnew(row, price))
+function createPendingTotals(isKind: (row: RejectedRow) => boolean) {
+  return (rows?: readonly RejectedRow[], scope?: Scope, price?: Price) => {
+    const money = unsettledRows(isKind, rows, scope).map((row) => moneyFacts(row) ?? priceAgain(row, price))
     return { count: money.length, amount: sum(money, (row) => row.amount), cash: sum(money, (row) => row.cash) }
   }
 }
 
-/** Refused money that nobody has settled yet, of one shift, one shop or all. */
-export const pendingRefusals = pendingOf(isTaking)
+/** Refused payments that aren't settled. */
+export const pendingRefusals = createPendingTotals(isPayment)
 
-/** Refused money that came otherwise than in cash: it is on the bank's slips, and in no drawer. */
-export const pendingAtBank = (state: State, rows?: readonly RejectedRow[], where?: Where) =>
-  openRows(isTaking, rows, where).flatMap(({ id, command, table }) =>
-    cameBy(state, command).map((came) => ({ id, name: came.methodId, ...came, ...(table && { table }) })),
+/** Refused payments that weren't in cash, so they are on the bank's slips and in no drawer. */
+export const pendingAtBank = (state: State, rows?: readonly RejectedRow[], scope?: Scope) =>
+  unsettledRows(isPayment, rows, scope).flatMap(({ id, command, table }) =>
+    cameBy(state, command).map((payment) => ({ id, name: payment.methodId, ...payment, ...(table && { table }) })),
   )
 
-/** The same for refused refunds, below zero: that money has left the drawer, and no receipt says so. */
-export const pendingRefunds = pendingOf(isRefund)
+/** Refused refunds, as negative amounts: the money has left the drawer, but no receipt says so. */
+export const pendingRefunds = createPendingTotals(isRefund)
 
-/** The same for cash put in or taken out, and for corrected payments: below zero where the drawer has less than the books. */
-export const pendingMoves = pendingOf(isDrawerOnly)
+/** Refused cash movements and corrected payments. Negative if the drawer has less than the books. */
+export const pendingMoves = createPendingTotals(isDrawerOnly)

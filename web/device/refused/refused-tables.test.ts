@@ -3,7 +3,7 @@ import { nextOrder } from '../../../shared/catalogue/as-ordered.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
-import { asItFits } from './refused-tables.ts'
+import { adaptCommand } from './refused-tables.ts'
 
 test('guests pay for their own dishes, though others at that table sent the same back', () => {
   const dish = (id: string) => [{ id, itemId: 'coffee', quantity: 1 }]
@@ -13,7 +13,8 @@ test('guests pay for their own dishes, though others at that table sent the same
     command('ticket.delete', { id: 't1', voidReason: { reason: 'Cold' } }),
   ]
   const paidWith = (state: unknown) =>
-    asItFits({ state, outbox: [], rejected: [] } as unknown as Envelope, sale, { code: 'UNKNOWN_TICKET' }).data.ticketId
+    adaptCommand({ state, outbox: [], rejected: [] } as unknown as Envelope, sale, { code: 'UNKNOWN_TICKET' }).data
+      .ticketId
   const gone = run(shop(), ...others)
   expect(paidWith(gone)).toBeUndefined()
   expect(paidWith(run(gone, command('ticket.lines.add', { id: nextOrder('t1'), lines: dish('theirs') })))).toBe('t1')
@@ -36,7 +37,7 @@ test('who paid half of a divided bill, and must find it elsewhere, leaves the ot
       payments: [{ methodId: 'cash', amount: 100_000 }],
     }) as ClientCommand
   const paid = run(open, pay())
-  const again = asItFits({ state: paid, outbox: [], rejected: [] } as unknown as Envelope, pay(), {
+  const again = adaptCommand({ state: paid, outbox: [], rejected: [] } as unknown as Envelope, pay(), {
     code: 'SHIFT_CLOSED',
   })
   expect(run(paid, again).tickets.flatMap(({ lines }) => lines.map(({ id, quantity }) => [id, quantity]))).toEqual([
@@ -53,12 +54,12 @@ test('at another shop’s server, what was done late at a table bills no dish tw
   const open = run(shop(), command('ticket.save', { id: 't1', lines: [coffee, tea] }))
   const rejected = [{ id: divided.id, code: 'TICKET_REVISION_CONFLICT', command: divided }]
   const again = (state: unknown, late: ClientCommand, code: string) =>
-    asItFits({ state, outbox: [], rejected } as unknown as Envelope, late, { code })
+    adaptCommand({ state, outbox: [], rejected } as unknown as Envelope, late, { code })
   const grown = run(open, command('ticket.lines.add', { id: 't1', lines: [{ ...coffee, id: 'more' }] }))
   expect(again(grown, divided, 'TICKET_REVISION_CONFLICT').data.expectedRevision).toBe(2)
   expect(again(grown, paid, 'UNKNOWN_TICKET')).toBe(paid)
   expect(again(shop(), noted, 'TICKET_CLOSED')).toBe(noted)
-  // Nothing there tells which dishes were paid before two tables were joined: the money pays for the table.
+  // After a merge, a third-party server can't tell which dishes were paid, so the money pays for the table.
   const share = command('ticket.pay', { ticketId: 't1', amount: 5, lineShares: [{ lineId: 'tea', quantity: 1 }] })
   expect(again(open, share, 'SPLIT_PART_INVALID').data).toEqual({ ticketId: 't1', amount: 5 })
 })

@@ -1,19 +1,19 @@
 import type { Client } from '../../client/client.ts'
 import type { ServerError } from '../transport.ts'
-import { marked } from './quarantine.ts'
+import { markRefusals } from './quarantine.ts'
 
-/** Tells the shop what became of refused money at this till, so that the office's list says so too. */
-export async function tellSettled(client: Pick<Client, 'envelope' | 'persist' | 'request'>): Promise<void> {
+/** Reports settled money to the shop, for the office's list. */
+export async function reportSettled(client: Pick<Client, 'envelope' | 'persist' | 'request'>): Promise<void> {
   if (client.envelope?.demo) return
   for (const { id, resolution } of client.envelope?.rejected ?? []) {
     if (!resolution || resolution.told) continue
-    const told = { ...resolution, told: true as const }
+    const reported = { ...resolution, told: true as const }
     try {
       await client.request('POST', `/api/rejections/${encodeURIComponent(id)}/settled`, { how: resolution.how })
     } catch (error) {
-      // The next sync tells it again, unless the shop keeps no such list.
+      // The next sync tries again. A server without such a list answers 404.
       if ((error as ServerError).status !== 404) return
     }
-    await client.persist((latest) => marked(latest, new Set([id]), { resolution: told }))
+    await client.persist((latest) => markRefusals(latest, new Set([id]), { resolution: reported }))
   }
 }

@@ -12,28 +12,28 @@ import { firstId, isLineOrPart } from '../../../shared/tickets/ticket-record.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
 /**
- * The shop refused an order, but took the slip for the kitchen, which lacked these dishes then. When the order goes again, they
- * get a slip of their own. An example: `shared/tickets/late-tills.md`.
+ * Creates new kitchen slips for orders that are sent again: the shop accepted the first slip, but without the dishes of
+ * the refused order. An example: `shared/tickets/late-tills.md`.
  */
 
-const CHANGES: readonly string[] = [...ORDER_COMMANDS, 'ticket.delete']
+const TABLE_COMMANDS: readonly string[] = [...ORDER_COMMANDS, 'ticket.delete']
 
-/** The slips by which this till told the stations of an order. */
-export function toldOfOrder({ outbox }: Envelope, order: ClientCommand): ClientCommand[] {
-  if (!CHANGES.includes(order.type)) return []
+/** The queued kitchen slips of an order. */
+export function slipsOfOrder({ outbox }: Envelope, order: ClientCommand): ClientCommand[] {
+  if (!TABLE_COMMANDS.includes(order.type)) return []
   const { added, removed } = lineChanges(order)
-  const isOfIt = ({ type, data }: ClientCommand) =>
+  const isOrderSlip = ({ type, data }: ClientCommand) =>
     SEND_COMMANDS.includes(type) &&
     data.ticketId === order.data.id &&
     (data.mode === 'changes' ? removed.length > 0 : Boolean(data.changedFrom) && added.length > 0)
-  return outbox.slice(outbox.findIndex(({ id }) => id === order.id) + 1).filter(isOfIt)
+  return outbox.slice(outbox.findIndex(({ id }) => id === order.id) + 1).filter(isOrderSlip)
 }
 
-/** New slips for an order that goes again. A slip that was refused itself isn't among them: it goes again by itself. */
-export function toldAgain({ rejected = [] }: Envelope, row: RejectedRow, orders: readonly ClientCommand[]) {
+/** Excludes slips that were refused themselves, which are sent again on their own. */
+export function repeatedSlips({ rejected = [] }: Envelope, row: RejectedRow, orders: readonly ClientCommand[]) {
   return (row.told ?? []).flatMap((slip): ClientCommand[] => {
     if (findById(rejected, slip.id)) return []
-    // Under a new id, since the shop may have taken the first slip.
+    // A new id, since the shop may have accepted the first slip.
     const idOf = (index: number) => `${slip.id.replace(/-\d{13}$/, '')}-${Date.parse(row.at) + index}`
     if (slip.data.mode === 'changes') {
       return orders.map(({ data }, index) => ({ ...withData(slip, { ticketId: data.id }), id: idOf(index) }))

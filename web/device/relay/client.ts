@@ -4,7 +4,9 @@ import type { RelayEntry } from '../envelope.ts'
 import { createTurns } from '../turns.ts'
 import { RelayError, type RelayMessage, type RelaySnapshot, type Signer, unreachable } from './protocol.ts'
 
-/** A till that follows the hub: it takes what the others did in the hub's order, and asks it about its own. */
+/**
+ * The relay on a till that isn't the hub: it applies the other tills' commands in the hub's order, and submits its own.
+ */
 
 type ClientStatus = 'alone' | 'relay' | 'refused'
 
@@ -22,10 +24,10 @@ interface RelayClientDeps {
   deviceId: string
   identity: Signer
   send(message: RelayMessage): void
-  /** Takes what follows each other, and the place that it leads to, in one write. */
+  /** Stores consecutive entries and the new position in one write. */
   entries(rows: readonly RelayEntry[], position: Position): Promise<unknown>
   snapshot(tables: RelaySnapshot, lseq: number): Promise<unknown>
-  /** The hub counts anew. */
+  /** The hub started a new log. */
   reset(): Promise<unknown>
   position(): Partial<Position>
   remember(position: Position): Promise<unknown>
@@ -34,7 +36,7 @@ interface RelayClientDeps {
 }
 
 const ANSWER_MS = 4_000
-const ENTRIES_AT_ONCE = 25
+const BATCH_ENTRIES = 25
 
 interface Pending {
   settle(verdict: Verdict): void
@@ -49,40 +51,40 @@ export function createRelayClient(deps: RelayClientDeps) {
   let status: ClientStatus = 'alone'
   let hub: unknown = null
 
-  function become(next: ClientStatus): void {
+  function setStatus(next: ClientStatus): void {
     if (next === status) return
     status = next
     deps.onStatus(next)
   }
 
-  const place = (): Position => {
+  const currentPosition = (): Position => {
     const { epoch = null, lastLseq = 0 } = deps.position()
     return { epoch, lastLseq }
   }
 
-  /** What follows the last entry without a hole; behind one, the hub is asked again. */
-  async function take(rows: readonly RelayEntry[]): Promise<void> {
-    const { epoch, lastLseq } = place()
+  /** Applies entries up to the first gap, and requests the rest again. */
+  async function applyEntries(rows: readonly RelayEntry[]): Promise<void> {
+    const { epoch, lastLseq } = currentPosition()
     let last = lastLseq
     const next = rows.filter((row) => {
       if (row.lseq !== last + 1) return false
       last = row.lseq
       return true
     })
-    // A morning's work at once would hold up whoever types.
-    for (let at = 0; at < next.length; at += ENTRIES_AT_ONCE) {
-      const some = next.slice(at, at + ENTRIES_AT_ONCE)
-      await deps.entries(some, { epoch, lastLseq: some.at(-1)?.lseq ?? last })
+    // Small batches, since hundreds of entries at once would block typing.
+    for (let start = 0; start < next.length; start += BATCH_ENTRIES) {
+      const batch = next.slice(start, start + BATCH_ENTRIES)
+      await deps.entries(batch, { epoch, lastLseq: batch.at(-1)?.lseq ?? last })
     }
     if (rows.some((row) => row.lseq > last)) send({ t: 'since', lseq: last })
   }
 
-  async function welcomed({ epoch }: RelayMessage): Promise<void> {
-    if (place().epoch !== epoch) {
+  async function handleWelcome({ epoch }: RelayMessage): Promise<void> {
+    if (currentPosition().epoch !== epoch) {
       await deps.reset()
       await deps.remember({ epoch: String(epoch), lastLseq: 0 })
     }
-    become('relay')
+    setStatus('relay')
   }
 
   async function replaceTables({ snapshot, lseq, epoch }: RelayMessage): Promise<void> {
@@ -98,39 +100,45 @@ export function createRelayClient(deps: RelayClientDeps) {
     finish(submission)
   }
 
-  async function greet({ nonce, epoch }: RelayMessage): Promise<void> {
+  async function sendHello({ nonce, epoch }: RelayMessage): Promise<void> {
     const sig = await identity.sign(helloText(nonce, deviceId, epoch))
-    const known = place()
-    send({ t: 'hello', deviceId, sig, epoch: known.epoch, lastLseq: known.epoch === epoch ? known.lastLseq : 0 })
+    const position = currentPosition()
+    send({
+      t: 'hello',
+      deviceId,
+      sig,
+      epoch: position.epoch,
+      lastLseq: position.epoch === epoch ? position.lastLseq : 0,
+    })
   }
 
-  function refused({ id, code, message }: RelayMessage): void {
-    if (id == null) become('refused')
+  function handleRefusal({ id, code, message }: RelayMessage): void {
+    if (id == null) setStatus('refused')
     else settle(id, ({ fail }) => fail(new RelayError(String(code), String(message))))
   }
 
   async function message(msg: RelayMessage): Promise<void> {
     if (msg.hub !== undefined) hub = msg.hub
-    if (msg.t === 'challenge') await greet(msg)
-    if (msg.t === 'welcome') await inTurn(() => welcomed(msg))
-    if (msg.t === 'entry') await inTurn(() => take([msg.entry as RelayEntry]))
-    if (msg.t === 'entries') await inTurn(() => take(msg.list as RelayEntry[]))
+    if (msg.t === 'challenge') await sendHello(msg)
+    if (msg.t === 'welcome') await inTurn(() => handleWelcome(msg))
+    if (msg.t === 'entry') await inTurn(() => applyEntries([msg.entry as RelayEntry]))
+    if (msg.t === 'entries') await inTurn(() => applyEntries(msg.list as RelayEntry[]))
     if (msg.t === 'gap') await inTurn(() => replaceTables(msg))
     if (msg.t === 'ack') {
       settle(msg.id, (submission) => submission.settle({ lseq: Number(msg.lseq), duplicate: Boolean(msg.duplicate) }))
     }
-    if (msg.t === 'refuse') refused(msg)
+    if (msg.t === 'refuse') handleRefusal(msg)
   }
 
   function disconnected(): void {
-    become('alone')
+    setStatus('alone')
     for (const id of [...pending.keys()]) settle(id, ({ fail }) => fail(unreachable(true)))
   }
 
   async function submit(cmd: ClientCommand): Promise<Verdict> {
     if (status !== 'relay') throw unreachable()
     const sig = await identity.sign(commandText(cmd))
-    // It may have gone while the device signed.
+    // The connection may have been lost while signing.
     if ((status as ClientStatus) !== 'relay') throw unreachable()
     return new Promise((resolve, reject) => {
       const unanswered = () => settle(cmd.id, ({ fail }) => fail(unreachable(true, 'local relay did not answer')))

@@ -4,7 +4,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { commandText, RELAY_PORT, RELAY_SERVICE, type Roster } from '../../../shared/wire/relay-texts.ts'
 import type { RelayEntry, TakenEntry } from '../envelope.ts'
 import type { BridgeHost } from '../hardware/bridge.ts'
-import { parsed } from '../parsed.ts'
+import { parseIfJson } from '../parsed.ts'
 import type { SyncEngine } from '../sync/sync.ts'
 import type { ServerRequest } from '../transport.ts'
 import { createTurns } from '../turns.ts'
@@ -15,24 +15,23 @@ import { nativeStore } from './native-log.ts'
 import { RelayError, type RelayMessage, relaySnapshot, unreachable, verifySignature } from './protocol.ts'
 import type { RelayMode } from './routing.ts'
 
-/** The relay on one till of the Android app: it is the shop's hub or follows it, as the server says. */
+/** The relay on a till with the Android app. The server decides whether it is the shop's hub or a client. */
 
 type NativeCall = (op: string, payload: object) => unknown
 
-/** What the relay asks of this till's own work, and tells it. */
 type RelaySync = Pick<
   SyncEngine,
   'envelope' | 'validate' | 'ingest' | 'ingestSnapshot' | 'relayPosition' | 'resetPeers' | 'flushRelay'
 >
 
 interface LocalRelayDeps {
-  /** Tells the app's events, and holds its object. */
+  /** Has the app's events and its bridge object. */
   win?: EventTarget & BridgeHost
   request?: ServerRequest
   deviceId(): string
   syncer: RelaySync
   now?: () => number
-  /** Something changed that a screen may show. */
+  /** Called after changes that a screen may show. */
   onChange?: () => void
   nativeCall?: NativeCall
 }
@@ -43,35 +42,35 @@ interface NativeEvent {
   line?: string
 }
 
-/** Towards the hub, a client has one connection. */
+/** The name of a client's only connection. */
 const HUB = 'hub'
-const LOOK_EVERY_MS = 300_000
-const KNOCK_EVERY_MS = 10_000
-/** In an outage, a till that is to lead listens so long for one that was named since. */
+const ROSTER_CHECK_MS = 300_000
+const PING_INTERVAL_MS = 10_000
+/** How long a hub that starts offline listens for a newer hub. */
 const LISTEN_MS = 4_000
 
 export function createLocalRelay(deps: LocalRelayDeps) {
   const { win, request, deviceId, syncer, now = Date.now } = deps
   const outgoing = createTurns()
   const incoming = createTurns()
-  const life = createTurns()
+  const lifecycle = createTurns()
   let role: 'off' | 'hub' | 'client' = 'off'
   let hub: RelayHub | null = null
   let client: RelayClient | null = null
   let started = false
   let cloudOk = false
-  /** The hub that this till is, or looks for. */
-  let follows: string | null = null
-  let knockedAt = Number.NEGATIVE_INFINITY
-  let knocking: ReturnType<typeof setTimeout> | undefined
-  /** Hears who else leads, before this till does. */
-  let listening: ((message: RelayMessage) => void) | null = null
+  /** The id of the hub, which may be this till. */
+  let currentHubId: string | null = null
+  let pingedAt = Number.NEGATIVE_INFINITY
+  let pingTimer: ReturnType<typeof setTimeout> | undefined
+  /** Gets the messages of another hub before this till becomes one. */
+  let onChallenge: ((message: RelayMessage) => void) | null = null
 
   function notify(): void {
     try {
       deps.onChange?.()
     } catch {
-      // A page that can't be drawn stops no relay.
+      // Errors while drawing don't stop the relay.
     }
   }
 
@@ -82,7 +81,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
 
   async function native(op: string, payload: object = {}): Promise<PlainObject> {
     const call = deps.nativeCall ? deps.nativeCall(op, payload) : app()?.relay?.(op, JSON.stringify(payload))
-    const reply = parsed(await call)
+    const reply = parseIfJson(await call)
     return isPlainObject(reply) ? reply : { ok: false, code: 'RELAY_BAD_REPLY' }
   }
 
@@ -96,17 +95,17 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     native,
     request,
     now,
-    // Whoever was greeted with the old key would wait for ever: they come back, and are greeted anew.
-    async keyChanged() {
+    // Clients that were greeted with the old key have to reconnect.
+    async onKeyChange() {
       for (const conn of hub?.connections() ?? []) await native('drop', { conn })
     },
   })
   const { roster } = tills
   const refreshRoster = tills.refresh
 
-  // ---------- lines ----------
+  // ---------- messages ----------
 
-  /** Frames leave in the order in which they were made: an entry before its acknowledgement. */
+  /** Keeps the order of messages: an entry goes before its acknowledgement. */
   function send(conn: string, message: RelayMessage): void {
     const line = tills.seal(message)
     if (!line) return
@@ -115,66 +114,66 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   }
 
   /**
-   * The hub has another key: one of the two missed that the shop changed it. A hub that can't read this line asks the server
-   * too, and has this till come anew.
+   * Called if the hub uses another key, since one of the two missed a change. A hub that can't read this line asks the
+   * server for the key, and drops the connection.
    */
-  function knock(): void {
-    knocking ??= setTimeout(
+  function pingHub(): void {
+    pingTimer ??= setTimeout(
       () => {
-        knocking = undefined
-        knockedAt = now()
+        pingTimer = undefined
+        pingedAt = now()
         if (client) send(HUB, { t: 'ping' })
       },
-      Math.max(0, knockedAt + KNOCK_EVERY_MS - now()),
+      Math.max(0, pingedAt + PING_INTERVAL_MS - now()),
     )
   }
 
-  async function atHub(relay: RelayHub, { type, conn = '', line = '' }: NativeEvent): Promise<void> {
+  async function handleAsHub(relay: RelayHub, { type, conn = '', line = '' }: NativeEvent): Promise<void> {
     if (type === 'open') relay.connect(conn)
     if (type === 'close') relay.close(conn)
     if (type !== 'line') return
     const message = await tills.open(line).catch(() => null)
-    if (message?.t === 'named') return yieldTo(message)
+    if (message?.t === 'named') return switchHub(message)
     const answer = message ? await relay.message(conn, message) : { close: true }
     if (answer.close) await native('drop', { conn })
-    // What this till did while nobody heard it.
+    // Sends commands that were made without clients.
     if (message?.t === 'hello' && !answer.close) void syncer.flushRelay()
   }
 
-  async function atClient(relay: RelayClient, { type, line = '' }: NativeEvent): Promise<void> {
+  async function handleAsClient(relay: RelayClient, { type, line = '' }: NativeEvent): Promise<void> {
     if (type === 'disconnected') relay.disconnected()
     if (type !== 'line') return
     const message = await tills.open(line).catch(() => null)
     if (message) await relay.message(message)
-    else knock()
+    else pingHub()
   }
 
   function event(detail: NativeEvent): void {
-    // Whoever waits for the hub must hear at once that it is gone, not after what it said last.
+    // Fails pending requests at once, not after earlier messages.
     if (detail?.type === 'disconnected') client?.disconnected()
     void incoming
       .inTurn(async () => {
         if (!roster() || role === 'off') return
-        if (hub) await atHub(hub, detail)
-        if (client) await atClient(client, detail)
-        if (detail.type === 'line') listening?.(await tills.open(detail.line ?? ''))
+        if (hub) await handleAsHub(hub, detail)
+        if (client) await handleAsClient(client, detail)
+        if (detail.type === 'line') onChallenge?.(await tills.open(detail.line ?? ''))
         notify()
       })
       .catch(() => undefined)
   }
 
-  win?.addEventListener('tobrena-relay', (told) => event((told as CustomEvent<NativeEvent>).detail))
+  win?.addEventListener('tobrena-relay', (message) => event((message as CustomEvent<NativeEvent>).detail))
 
   // ---------- hub or client ----------
 
   const state = (): State => syncer.envelope()?.state ?? ({} as State)
 
-  async function lead(now_: Roster): Promise<void> {
-    const { storeId, port = RELAY_PORT } = now_
+  async function startHub(current: Roster): Promise<void> {
+    const { storeId, port = RELAY_PORT } = current
     const relay = createRelayHub({
       deviceId: deviceId(),
       storeId,
-      roster: () => roster() ?? now_,
+      roster: () => roster() ?? current,
       refresh: refreshRoster,
       store: nativeStore(native),
       validate: syncer.validate,
@@ -191,23 +190,23 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     void syncer.flushRelay()
   }
 
-  /** An entry counts only where its till signed it; a till that the roster doesn't know yet is believed. */
-  async function proven(entry: RelayEntry): Promise<TakenEntry> {
+  /** Marks entries that weren't signed by their till. Tills that aren't in the roster yet are trusted. */
+  async function checkSignature(entry: RelayEntry): Promise<TakenEntry> {
     const { cmd, from, sig } = entry
-    const known = roster()?.devices.find((device) => device.deviceId === from)?.publicKey
-    if (!known) return entry
-    const isTheirs =
-      cmd?.deviceId === from && cmd.id === entry.id && (await verifySignature(known, commandText(cmd), sig))
-    return isTheirs ? entry : { ...entry, unproven: true }
+    const publicKey = roster()?.devices.find((device) => device.deviceId === from)?.publicKey
+    if (!publicKey) return entry
+    const isSigned =
+      cmd?.deviceId === from && cmd.id === entry.id && (await verifySignature(publicKey, commandText(cmd), sig))
+    return isSigned ? entry : { ...entry, unproven: true }
   }
 
-  async function follow({ storeId, hubHost, port = RELAY_PORT }: Roster): Promise<void> {
+  async function startClient({ storeId, hubHost, port = RELAY_PORT }: Roster): Promise<void> {
     role = 'client'
     client = createRelayClient({
       deviceId: deviceId(),
       identity: { sign },
       send: (message) => send(HUB, message),
-      entries: async (rows, position) => syncer.ingest(await Promise.all(rows.map(proven)), position),
+      entries: async (rows, position) => syncer.ingest(await Promise.all(rows.map(checkSignature)), position),
       snapshot: (tables) => syncer.ingestSnapshot(tables),
       reset: syncer.resetPeers,
       remember: syncer.relayPosition,
@@ -220,32 +219,32 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     await native('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port })
   }
 
-  // ---------- two that lead ----------
+  // ---------- conflicting hubs ----------
 
-  const isLater = ({ since }: PlainObject): boolean => String(since ?? '') > String(roster()?.hubSince ?? '')
+  const isNamedLater = ({ since }: PlainObject): boolean => String(since ?? '') > String(roster()?.hubSince ?? '')
 
-  const holdTo = ({ hub: named, since }: RelayMessage) => tills.holdTo(String(named), String(since))
+  const acceptHub = ({ hub: hubId, since }: RelayMessage) => tills.setHub(String(hubId), String(since))
 
-  /** Another till was named while this one was away from the server: that one holds. */
-  async function yieldTo(named: RelayMessage): Promise<void> {
-    if (!isLater(named)) return
-    await holdTo(named)
+  /** Another till became the hub while this one was offline. */
+  async function switchHub(message: RelayMessage): Promise<void> {
+    if (!isNamedLater(message)) return
+    await acceptHub(message)
     void stop().then(start).catch(console.error)
   }
 
-  /** Whether somebody leads this room already who was named later; whoever was named before is told so. */
+  /** Whether a hub that was named later is already active. A hub that was named earlier is told about this one. */
   async function isReplaced({ storeId, hubHost, port = RELAY_PORT }: Roster): Promise<boolean> {
-    const heard = new Promise<RelayMessage | null>((resolve) => {
-      listening = (message) => message.t === 'challenge' && resolve(message)
+    const challenge = new Promise<RelayMessage | null>((resolve) => {
+      onChallenge = (message) => message.t === 'challenge' && resolve(message)
       setTimeout(resolve, LISTEN_MS, null)
     })
-    // A till without any network can't even look, and leads.
+    // Without any network the search fails, and this till is the hub.
     await native('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port }).catch(() => undefined)
-    const other = await heard
-    listening = null
-    if (!other || other.hub === deviceId()) return false
-    if (isLater(other)) {
-      await holdTo(other)
+    const otherHub = await challenge
+    onChallenge = null
+    if (!otherHub || otherHub.hub === deviceId()) return false
+    if (isNamedLater(otherHub)) {
+      await acceptHub(otherHub)
       return true
     }
     send(HUB, { t: 'named', hub: deviceId(), since: roster()?.hubSince })
@@ -253,41 +252,41 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     return false
   }
 
-  async function begin(): Promise<void> {
+  async function startRole(): Promise<void> {
     await tills.load()
-    // Until the hub is found, this till is alone with the tables that others wrote down.
+    // Until the hub is found, this till can't change other tills' tables.
     if (started && roster()?.hubDeviceId) role = 'client'
     const isCurrent = await refreshRoster()
     if (!started) return
-    const found = roster()
-    if (!found?.hubDeviceId) {
+    const initial = roster()
+    if (!initial?.hubDeviceId) {
       role = 'off'
       return
     }
-    const leads = found.hubDeviceId === deviceId() && (isCurrent || !(await isReplaced(found)))
+    const isHub = initial.hubDeviceId === deviceId() && (isCurrent || !(await isReplaced(initial)))
     if (!started) return
-    const now_ = roster() ?? found
-    follows = now_.hubDeviceId ?? null
-    await (leads ? lead(now_) : follow(now_))
+    const current = roster() ?? initial
+    currentHubId = current.hubDeviceId ?? null
+    await (isHub ? startHub(current) : startClient(current))
   }
 
-  /** From here on nothing reaches this workspace, whatever is still on its way. */
-  function cut(): void {
-    const following = client
+  /** Drops messages that are still under way. */
+  function detach(): void {
+    const formerClient = client
     role = 'off'
-    follows = null
+    currentHubId = null
     hub = null
     client = null
-    listening = null
-    clearTimeout(knocking)
-    knocking = undefined
-    following?.disconnected()
+    onChallenge = null
+    clearTimeout(pingTimer)
+    pingTimer = undefined
+    formerClient?.disconnected()
   }
 
   async function start(): Promise<RelayMode> {
     if (!started && available()) {
       started = true
-      await life.inTurn(begin)
+      await lifecycle.inTurn(startRole)
       notify()
     }
     return mode()
@@ -296,9 +295,9 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   async function stop(): Promise<void> {
     if (!started) return
     started = false
-    cut()
-    await life.inTurn(async () => {
-      cut()
+    detach()
+    await lifecycle.inTurn(async () => {
+      detach()
       await native('stop')
       await outgoing.idle()
       await incoming.idle()
@@ -306,19 +305,19 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     notify()
   }
 
-  /** Somebody may have named another hub since, or none. */
-  async function lookAgain(): Promise<void> {
+  /** Restarts if the shop has another hub by now, or none. */
+  async function recheckHub(): Promise<void> {
     await refreshRoster()
-    if (!started || (roster()?.hubDeviceId || null) === follows) return
+    if (!started || (roster()?.hubDeviceId || null) === currentHubId) return
     await stop()
     await start()
   }
 
-  // ---------- what others ask ----------
+  // ---------- for the sync and the screens ----------
 
   function mode(): RelayMode {
     if (role === 'off') return 'off'
-    // Without power or network in the room, one till still closes its tables: the hub, also where it hears nobody.
+    // The hub can close tables even if it reaches no other till.
     if (hub || client?.status() === 'relay') return 'relay'
     return cloudOk ? 'cloud' : 'alone'
   }
@@ -329,7 +328,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     throw unreachable()
   }
 
-  /** Names the shop's hub, or none; the server says who may. */
+  /** Sets the shop's hub, or none. The server checks the right to do so. */
   async function designate(hubDeviceId: string | null, proof: { staffId?: string; grant?: string } = {}) {
     const answer = await request?.('POST', '/api/relay/designate', { hubDeviceId, ...proof })
     await stop()
@@ -339,9 +338,9 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   }
 
   function cloud(reached: boolean): void {
-    // Switched on in an outage, this till may lead though another one was named since.
-    const wait = tills.isAnswered() ? LOOK_EVERY_MS : KNOCK_EVERY_MS
-    if (reached && started && now() - tills.lastAsked() > wait) void lookAgain().catch(console.error)
+    // After a start without the server, this till may be an outdated hub, so it checks sooner.
+    const wait = tills.isAnswered() ? ROSTER_CHECK_MS : PING_INTERVAL_MS
+    if (reached && started && now() - tills.lastAsked() > wait) void recheckHub().catch(console.error)
     if (reached === cloudOk) return
     cloudOk = reached
     if (hub && reached) void syncer.flushRelay()

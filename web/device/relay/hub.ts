@@ -17,7 +17,7 @@ import {
 } from './protocol.ts'
 import { isRelayed } from './routing.ts'
 
-/** The till whose word counts in the room: it judges what the others do, gives it its place, and tells everybody. */
+/** The hub of a room: it checks the other tills' commands, puts them in order, and sends them to everybody. */
 
 export type LoggedEntry = RelayEntry & { atMs?: number }
 
@@ -28,7 +28,7 @@ interface LogMark {
 
 export interface LogStore {
   load(): Promise<{ epoch?: string; lseq?: unknown; log?: LoggedEntry[] } | null | undefined>
-  /** The entry is safe once this resolves. */
+  /** Resolves once the entry is on the disk. */
   append(entry: LoggedEntry, mark: LogMark): Promise<void>
   reset(mark: LogMark): Promise<unknown>
   prune(minLseq: number): Promise<unknown>
@@ -39,7 +39,7 @@ interface HubDeps {
   storeId: string
   roster(): Roster
   store: LogStore
-  /** Raises the refusal of the engine. */
+  /** Throws if the engine refuses the command. */
   validate(command: ClientCommand): void
   send(connId: string, message: RelayMessage): void
   refresh?(): Promise<unknown>
@@ -56,7 +56,7 @@ interface Connection {
   seenAt: number
 }
 
-const told = ({ atMs: _, ...entry }: LoggedEntry): RelayEntry => entry
+const withoutLocalTime = ({ atMs: _, ...entry }: LoggedEntry): RelayEntry => entry
 
 export function createRelayHub(deps: HubDeps) {
   const { deviceId: hub, storeId, roster, store, send, now = Date.now, retention = RELAY_RETENTION } = deps
@@ -90,21 +90,22 @@ export function createRelayHub(deps: HubDeps) {
     return { epoch, lseq }
   }
 
-  const entriesAfter = (after: number): RelayEntry[] => log.filter((entry) => entry.lseq > after).map(told)
+  const entriesAfter = (position: number): RelayEntry[] =>
+    log.filter((entry) => entry.lseq > position).map(withoutLocalTime)
 
   function sendTables(connId: string, code: string): void {
     send(connId, { t: 'gap', code, lseq, epoch, snapshot: deps.snapshot?.() ?? null })
   }
 
-  function catchUp(connId: string, after: unknown): void {
-    const isPlace = Number.isInteger(after) && (after as number) >= 0 && (after as number) <= lseq
-    const start = isPlace ? (after as number) : 0
+  function sendEntries(connId: string, position: unknown): void {
+    const isKnownPosition = Number.isInteger(position) && (position as number) >= 0 && (position as number) <= lseq
+    const start = isKnownPosition ? (position as number) : 0
     const oldest = log[0]?.lseq ?? lseq + 1
     if (start < oldest - 1) sendTables(connId, 'RELAY_GAP')
     else send(connId, { t: 'entries', epoch, lseq, list: entriesAfter(start) })
   }
 
-  // ---------- who may connect ----------
+  // ---------- connections ----------
 
   function connect(connId: string): void {
     const nonce = crypto.randomUUID()
@@ -124,11 +125,11 @@ export function createRelayHub(deps: HubDeps) {
     }
     Object.assign(connection, { deviceId, seenAt: now() })
     send(connId, { t: 'welcome', hub, epoch, lseq })
-    void inTurn(() => catchUp(connId, from.epoch === epoch ? from.lastLseq : 0))
+    void inTurn(() => sendEntries(connId, from.epoch === epoch ? from.lastLseq : 0))
     return {}
   }
 
-  // ---------- what counts ----------
+  // ---------- commands ----------
 
   function assertRights(cmd: ClientCommand, from: string): void {
     const grant = grantPayload(cmd.grant)
@@ -138,8 +139,8 @@ export function createRelayHub(deps: HubDeps) {
     const member = findById(state.staff ?? [], cmd.actor)
     const role = member ? (staffRole(state, member, storeId) ?? '') : String(grant.role ?? '')
     const { type, entity, data } = cmd
-    const asked = { role, type, entity, data, state, actorId: cmd.actor, deviceId: from, boundStoreId: storeId }
-    const decision = decide(asked)
+    const request = { role, type, entity, data, state, actorId: cmd.actor, deviceId: from, boundStoreId: storeId }
+    const decision = decide(request)
     if (!decision.ok) throw new RelayError(decision.code ?? 'FORBIDDEN', decision.message)
   }
 
@@ -160,9 +161,9 @@ export function createRelayHub(deps: HubDeps) {
   async function sequence(cmd: ClientCommand, sig: string, from: string) {
     const isCommand = isPlainObject(cmd) && typeof cmd.id === 'string' && cmd.id && typeof cmd.type === 'string'
     if (!isCommand) throw new RelayError('INVALID_COMMAND', 'invalid command')
-    const known = log.find((entry) => entry.id === cmd.id)
-    if (known) {
-      if (canonical(known.cmd) === canonical(cmd)) return { lseq: known.lseq, duplicate: true }
+    const existing = log.find((entry) => entry.id === cmd.id)
+    if (existing) {
+      if (canonical(existing.cmd) === canonical(cmd)) return { lseq: existing.lseq, duplicate: true }
       throw new RelayError('COMMAND_CONFLICT', 'Command id already used with another payload')
     }
     await admit(cmd, sig, from)
@@ -172,15 +173,16 @@ export function createRelayHub(deps: HubDeps) {
     lseq = entry.lseq
     log.push(entry)
     prune()
-    // The entry counts from here on, also where this till can't store its own copy: the next pull brings it.
-    await deps.accepted?.(told(entry)).catch(console.error)
-    for (const [connId, { deviceId }] of connections) if (deviceId) send(connId, { t: 'entry', entry: told(entry) })
+    // The entry is valid from here on, even if this till can't store its copy. The next pull brings it.
+    await deps.accepted?.(withoutLocalTime(entry)).catch(console.error)
+    for (const [connId, { deviceId }] of connections)
+      if (deviceId) send(connId, { t: 'entry', entry: withoutLocalTime(entry) })
     return { lseq: entry.lseq, duplicate: false }
   }
 
   const submit = (cmd: ClientCommand, sig: string, from: string) => inTurn(() => sequence(cmd, sig, from))
 
-  async function answer(connId: string, from: string, { cmd, sig }: PlainObject): Promise<void> {
+  async function answerSubmit(connId: string, from: string, { cmd, sig }: PlainObject): Promise<void> {
     const command = cmd as ClientCommand
     try {
       send(connId, { t: 'ack', id: command?.id, ...(await submit(command, String(sig), from)) })
@@ -199,10 +201,10 @@ export function createRelayHub(deps: HubDeps) {
       return {}
     }
     connection.seenAt = now()
-    if (msg.t === 'since') await inTurn(() => catchUp(connId, msg.lseq))
+    if (msg.t === 'since') await inTurn(() => sendEntries(connId, msg.lseq))
     if (msg.t === 'snapshot') await inTurn(() => sendTables(connId, 'RELAY_RESYNC'))
     if (msg.t === 'ping') send(connId, { t: 'pong', lseq })
-    if (msg.t === 'submit') await answer(connId, connection.deviceId, msg)
+    if (msg.t === 'submit') await answerSubmit(connId, connection.deviceId, msg)
     return {}
   }
 

@@ -3,84 +3,85 @@ import type { Roster } from '../../../shared/wire/relay-texts.ts'
 import type { ServerRequest } from '../transport.ts'
 import { importStoreKey, type RelayMessage, seal, unauthorized, unseal } from './protocol.ts'
 
-/** The shop's tills and their common key, as this one knows them: from its server, or from the app while that is away. */
+/** Keeps the roster of the shop's tills and their common key, from the server or from the app's copy. */
 
-/** Another key may mean that the shop changed its own; one that is no till of it must not make us ask for ever. */
+/** An unknown key may be the shop's new one. The limit keeps foreign tills from causing endless requests. */
 const ASK_EVERY_MS = 60_000
-/** A server that says nothing keeps no till longer from a room that it knows. */
-const SILENCE_MS = 3_000
+/** With a known roster, the start doesn't wait longer for the server. */
+const TIMEOUT_MS = 3_000
 
 interface KnownTillsDeps {
   native(op: string, payload?: object): Promise<PlainObject>
   request?: ServerRequest | undefined
   now(): number
-  /** The shop gave its tills a new key, since one of them is lost. */
-  keyChanged(): Promise<void>
+  /** Called after the shop changed the key, for example because a till was lost. */
+  onKeyChange(): Promise<void>
 }
 
-export function createKnownTills({ native, request, now, keyChanged }: KnownTillsDeps) {
-  let known: { roster: Roster; key: CryptoKey } | null = null
+export function createKnownTills({ native, request, now, onKeyChange }: KnownTillsDeps) {
+  let current: { roster: Roster; key: CryptoKey } | null = null
   let askedAt = Number.NEGATIVE_INFINITY
-  /** The server answered the last time, and soon enough. */
+  /** The server answered the last request in time. */
   let isAnswered = false
-  /** What was heard since holds over an answer that comes late. */
-  let turn = 0
+  /** Late answers don't replace newer data. */
+  let generation = 0
 
   async function adopt(roster: Roster | undefined): Promise<boolean> {
     if (!roster?.key?.value) return false
-    const before = known?.roster.key.id
-    known = { roster, key: await importStoreKey(roster.key.value) }
-    if (before !== undefined && before !== roster.key.id) await keyChanged()
+    const formerKeyId = current?.roster.key.id
+    current = { roster, key: await importStoreKey(roster.key.value) }
+    if (formerKeyId !== undefined && formerKeyId !== roster.key.id) await onKeyChange()
     return true
   }
 
-  /** What the app kept of the last time. */
+  /** Loads the app's copy. */
   const load = async (): Promise<unknown> =>
     adopt((await native('config')).roster as Roster | undefined).catch(() => false)
 
   async function ask(request: ServerRequest): Promise<boolean> {
-    turn += 1
-    const own = turn
+    generation += 1
+    const ownGeneration = generation
     try {
       const { ok, publicKey } = await native('publicKey')
       if (ok) await request('POST', '/api/relay/register', { publicKey })
       const roster = (await request('GET', '/api/relay/roster')) as Roster
-      if (own === turn && (await adopt(roster))) await native('configure', { roster })
+      if (ownGeneration === generation && (await adopt(roster))) await native('configure', { roster })
       return true
     } catch {
-      // What is known stays.
+      // The known roster stays valid.
       return false
     }
   }
 
-  /** Whether the server answered. */
+  /** Returns whether the server answered. */
   async function refresh(): Promise<boolean> {
     if (!request) return false
     askedAt = now()
     isAnswered = false
-    const silence = known ? [new Promise<false>((resolve) => setTimeout(resolve, SILENCE_MS, false))] : []
+    const silence = current ? [new Promise<false>((resolve) => setTimeout(resolve, TIMEOUT_MS, false))] : []
     isAnswered = await Promise.race([ask(request), ...silence])
     return isAnswered
   }
 
-  /** Another hub was named, as its own word says. */
-  async function holdTo(hubDeviceId: string, hubSince: string): Promise<void> {
-    if (!known) return
-    turn += 1
-    known = { ...known, roster: { ...known.roster, hubDeviceId, hubSince } }
-    await native('configure', { roster: known.roster })
+  /** Accepts a new hub that announced itself. */
+  async function setHub(hubDeviceId: string, hubSince: string): Promise<void> {
+    if (!current) return
+    generation += 1
+    current = { ...current, roster: { ...current.roster, hubDeviceId, hubSince } }
+    await native('configure', { roster: current.roster })
   }
 
-  const place = ({ key, storeId }: Roster) => ({ keyId: key.id, storeId })
+  const sealOf = ({ key, storeId }: Roster) => ({ keyId: key.id, storeId })
 
   async function open(line: string): Promise<RelayMessage> {
-    const read = () => (known ? unseal(known.key, place(known.roster), line) : Promise.reject(unauthorized('no key')))
+    const read = () =>
+      current ? unseal(current.key, sealOf(current.roster), line) : Promise.reject(unauthorized('no key'))
     try {
       return await read()
     } catch (error) {
-      const before = known?.roster.key.id
+      const formerKeyId = current?.roster.key.id
       if (now() - askedAt > ASK_EVERY_MS) await refresh()
-      if (known?.roster.key.id === before) throw error
+      if (current?.roster.key.id === formerKeyId) throw error
       return read()
     }
   }
@@ -88,14 +89,14 @@ export function createKnownTills({ native, request, now, keyChanged }: KnownTill
   return {
     load,
     refresh,
-    holdTo,
+    setHub,
     open,
-    seal: (message: RelayMessage) => known && seal(known.key, place(known.roster), message),
-    roster: () => known?.roster ?? null,
+    seal: (message: RelayMessage) => current && seal(current.key, sealOf(current.roster), message),
+    roster: () => current?.roster ?? null,
     lastAsked: () => askedAt,
     isAnswered: () => isAnswered,
     forget() {
-      known = null
+      current = null
     },
   }
 }

@@ -4,8 +4,8 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { rebase } from '../sync/rebase.ts'
-import { createWhyWaits } from '../why-waits.ts'
-import { awaitsOrder, withoutRefused, withTables } from './layer.ts'
+import { createWaitReasons } from '../why-waits.ts'
+import { isAwaitingOrder, withoutRefused, withTables } from './layer.ts'
 
 test('what was done at a table waits until the till that opened it got through to the server', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
@@ -17,13 +17,13 @@ test('what was done at a table waits until the till that opened it got through t
   const till = { deviceId: 'bar', state: shop(), outbox: [], rejected: [refused], relay: { peers: [entry] } }
   const told = withoutRefused(till as unknown as Envelope, new Set([order.id]))
   expect(told.relay?.peers).toEqual([])
-  expect(createWhyWaits(told, less.at)(less)).toBe('order')
+  expect(createWaitReasons(told, less.at)(less)).toBe('order')
   const half = { id: 't2', changedFrom: { lines: [{ ...lines[0], id: 't2:a' }] } }
-  expect(awaitsOrder(told, command('ticket.delete', half) as ClientCommand)).toBe(true)
-  // Others have ordered there, and what was taken off is still to come.
+  expect(isAwaitingOrder(told, command('ticket.delete', half) as ClientCommand)).toBe(true)
+  // Others ordered at the table, but the order of the removed dish is still missing.
   const next = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'coffee', quantity: 1 }] })
-  expect(awaitsOrder({ ...told, state: applyCommand(shop(), next) }, less)).toBe(true)
-  expect(awaitsOrder({ ...told, state: applyCommand(shop(), order) }, less)).toBe(false)
+  expect(isAwaitingOrder({ ...told, state: applyCommand(shop(), next) }, less)).toBe(true)
+  expect(isAwaitingOrder({ ...told, state: applyCommand(shop(), order) }, less)).toBe(false)
 })
 
 test('dishes that stations have on paper stay sent, though the server refused that for want of their order', () => {
@@ -54,8 +54,8 @@ test('behind a share that another till has yet to bring waits what pays or close
   const sale = command('sale.complete', { ticketId: 't1', lines: [], payments: [] })
   const next = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'coffee', quantity: 1 }] })
   const till = { deviceId: 'bar', state: shop(), outbox: [order, sent, sale, next], relay: { peers: [entry] } }
-  const whyWaits = createWhyWaits(till as unknown as Envelope, share.at)
-  expect([share, order, sent, sale, next].map(whyWaits)).toEqual(['money', null, null, 'money', 'money'])
+  const waitReasonOf = createWaitReasons(till as unknown as Envelope, share.at)
+  expect([share, order, sent, sale, next].map(waitReasonOf)).toEqual(['money', null, null, 'money', 'money'])
 })
 
 test('what the server had before the money that another till has yet to bring goes first, where it was put back', () => {
@@ -63,7 +63,7 @@ test('what the server had before the money that another till has yet to bring go
   const entry = { lseq: 1, id: sale.id, from: 'floor', at: sale.at, cmd: sale, sig: '' }
   const order = command('ticket.lines.add', { id: 't1', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
   const till = { deviceId: 'bar', state: shop(), outbox: [order], relay: { peers: [entry] } } as unknown as Envelope
-  const waits = (envelope: Envelope) => [sale, order].map(createWhyWaits(envelope, sale.at))
+  const waits = (envelope: Envelope) => [sale, order].map(createWaitReasons(envelope, sale.at))
   expect(waits(till)).toEqual(['money', 'money'])
   const putBack = { at: sale.at, gone: [], behind: {}, again: [order.id] }
   expect(waits({ ...till, putBack })).toEqual(['money', null])

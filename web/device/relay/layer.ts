@@ -17,71 +17,70 @@ import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
 import { isRelayed, touchedKeys } from './routing.ts'
 
 /**
- * What the other tills of the room did, as it counts on this one until the server has it. An example:
+ * Applies the commands of other tills in the room here, until the server has them. An example:
  * `shared/tickets/late-tills.md`.
  */
 
 export const MAX_PEERS = 5_000
-const MOST_AWAITED = 100
+const MAX_AWAITED = 100
 
 export const withLayer = (envelope: Envelope, change: RelayLayer): Envelope => ({
   ...envelope,
   relay: { ...envelope.relay, ...change },
 })
 
-/** Whether the server had this command before, and lost it: it comes before all that the room did since. */
+/** Whether a restored server lost this command, which comes before everything that the room did since. */
 export const isBroughtAgain = ({ putBack, relay }: Envelope, id: string): boolean =>
   putBack?.again?.includes(id) === true && !relay?.peers?.some((entry) => entry.id === id)
 
 type Rows = Array<{ id: string }>
 
 /**
- * Applies what another till did. That till alone knows its drawer, and customers whom it has just written down: they count as
- * known here, until the next pull brings them.
+ * Applies another till's command. Only that till knows its shift and new customers, so they are added while the command
+ * runs. The next pull brings the real rows.
  */
-function applyOfPeer(apply: Apply, state: State, cmd: ClientCommand, snapshot?: Parameters<Apply>[2]): State {
+function applyForPeer(apply: Apply, state: State, cmd: ClientCommand, snapshot?: Parameters<Apply>[2]): State {
   const { data, actor, deviceId, at } = cmd
   const storeId = data.storeId ?? MAIN_STORE
-  const named = {
+  const placeholders = {
     shifts: { id: data.shiftId, storeId, staffId: actor, deviceId, status: 'open', openedAt: at, startingCash: 0 },
     customers: { id: data.customerId, name: '' },
   }
-  const missing = (Object.keys(named) as Array<keyof typeof named>).filter((list) => {
-    const { id } = named[list]
+  const missing = (Object.keys(placeholders) as Array<keyof typeof placeholders>).filter((list) => {
+    const { id } = placeholders[list]
     return typeof id === 'string' && id !== '' && !findById(state[list] as Rows, id)
   })
   if (!missing.length) return apply(state, cmd, snapshot)
-  const with_ = missing.map((list) => [list, [...state[list], named[list]]])
-  const next = apply({ ...state, ...Object.fromEntries(with_) }, cmd, snapshot)
-  const without = missing.map((list) => [list, (next[list] as Rows).filter(({ id }) => id !== named[list].id)])
-  return { ...next, ...Object.fromEntries(without) }
+  const extended = missing.map((list) => [list, [...state[list], placeholders[list]]])
+  const next = apply({ ...state, ...Object.fromEntries(extended) }, cmd, snapshot)
+  const restored = missing.map((list) => [list, (next[list] as Rows).filter(({ id }) => id !== placeholders[list].id)])
+  return { ...next, ...Object.fromEntries(restored) }
 }
 
-const OTHER_AMOUNT = ['INSUFFICIENT_PAYMENT', 'OVERPAYMENT']
+const AMOUNT_CODES = ['INSUFFICIENT_PAYMENT', 'OVERPAYMENT']
 
-/** A sale at prices that only its till knows: what was paid there settles it, until the server tells how much that was. */
-const atTheirPrices =
+/** If only the other till knows a sale's prices, it is settled with the total here until the server has it. */
+const atPaidPrice =
   (apply: Apply): Apply =>
   (state, cmd) => {
     try {
       return apply(state, cmd)
     } catch (error) {
-      if (cmd.type !== 'sale.complete' || !OTHER_AMOUNT.includes((error as EngineError).code)) throw error
+      if (cmd.type !== 'sale.complete' || !AMOUNT_CODES.includes((error as EngineError).code)) throw error
       const { total } = calculateSale(state, { ...cmd.data, payments: [] }, { at: cmd.at })
       const methodId = state.paymentMethods.find(({ type }) => type === 'cash')?.id
       return apply(state, { ...cmd, data: { ...cmd.data, payments: [{ methodId, amount: total }] } })
     }
   }
 
-/** A command as it counts here, whoever wrote it. */
-export function appliedHere(envelope: Envelope, state: State, cmd: ClientCommand, apply: Apply): State {
+export function applyFromAnyTill(envelope: Envelope, state: State, cmd: ClientCommand, apply: Apply): State {
   const snapshot = envelope.catalogSnapshots?.[cmd.catalogVersion ?? '']
   if (cmd.deviceId === envelope.deviceId) return apply(state, cmd, snapshot)
-  return applyOfPeer(snapshot || !cmd.catalogVersion ? apply : atTheirPrices(apply), state, cmd, snapshot)
+  return applyForPeer(snapshot || !cmd.catalogVersion ? apply : atPaidPrice(apply), state, cmd, snapshot)
 }
 
-/** Whether a sale stands here at other prices than its guests paid, until the server tells. */
-export const isPricedElsewhere = ({ relay, deviceId, catalogSnapshots = {} }: Envelope, saleId: unknown): boolean =>
+/** True for a sale of another till with a catalogue that this one lacks. */
+export const hasUnknownPrices = ({ relay, deviceId, catalogSnapshots = {} }: Envelope, saleId: unknown): boolean =>
   (relay?.peers ?? []).some(
     ({ from, cmd: { id, type, data, catalogVersion } }) =>
       from !== deviceId &&
@@ -93,17 +92,17 @@ export const isPricedElsewhere = ({ relay, deviceId, catalogSnapshots = {} }: En
 
 type Seat = { restaurant?: { tableId?: string } } | undefined
 
-/** The tables of the tickets that a command is about. */
-function seatsOf({ tickets }: State, cmd: ClientCommand): string[] {
-  const about = touchedKeys(cmd).map((key) => findById(tickets, key.slice(2))?.ext as Seat)
-  return about.flatMap((seat) => seat?.restaurant?.tableId ?? [])
+/** The tables of the tickets that a command concerns. */
+function tableIdsOf({ tickets }: State, cmd: ClientCommand): string[] {
+  const seats = touchedKeys(cmd).map((key) => findById(tickets, key.slice(2))?.ext as Seat)
+  return seats.flatMap((seat) => seat?.restaurant?.tableId ?? [])
 }
 
-const isKnown = ({ state }: Envelope, id: string) => rowById(state.audit ?? [], id) !== undefined
+const isInLog = ({ state }: Envelope, id: string) => rowById(state.audit ?? [], id) !== undefined
 
 /**
- * The workspace with what the hub has put in order. Own commands are in it already, but for one whose answer was lost: since the
- * others have that, it counts here too.
+ * Applies entries of the hub. Own commands are applied already, except one whose answer was lost: the others have it,
+ * so it is added here too.
  */
 export function withEntries(
   envelope: Envelope,
@@ -112,97 +111,99 @@ export function withEntries(
   isUnderWay: (id: string) => boolean,
 ): Envelope {
   const peers = [...(envelope.relay?.peers ?? [])]
-  const known = new Set(peers.map(({ id }) => id))
+  const knownIds = new Set(peers.map(({ id }) => id))
   let { state, outbox } = envelope
   let { missed = 0 } = envelope.relay ?? {}
   for (const entry of entries) {
-    if (known.has(entry.id)) continue
+    if (knownIds.has(entry.id)) continue
     const isOwn = entry.from === envelope.deviceId
-    const isDone = isOwn && (isUnderWay(entry.id) || outbox.some(({ id }) => id === entry.id))
-    if (!isDone && isKnown({ ...envelope, state }, entry.id)) continue
-    known.add(entry.id)
-    const tables = seatsOf(state, entry.cmd)
+    const isApplied = isOwn && (isUnderWay(entry.id) || outbox.some(({ id }) => id === entry.id))
+    if (!isApplied && isInLog({ ...envelope, state }, entry.id)) continue
+    knownIds.add(entry.id)
+    const tables = tableIdsOf(state, entry.cmd)
     peers.push(tables.length ? { ...entry, tables } : entry)
-    if (isDone) continue
+    if (isApplied) continue
     try {
       if (entry.unproven) throw new Error('Not signed by its till')
-      state = appliedHere(envelope, state, entry.cmd, apply)
+      state = applyFromAnyTill(envelope, state, entry.cmd, apply)
       if (isOwn) outbox = [...outbox, entry.cmd]
     } catch {
       missed += 1
     }
   }
-  const drafts = envelope.relay?.drafts?.filter((id) => !known.has(id))
+  const drafts = envelope.relay?.drafts?.filter((id) => !knownIds.has(id))
   return withLayer(
     { ...envelope, state, outbox },
     { peers: peers.slice(-MAX_PEERS), missed, ...(drafts && { drafts }) },
   )
 }
 
-const byId = (rows: Rows): Rows => [...rows].sort((a, b) => (a.id < b.id ? -1 : 1))
+const sortById = (rows: Rows): Rows => [...rows].sort((a, b) => (a.id < b.id ? -1 : 1))
 
 /**
- * The tables as the hub has them. Slips that are done with stay, since the hub doesn't tell them all. Where something was
- * different here, the next pull brings the whole state: the hub may lack what the server has told this till.
+ * Replaces the tables by the hub's. Finished slips stay, since the hub doesn't send all of them. After a difference,
+ * the next pull brings the whole state, as the hub may lack rows of the server.
  */
 export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders }: RelaySnapshot): Envelope {
   if (!storeId) return envelope
-  const isThere = (row: { storeId?: string | null }) => (row.storeId ?? MAIN_STORE) === storeId
+  const isOfStore = (row: { storeId?: string | null }) => (row.storeId ?? MAIN_STORE) === storeId
   const { state } = envelope
-  const told = new Set(kitchenOrders.map(({ id }) => id))
-  const slips = state.kitchenOrders.filter((slip) => !told.has(slip.id) && (!isThere(slip) || slip.closedAt))
-  const now = {
-    tickets: [...state.tickets.filter((ticket) => !isThere(ticket)), ...tickets],
+  const hubSlipIds = new Set(kitchenOrders.map(({ id }) => id))
+  const slips = state.kitchenOrders.filter((slip) => !hubSlipIds.has(slip.id) && (!isOfStore(slip) || slip.closedAt))
+  const tables = {
+    tickets: [...state.tickets.filter((ticket) => !isOfStore(ticket)), ...tickets],
     kitchenOrders: [...slips, ...kitchenOrders],
   }
   const isSame =
-    isEqualJson(byId(now.tickets), byId(state.tickets)) &&
-    isEqualJson(byId(now.kitchenOrders), byId(state.kitchenOrders))
-  return { ...envelope, ...(!isSame && { pullTag: null }), state: { ...state, ...now } }
+    isEqualJson(sortById(tables.tickets), sortById(state.tickets)) &&
+    isEqualJson(sortById(tables.kitchenOrders), sortById(state.kitchenOrders))
+  return { ...envelope, ...(!isSame && { pullTag: null }), state: { ...state, ...tables } }
 }
 
-/** The next command of this till to tell the hub: of those that the server got while the hub was off, then of the queue. */
-export function nextToHand(
+/** The next command to send to the hub: first those that the server got without it, then the queue. */
+export function nextHubCommand(
   { outbox, relay = {} }: Envelope,
   handed: Iterable<string> = [],
-  sent: readonly ClientCommand[] = [],
+  missed: readonly ClientCommand[] = [],
 ): ClientCommand | undefined {
   const { peers = [], tried = [] } = relay
-  const told = new Set([...peers.map(({ id }) => id), ...tried, ...handed])
-  return [...sent, ...outbox].find(({ id, type }) => isRelayed(type) && !told.has(id))
+  const knownIds = new Set([...peers.map(({ id }) => id), ...tried, ...handed])
+  return [...missed, ...outbox].find(({ id, type }) => isRelayed(type) && !knownIds.has(id))
 }
 
-/** The server has taken or refused these commands of this till: the room need not keep them for it. */
-export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, deviceId: string): RelayLayer {
+/** Removes own commands that the server has judged. */
+export function withoutJudged(relay: RelayLayer, judgedIds: ReadonlySet<string>, deviceId: string): RelayLayer {
   const { peers, drafts } = relay
   return {
     ...relay,
-    ...(peers && { peers: peers.filter(({ id, from }) => from !== deviceId || !gone.has(id)) }),
-    ...(drafts && { drafts: drafts.filter((id) => !gone.has(id)) }),
+    ...(peers && { peers: peers.filter(({ id, from }) => from !== deviceId || !judgedIds.has(id)) }),
+    ...(drafts && { drafts: drafts.filter((id) => !judgedIds.has(id)) }),
   }
 }
 
 /**
- * The server refused these commands of other tills: they no longer count here either. Slips that a station has on paper stay,
- * if their order may still come.
+ * Removes commands of other tills that the server refused. Slips that stations have on paper stay if their order may
+ * still be accepted.
  */
 export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>): Envelope {
   const { peers = [] } = envelope.relay ?? {}
   const isKept = ({ id, from, cmd }: TakenEntry) =>
-    from === envelope.deviceId || !refused.has(id) || (SEND_COMMANDS.includes(cmd.type) && awaitsOrder(envelope, cmd))
+    from === envelope.deviceId ||
+    !refused.has(id) ||
+    (SEND_COMMANDS.includes(cmd.type) && isAwaitingOrder(envelope, cmd))
   const kept = peers.filter(isKept)
   if (kept.length === peers.length) return envelope
-  const gone = peers.filter((entry) => !kept.includes(entry))
-  return { ...withAwaited(withLayer(envelope, { peers: kept }), ordersIn(gone)), pullTag: null }
+  const dropped = peers.filter((entry) => !kept.includes(entry))
+  return { ...withAwaited(withLayer(envelope, { peers: kept }), ordersIn(dropped)), pullTag: null }
 }
 
-/** Orders that the server refused other tills: they may be signed again. */
+/** Keeps refused orders of other tills, which may be signed again. */
 export const withAwaited = (envelope: Envelope, orders: readonly AwaitedOrder[]): Envelope =>
   orders.length
-    ? withLayer(envelope, { awaited: [...(envelope.relay?.awaited ?? []), ...orders].slice(-MOST_AWAITED) })
+    ? withLayer(envelope, { awaited: [...(envelope.relay?.awaited ?? []), ...orders].slice(-MAX_AWAITED) })
     : envelope
 
-/** The orders among these, any of which may have opened its table. */
+/** Any of these orders may have opened its table. */
 const ordersIn = (entries: readonly TakenEntry[]): AwaitedOrder[] =>
   entries.flatMap(({ id, cmd }) => {
     if (!accessSpec(cmd.type)?.relayed?.creates || cmd.data.expectedRevision != null) return []
@@ -210,23 +211,23 @@ const ordersIn = (entries: readonly TakenEntry[]): AwaitedOrder[] =>
     return { id, table: String(cmd.data.id), dishes }
   })
 
-/** Whether a command is about a table, or takes off dishes, of whose order by another till the server has yet to hear. */
-export function awaitsOrder({ state, relay, deviceId }: Envelope, command: ClientCommand): boolean {
+/** Whether a command needs another till's order that the server doesn't have yet. */
+export function isAwaitingOrder({ state, relay, deviceId }: Envelope, command: ClientCommand): boolean {
   const { data } = command
   const tables = [data.ticketId ?? data.id, data.targetId, data.ids].flat()
   const isMissing = (table: string) => !findById(state.tickets, table) && !wasOpen(state, table)
   const { removed } = lineChanges(command)
-  const isOff = (dish: string) => removed.some(({ id = '' }) => isLineOrPart(id, [dish]))
-  const isUnheard = ({ id }: AwaitedOrder) => !rowById(state.audit, id)
+  const isRemoved = (dish: string) => removed.some(({ id = '' }) => isLineOrPart(id, [dish]))
+  const isUnknown = ({ id }: AwaitedOrder) => !rowById(state.audit, id)
   const ofOthers = ordersIn((relay?.peers ?? []).filter(({ from }) => from !== deviceId))
-  // An order of the room counts here already: the server tells no station of it before it has it too.
-  const inRoom = SEND_COMMANDS.includes(command.type) ? ofOthers : ofOthers.filter(isUnheard)
-  return [...(relay?.awaited ?? []).filter(isUnheard), ...inRoom].some(
-    ({ table, dishes }) => (tables.includes(table) && isMissing(table)) || dishes.some(isOff),
+  // Orders of the room are applied here already, but the server sends no slips before it has them.
+  const inRoom = SEND_COMMANDS.includes(command.type) ? ofOthers : ofOthers.filter(isUnknown)
+  return [...(relay?.awaited ?? []).filter(isUnknown), ...inRoom].some(
+    ({ table, dishes }) => (tables.includes(table) && isMissing(table)) || dishes.some(isRemoved),
   )
 }
 
-/** What the server said of the layer's entries: which it was asked about, and which it has. */
+/** The entries that the server was asked about, and those that it has. */
 export interface KnownIds {
   asked: ReadonlySet<string>
   known: ReadonlySet<string>
@@ -235,8 +236,8 @@ export interface KnownIds {
 export const NONE_KNOWN: KnownIds = { asked: new Set(), known: new Set() }
 
 /**
- * Drops what the server has by now. Own commands that it lacks, and that no list here holds any more, are queued again; papers
- * and what goes along by itself lapse.
+ * Drops entries that the server has. Own commands that it lacks and that are in no other list are queued again, except
+ * documents and the like.
  */
 export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Envelope {
   const { relay, deviceId, outbox, rejected = [] } = envelope
@@ -245,17 +246,19 @@ export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Enve
   if (!newest) return envelope
   const queued = new Set([...outbox, ...rejected].map(({ id }) => id))
   const isGone = ({ id, from }: TakenEntry) => from === deviceId && asked.has(id) && !queued.has(id)
-  // What its own till never got to the server is forgotten with the hub's log.
+  // Entries that their till never sent expire with the hub's log.
   const isOld = ({ at }: TakenEntry) => Date.parse(newest.at) - Date.parse(at) > RELAY_RETENTION.ms
-  const due = peers.filter((entry) => !known.has(entry.id) && !isOld(entry) && !(isGone(entry) && isPassing(entry.cmd)))
-  const lost = due.filter(isGone).map(({ cmd }) => cmd)
-  if (due.length === peers.length && !lost.length) return envelope
-  const next = withLayer(envelope, { peers: due, drafts: drafts.filter((id) => !known.has(id)) })
+  const kept = peers.filter(
+    (entry) => !known.has(entry.id) && !isOld(entry) && !(isGone(entry) && isPassing(entry.cmd)),
+  )
+  const lost = kept.filter(isGone).map(({ cmd }) => cmd)
+  if (kept.length === peers.length && !lost.length) return envelope
+  const next = withLayer(envelope, { peers: kept, drafts: drafts.filter((id) => !known.has(id)) })
   return lost.length ? { ...next, outbox: [...outbox, ...lost] } : next
 }
 
-/** Adds what a pulled state tells by its log. */
+/** Adds entries that are in the pulled state's log. */
 export function knownWith({ asked, known }: KnownIds, { relay }: Envelope, { audit = [] }: State): KnownIds {
-  const found = (relay?.peers ?? []).flatMap(({ id }) => (rowById(audit, id) ? [id] : []))
-  return { asked, known: new Set([...known, ...found]) }
+  const pulledIds = (relay?.peers ?? []).flatMap(({ id }) => (rowById(audit, id) ? [id] : []))
+  return { asked, known: new Set([...known, ...pulledIds]) }
 }

@@ -2,7 +2,7 @@ import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { LogStore } from './hub.ts'
 import { RelayError } from './protocol.ts'
 
-/** The hub's log, which the Android app keeps on its disk. */
+/** Stores the hub's log in the Android app. */
 export function nativeStore(native: (op: string, payload?: object) => Promise<PlainObject>): LogStore {
   return {
     async load() {

@@ -4,7 +4,7 @@ import { type Content, html } from '../../ui/html.ts'
 import { listGroup, listRow, statusLine } from '../../ui/kit.ts'
 import type { LocalRelay } from './controller.ts'
 
-/** What people see of the relay: a word in the top bar, and who leads it. */
+/** Shows the relay's state in the top bar and in the settings. */
 
 const SIGNS = { relay: '⌂', cloud: '☁', alone: '✕' } as const
 const TONES = { relay: 'ok', cloud: 'warn', alone: 'error', off: 'warn' } as const
@@ -23,7 +23,7 @@ export function relaySection(
 ): Content {
   if (!relay.available()) return null
   const { mode, role, hub, lastLseq, lseq = lastLseq, peers = [] } = relay.status()
-  const leads = role === 'hub'
+  const isHub = role === 'hub'
   const rows = [
     listRow({
       title: t('relay.title'),
@@ -32,10 +32,10 @@ export function relaySection(
     }),
     listRow({ title: t('relay.hub'), subtitle: hub === deviceId ? t('relay.hubThis') : hub || t('relay.hubNone') }),
     role !== 'off' && listRow({ title: t('relay.sequence'), trailing: html`<b data-relay-lseq>${lseq}</b>` }),
-    leads && listRow({ title: t('relay.devices'), trailing: html`<b>${peers.length}</b>` }),
-    canDesignate && leads && listRow({ title: t('relay.undesignate'), action: 'relay-designate', id: 'none' }),
+    isHub && listRow({ title: t('relay.devices'), trailing: html`<b>${peers.length}</b>` }),
+    canDesignate && isHub && listRow({ title: t('relay.undesignate'), action: 'relay-designate', id: 'none' }),
     canDesignate &&
-      !leads &&
+      !isHub &&
       listRow({
         title: t('relay.designate'),
         subtitle: t('relay.designateHelp'),

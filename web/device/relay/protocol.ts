@@ -4,7 +4,9 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { RELAY_VERSION } from '../../../shared/wire/relay-texts.ts'
 import { fromBase64, toBase64, utf8 } from '../bytes.ts'
 
-/** What the tills of one room tell each other, and how: sealed with the shop's key, signed by whoever wrote it. */
+/**
+ * Messages between the tills of a room. They are encrypted with the shop's key, and commands are signed by their till.
+ */
 
 export const RELAY_RETENTION = { entries: 5_000, ms: 86_400_000 }
 
@@ -16,7 +18,7 @@ export type RelayMessage = { t: string } & PlainObject
 
 export class RelayError extends Error {
   readonly code: string
-  /** Shown with the words of its code, as a refusal of the server is. */
+  /** Makes the text of its code show, as for a refusal of the server. */
   readonly status = 409
   readonly isOpen: boolean
 
@@ -28,7 +30,7 @@ export class RelayError extends Error {
 }
 
 export const unauthorized = (message: string) => new RelayError('RELAY_UNAUTHORIZED', message)
-/** Where it `isOpen`, the hub was asked, and may have taken the command. */
+/** If `isOpen`, the hub got the command and may have accepted it. */
 export const unreachable = (isOpen = false, message = 'local relay unreachable') =>
   new RelayError('RELAY_UNREACHABLE', message, isOpen)
 export const isUnreachable = (error: unknown) => (error as RelayError | undefined)?.code === 'RELAY_UNREACHABLE'
@@ -63,8 +65,8 @@ export async function createIdentity(): Promise<Signer & { publicKey: string }> 
 const publicKeys = new Map<string, Promise<CryptoKey>>()
 
 function importPublicKey(text: string): Promise<CryptoKey> {
-  const known = publicKeys.get(text)
-  if (known) return known
+  const cached = publicKeys.get(text)
+  if (cached) return cached
   const key = subtle().importKey('spki', fromBase64(text), CURVE, false, ['verify'])
   publicKeys.set(text, key)
   return key
@@ -81,7 +83,7 @@ export async function verifySignature(publicKey: string, text: string, signature
 
 // ---------- frames ----------
 
-/** Where a frame belongs: sealed for another shop or with another key, it doesn't open. */
+/** Authenticated with each frame, so that frames of other shops or keys are refused. */
 interface Seal {
   keyId: unknown
   storeId: string
@@ -126,18 +128,18 @@ export async function unseal(key: CryptoKey, place: Seal, line: string): Promise
   throw unauthorized('frame refused (altered or foreign)')
 }
 
-// ---------- the tables as they stand ----------
+// ---------- snapshots ----------
 
 /**
- * For a till that was away longer than the hub remembers. Slips that are done with come along as long as the guests sit
- * there: they tell which dishes the kitchen has had.
+ * For a till that was away longer than the hub's log. Includes finished slips of open tickets, which tell what the
+ * kitchen has made.
  */
 export function relaySnapshot(state: Pick<State, 'tickets' | 'kitchenOrders'>, storeId: string): RelaySnapshot {
   const isHere = (row: { storeId?: string | null }) => (row.storeId ?? MAIN_STORE) === storeId
   const tickets = (state.tickets ?? []).filter(isHere)
-  const open = new Set<unknown>(tickets.map(({ id }) => id))
+  const openIds = new Set<unknown>(tickets.map(({ id }) => id))
   const slips = (state.kitchenOrders ?? []).filter(
-    (slip) => isHere(slip) && (!slip.closedAt || open.has(slip.ticketId)),
+    (slip) => isHere(slip) && (!slip.closedAt || openIds.has(slip.ticketId)),
   )
   return { storeId, tickets, kitchenOrders: slips }
 }

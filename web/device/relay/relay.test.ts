@@ -13,7 +13,7 @@ import { createTransport } from '../transport.ts'
 import { createLocalRelay } from './controller.ts'
 import { RelayError } from './protocol.ts'
 
-/** A room with tills that hear each other, and a line to the shop server that can be cut. */
+/** A room with connected tills, whose connection to the shop server can be cut. */
 async function openRoom() {
   const shop = opened({
     staff: [
@@ -86,8 +86,8 @@ async function openRoom() {
     })
     syncer.attachRelay(relay)
     let count = 0
-    /** One step of somebody at this till. */
-    const does = async (type: string, data: object): Promise<string> => {
+    /** Sends a command from this till. Returns `done` or the code of its refusal. */
+    const perform = async (type: string, data: object): Promise<string> => {
       count += 1
       const at = new Date(shop.clock.now + count).toISOString()
       const command = { id: `${id}.${count}`, type, data, actor: 'ana', deviceId: id, at, grant } as ClientCommand
@@ -100,15 +100,15 @@ async function openRoom() {
       screen.envelope.state.tickets
         .map(({ id, version, lines }) => `${id} ${version} ${lines.map((line) => line.quantity)}`)
         .sort()
-    return { id, grant: String(grant), screen, syncer, relay, app, does, tables, sync: () => syncer.sync(false) }
+    return { id, grant: String(grant), screen, syncer, relay, app, perform, tables, sync: () => syncer.sync(false) }
   }
   return { shop, room, owner, till }
 }
 
 type Till = Awaited<ReturnType<Awaited<ReturnType<typeof openRoom>>['till']>>
 
-/** Until nobody in the room has anything more to say. */
-async function quiet(...tills: Till[]): Promise<void> {
+/** Waits until no messages are left in the room. */
+async function waitUntilIdle(...tills: Till[]): Promise<void> {
   for (let turn = 0; turn < 12; turn++) {
     for (const { relay, app } of tills) {
       if (turn < 2) app.work()
@@ -122,7 +122,7 @@ const dish = (id: string, quantity = 1) => ({ id, itemId: 'coffee', quantity })
 const rowOf = ({ screen }: Till, id: string) => screen.envelope.state.tickets.find((ticket) => ticket.id === id)
 const change = (till: Till, id: string, lines: object[]) => {
   const { revision, version } = rowOf(till, id) ?? {}
-  return till.does('ticket.save', {
+  return till.perform('ticket.save', {
     id,
     name: 'Table 1',
     storeId: 'main',
@@ -139,7 +139,7 @@ async function threeTills() {
   for (const { relay } of tills) await relay.refreshRoster()
   expect(await opened.owner('POST /api/relay/designate', { hubDeviceId: 'bar' })).toMatchObject([200, { ok: true }])
   for (const { relay } of tills) await relay.start()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   return { ...opened, tills, bar }
 }
 
@@ -149,28 +149,30 @@ test('without the internet, tills of one room serve the same tables, and the ser
   expect(tills.map(({ relay }) => relay.mode())).toEqual(['relay', 'relay', 'relay'])
   room.online = false
 
-  // Opened on the hub itself, and on another till.
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await floor.does('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
-  await quiet(...tills)
+  // One table is opened on the hub, and one on another till.
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await floor.perform('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
+  await waitUntilIdle(...tills)
   expect(await change(garden, 't1', [dish('a'), dish('c', 2)])).toBe('done')
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   expect(await change(floor, 't1', [dish('a'), dish('c', 2), dish('d')])).toBe('done')
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   expect(floor.tables()).toHaveLength(2)
   for (const till of tills) expect(till.tables()).toEqual(floor.tables())
 
-  // The shift was opened at this till, and nobody else knows of it.
-  expect(await garden.does('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })).toBe('done')
+  // Only this till knows of its shift.
+  expect(await garden.perform('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })).toBe(
+    'done',
+  )
   const { version, lines } = rowOf(garden, 't1') ?? {}
   const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, shiftId: 's1' }
   const payments = [{ methodId: 'cash', amount: 100_000 }]
-  expect(await garden.does('sale.complete', { ...sale, payments })).toBe('done')
-  await quiet(...tills)
+  expect(await garden.perform('sale.complete', { ...sale, payments })).toBe('done')
+  await waitUntilIdle(...tills)
   expect(tills.map((till) => till.tables().length)).toEqual([1, 1, 1])
   expect(await change(bar, 't1', [dish('a')])).not.toBe('done')
 
-  // The evening: the last who wrote is the first who gets through.
+  // Back online, the till with the latest commands syncs first.
   room.online = true
   for (const till of [garden, floor, bar, garden, floor, bar]) await till.sync()
   expect(tills.flatMap(({ screen }) => screen.envelope.rejected ?? [])).toEqual([])
@@ -185,8 +187,8 @@ test('a price that one till lowered in an outage keeps no guest of the room from
   const { room, shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
   room.online = false
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await quiet(...tills)
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await waitUntilIdle(...tills)
   const { grant } = floor
   const made = (type: string, data: PlainObject): ClientCommand => {
     return { ...command(type, data, { deviceId: 'floor', actor: 'ana' }), grant }
@@ -197,14 +199,14 @@ test('a price that one till lowered in an outage keeps no guest of the room from
   const payments = [{ methodId: 'cash', amount: 20_000 }]
   const sale = made('sale.complete', { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, payments })
   await floor.syncer.enqueue({ ...sale, catalogVersion }, { snapshot: catalogSnapshots?.[catalogVersion] ?? null })
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   expect(tills.map((till) => till.tables())).toEqual([[], [], []])
   const goesBack = {
     saleId: bar.screen.envelope.state.sales[0]?.id,
     lines: [{ lineId: 1, quantity: 1 }],
     reason: 'Cold',
   }
-  expect(await bar.does('sale.refund', goesBack)).toMatch('Only the till that made this sale')
+  expect(await bar.perform('sale.refund', goesBack)).toMatch('Only the till that made this sale')
   room.online = true
   for (const till of [garden, floor, bar, floor, garden, bar]) await till.sync()
   expect(shop.shop().state.sales.map(({ total }) => total)).toEqual([20_000])
@@ -215,13 +217,13 @@ test('what a table orders for another day leaves it on every till of the room', 
   const { room, shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
   room.online = false
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await quiet(...tills)
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await waitUntilIdle(...tills)
   const lines = [{ itemId: 'coffee', quantity: 1 }]
   const dueAt = new Date(shop.clock.now + 3_600_000).toISOString()
   const order = { id: 'o1', kind: 'order', customerId: 'rina', dueAt, lines, ticketId: 't1' }
-  expect(await floor.does('engagement.save', { ...order, ticketCopy: { lines: [dish('a')] } })).toBe('done')
-  await quiet(...tills)
+  expect(await floor.perform('engagement.save', { ...order, ticketCopy: { lines: [dish('a')] } })).toBe('done')
+  await waitUntilIdle(...tills)
   expect(tills.map((till) => till.tables())).toEqual([[], [], []])
 
   room.online = true
@@ -235,24 +237,24 @@ test('a till that was away offers what it did alone, and takes back what the roo
   const { room, tills } = await threeTills()
   const [bar, floor, garden] = tills
   room.online = false
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await bar.does('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
-  await quiet(...tills)
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await bar.perform('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
+  await waitUntilIdle(...tills)
 
   garden.app.network.off = true
   for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   expect([garden.relay.mode(), floor.relay.mode()]).toEqual(['alone', 'relay'])
-  // Nobody else hears of it: only what can be undone is promised.
-  expect(await garden.does('ticket.delete', { id: 't1' })).toBe('OFFLINE_FORBIDDEN')
+  // Without the hub, only changes that can be undone are allowed.
+  expect(await garden.perform('ticket.delete', { id: 't1' })).toBe('OFFLINE_FORBIDDEN')
   expect(await change(garden, 't1', [dish('a'), dish('c')])).toBe('done')
   expect(await change(garden, 't2', [dish('b'), dish('d')])).toBe('done')
   expect(garden.screen.envelope.relay?.drafts).toHaveLength(2)
-  expect(await floor.does('ticket.delete', { id: 't2', voidReason: { reason: 'Gone' } })).toBe('done')
+  expect(await floor.perform('ticket.delete', { id: 't2', voidReason: { reason: 'Gone' } })).toBe('done')
   expect(await change(floor, 't1', [dish('a', 2)])).toBe('done')
 
   garden.app.network.off = false
-  for (let turn = 0; turn < 3; turn++) await quiet(...tills)
+  for (let turn = 0; turn < 3; turn++) await waitUntilIdle(...tills)
   for (const till of tills) expect(till.tables()).toEqual(bar.tables())
   expect(rowOf(garden, 't1')?.lines.map((line) => [line.id, line.quantity])).toEqual([
     ['a', 2],
@@ -265,12 +267,12 @@ test('a till that was away offers what it did alone, and takes back what the roo
 test('a relay till that comes back without the internet hears what the server got meanwhile', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
   bar.app.network.off = true
   for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
-  await quiet(...tills)
-  await floor.does('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
+  await waitUntilIdle(...tills)
+  await floor.perform('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
   await change(garden, 't1', [dish('a', 2)])
   for (const till of [floor, garden, floor]) await till.sync()
   expect([floor.screen.envelope.outbox, bar.tables().length]).toEqual([[], 1])
@@ -278,12 +280,12 @@ test('a relay till that comes back without the internet hears what the server go
   room.online = false
   for (const till of tills) await till.sync()
   bar.app.network.off = false
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   for (const till of tills) expect(till.tables()).toEqual(floor.tables())
   const { version, lines } = rowOf(garden, 't2') ?? {}
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   const sale = { storeId: 'main', lines, ticketId: 't2', expectedVersion: version, payments }
-  expect(await garden.does('sale.complete', sale)).toBe('done')
+  expect(await garden.perform('sale.complete', sale)).toBe('done')
 
   room.online = true
   for (const till of [...tills, ...tills]) await till.sync()
@@ -299,23 +301,23 @@ test('a relay till that comes back sends no dish again, whoever of the others re
   await owner('POST /api/commands', {
     commands: [command('plugins.enable', { id: 'production' }, { deviceId: 'office' })],
   })
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
   bar.app.network.off = true
   for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   await change(floor, 't1', [dish('a'), dish('b')])
   for (const till of [floor, garden]) await till.sync()
-  expect(await garden.does('production.send', { ticketId: 't1' })).toBe('done')
+  expect(await garden.perform('production.send', { ticketId: 't1' })).toBe('done')
   for (const till of [garden, floor]) await till.sync()
 
   room.online = false
   for (const till of tills) await till.sync()
   floor.app.network.off = true
   bar.app.network.off = false
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   floor.app.network.off = false
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   const sent = () =>
     bar.screen.envelope.state.kitchenOrders.flatMap(({ lines }) => lines.map(({ quantity }) => quantity))
   await expect.poll(sent, { timeout: 5_000 }).toEqual([2])
@@ -326,8 +328,8 @@ test.each([true, false])(
   async (arrives) => {
     const { room, shop, tills } = await threeTills()
     const [bar, floor] = tills
-    await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-    await quiet(...tills)
+    await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+    await waitUntilIdle(...tills)
     room.online = false
     let isLost = true
     floor.syncer.attachRelay({
@@ -342,8 +344,8 @@ test.each([true, false])(
     const { version, lines } = rowOf(floor, 't1') ?? {}
     const payments = [{ methodId: 'cash', amount: 25_000 }]
     const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, payments }
-    expect(await floor.does('sale.complete', sale)).toBe('done')
-    await quiet(...tills)
+    expect(await floor.perform('sale.complete', sale)).toBe('done')
+    await waitUntilIdle(...tills)
     expect(tills.map((till) => till.tables())).toEqual([[], [], []])
     room.online = true
     for (const till of [...tills, ...tills]) await till.sync()
@@ -357,14 +359,14 @@ test('nothing of practice leaves its till, and nobody passes for another', async
   const [bar, floor, garden] = tills
   const real = floor.screen.envelope
   floor.screen.envelope = { ...real, demo: true }
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   await floor.syncer.enqueue({ ...command('ticket.save'), data: { id: 't9', storeId: 'main', lines: [dish('x')] } })
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   expect(floor.tables().join()).toMatch(/^t9 /)
   expect(bar.tables().join()).toMatch(/^t1 /)
   expect(() => floor.syncer.validate(command('ticket.save') as ClientCommand)).toThrow('unreachable')
 
-  // Written by the hub in the name of another till.
+  // Forged by the hub in the name of another till.
   const forged = { ...command('ticket.delete', { id: 't1' }), deviceId: 'floor' } as ClientCommand
   const entry = {
     lseq: 2,
@@ -383,18 +385,18 @@ test('nothing of practice leaves its till, and nobody passes for another', async
 test('who is back online sends at once, whatever others in the room have yet to bring', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a'), dish('b')] })
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a'), dish('b')] })
   for (const till of tills) await till.sync()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   room.online = false
   const { version } = rowOf(floor, 't1') ?? {}
   const half = { id: 't1', newId: 't2', name: 'Table 2', lineIds: ['b'], expectedVersion: version }
-  expect(await floor.does('ticket.split', half)).toBe('done')
-  await quiet(...tills)
-  expect(await garden.does('ticket.save', { id: 't3', name: 'Table 3', storeId: 'main', lines: [dish('c')] })).toBe(
+  expect(await floor.perform('ticket.split', half)).toBe('done')
+  await waitUntilIdle(...tills)
+  expect(await garden.perform('ticket.save', { id: 't3', name: 'Table 3', storeId: 'main', lines: [dish('c')] })).toBe(
     'done',
   )
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   room.online = true
   await garden.sync()
   expect(garden.syncer.status().lastError).toBe('')
@@ -405,12 +407,12 @@ test('who is back online sends at once, whatever others in the room have yet to 
 test('what the server refused another till is forgotten here, and no sign of a server that lost something', async () => {
   const { room, owner, tills } = await threeTills()
   const [bar, floor, garden] = tills
-  await bar.does('ticket.save', { id: 't0', name: 'Table 0', storeId: 'main', lines: [dish('a')] })
+  await bar.perform('ticket.save', { id: 't0', name: 'Table 0', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   room.online = false
-  await floor.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await quiet(...tills)
+  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await waitUntilIdle(...tills)
   expect(garden.tables()).toHaveLength(2)
   room.online = true
   const gone = command('entity.upsert', { id: 'ana', active: false }, { entity: 'staff' })
@@ -424,9 +426,9 @@ test('what the kitchen was told in the room stays there with its order, though t
   const { room, owner, shop, tills } = await threeTills()
   const [, floor, garden] = tills
   room.online = false
-  await floor.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await floor.does('kitchen.send', { ticketId: 't1' })
-  await quiet(...tills)
+  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await floor.perform('kitchen.send', { ticketId: 't1' })
+  await waitUntilIdle(...tills)
   room.online = true
   await owner('POST /api/commands', {
     commands: [command('entity.upsert', { id: 'ana', active: false }, { entity: 'staff' })],
@@ -447,13 +449,13 @@ test.each(['served', 'cancelled'])(
     await owner('POST /api/commands', { commands: [enabled] })
     for (const till of tills) await till.sync()
     room.online = false
-    await floor.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-    await floor.does('production.send', { ticketId: 't1' })
-    await quiet(...tills)
+    await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+    await floor.perform('production.send', { ticketId: 't1' })
+    await waitUntilIdle(...tills)
     const [slip] = kitchen.screen.envelope.state.kitchenOrders
-    if (status === 'served') await kitchen.does('kitchen.status', { id: slip?.id, status: 'ready' })
-    await kitchen.does('kitchen.status', { id: slip?.id, status })
-    await quiet(...tills)
+    if (status === 'served') await kitchen.perform('kitchen.status', { id: slip?.id, status: 'ready' })
+    await kitchen.perform('kitchen.status', { id: slip?.id, status })
+    await waitUntilIdle(...tills)
     room.online = true
     for (const till of [kitchen, floor, kitchen]) await till.sync()
     const slips = [kitchen.screen.envelope.state, shop.shop().state].flatMap(({ kitchenOrders }) => kitchenOrders)
@@ -464,15 +466,15 @@ test.each(['served', 'cancelled'])(
 test('a server that was put back gets the sales of a till again, also after another one brought its tables', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, , garden] = tills
-  await bar.does('ticket.save', { id: 't0', name: 'Table 0', storeId: 'main', lines: [dish('a')] })
+  await bar.perform('ticket.save', { id: 't0', name: 'Table 0', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   const copy = shop.journal.rows.length
   room.online = false
   const payments = [{ methodId: 'cash', amount: 25_000 }]
-  await bar.does('sale.complete', { id: 's', storeId: 'main', lines: [dish('b')], payments })
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('c')] })
-  await quiet(...tills)
+  await bar.perform('sale.complete', { id: 's', storeId: 'main', lines: [dish('b')], payments })
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('c')] })
+  await waitUntilIdle(...tills)
   room.online = true
   await bar.sync()
   ;(shop.journal.rows as unknown[]).splice(copy)
@@ -488,13 +490,13 @@ test('a server that was put back gets the sales of a till again, also after anot
 test('a table that somebody held is free again on every till, though the server lost word of it', async () => {
   const { shop, tills } = await threeTills()
   const [bar, floor, garden] = tills
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   const copy = shop.journal.rows.length
-  expect(await floor.does('ticket.claim', { id: 't1', minutes: 10, storeId: 'main' })).toBe('done')
+  expect(await floor.perform('ticket.claim', { id: 't1', minutes: 10, storeId: 'main' })).toBe('done')
   await floor.sync()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   ;(shop.journal.rows as unknown[]).splice(copy)
   shop.restart()
   await garden.sync()
@@ -512,30 +514,30 @@ test('a tablet that is switched on after a till was lost joins the others, whose
   shop.clock.now += 120_000
   await garden.relay.stop()
   await garden.relay.start()
-  await quiet(bar, garden)
-  await quiet(bar, garden)
+  await waitUntilIdle(bar, garden)
+  await waitUntilIdle(bar, garden)
   expect([bar, garden].map(({ relay }) => relay.mode())).toEqual(['relay', 'relay'])
   room.online = false
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await quiet(bar, garden)
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await waitUntilIdle(bar, garden)
   expect(garden.tables()).toHaveLength(1)
 })
 
 test('a relay till that nobody hears still serves the tables that others wrote down, as without power in the room', async () => {
   const { room, tills } = await threeTills()
   const [bar, floor, garden] = tills
-  await floor.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await quiet(...tills)
+  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await waitUntilIdle(...tills)
   room.online = false
   await bar.sync()
   expect(bar.relay.mode()).toBe('relay')
   bar.app.network.off = true
   for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   expect(tills.map(({ relay }) => relay.mode())).toEqual(['relay', 'alone', 'alone'])
   expect(await change(bar, 't1', [dish('a'), dish('b')])).toBe('done')
   bar.app.network.off = false
-  for (let turn = 0; turn < 3; turn++) await quiet(...tills)
+  for (let turn = 0; turn < 3; turn++) await waitUntilIdle(...tills)
   for (const till of tills) expect(till.tables()).toEqual(garden.tables())
   expect(rowOf(garden, 't1')?.lines).toHaveLength(2)
 })
@@ -546,11 +548,11 @@ test('the only till of a shop serves its tables in an outage, though it was name
   await bar.relay.refreshRoster()
   await owner('POST /api/relay/designate', { hubDeviceId: 'bar' })
   await bar.relay.start()
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   await bar.sync()
   room.online = false
   await bar.sync()
-  expect(await bar.does('ticket.delete', { id: 't1', voidReason: { reason: 'Gone' } })).toBe('done')
+  expect(await bar.perform('ticket.delete', { id: 't1', voidReason: { reason: 'Gone' } })).toBe('done')
 })
 
 test('an old relay till that is switched on while the server says nothing follows the one that was named since', async () => {
@@ -563,9 +565,9 @@ test('an old relay till that is switched on while the server says nothing follow
   await expect.poll(() => floor.relay.role()).toBe('hub')
   room.silent = true
   const started = bar.relay.start()
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   await started
-  for (let turn = 0; turn < 2; turn++) await quiet(...tills)
+  for (let turn = 0; turn < 2; turn++) await waitUntilIdle(...tills)
   expect(tills.map(({ relay }) => `${relay.role()} ${relay.mode()}`)).toEqual([
     'client relay',
     'hub relay',
@@ -592,13 +594,13 @@ test('an old relay till that heard nobody in an outage asks who leads as soon as
 test('an order opened before others changed the table is never laid over what has just come', async () => {
   const { tills } = await threeTills()
   const [bar, floor] = tills
-  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await quiet(...tills)
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await waitUntilIdle(...tills)
   const { revision, version } = rowOf(floor, 't1') ?? {}
   expect(await change(bar, 't1', [dish('a'), dish('b')])).toBe('done')
-  await quiet(...tills)
+  await waitUntilIdle(...tills)
   const marks = { expectedRevision: revision, expectedVersion: version }
   const late = { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a'), dish('c')], ...marks }
-  expect(await floor.does('ticket.save', late)).toBe('TICKET_REVISION_CONFLICT')
+  expect(await floor.perform('ticket.save', late)).toBe('TICKET_REVISION_CONFLICT')
   expect(rowOf(bar, 't1')?.lines.map(({ id }) => id)).toEqual(['a', 'b'])
 })

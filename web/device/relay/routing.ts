@@ -5,28 +5,28 @@ import type { Carried } from '../../../shared/wire/exchange.ts'
 import type { Envelope, TakenEntry } from '../envelope.ts'
 import { RelayError } from './protocol.ts'
 
-/** Which commands the tills of a room tell each other, and who decides about them. */
+/** Decides which commands are relayed between tills, and whether the hub has to accept them first. */
 
 /** `cloud`: only the server is reachable; `alone`: neither it nor the hub. */
 export type RelayMode = 'off' | 'relay' | 'cloud' | 'alone'
-/** Applied here; by the hub first; or here until the hub can judge it. */
+/** `authority`: the hub decides first; `draft`: applied here until the hub can judge it. */
 type Route = 'local' | 'authority' | 'draft'
 
-const relayed = (type: string) => accessSpec(type)?.relayed
-export const isRelayed = (type: unknown): boolean => typeof type === 'string' && relayed(type) !== undefined
+const relaySpec = (type: string) => accessSpec(type)?.relayed
+export const isRelayed = (type: unknown): boolean => typeof type === 'string' && relaySpec(type) !== undefined
 
-const NAMING = ['id', 'newId', 'targetId', 'ticketId'] as const
+const ID_KEYS = ['id', 'newId', 'targetId', 'ticketId'] as const
 
 /** The tickets and kitchen slips that a command concerns. */
 export function touchedKeys({ type, data }: Pick<Command, 'type'> & { data?: PlainObject }): string[] {
-  if (relayed(type)?.ofSlip) return data?.id ? [`k:${data.id}`] : []
-  const named = [...NAMING.map((name) => data?.[name]), ...(Array.isArray(data?.ids) ? data.ids : [])]
-  return [...new Set(named.flatMap((id) => (typeof id === 'string' && id ? [`t:${id}`] : [])))]
+  if (relaySpec(type)?.ofSlip) return data?.id ? [`k:${data.id}`] : []
+  const ids = [...ID_KEYS.map((name) => data?.[name]), ...(Array.isArray(data?.ids) ? data.ids : [])]
+  return [...new Set(ids.flatMap((id) => (typeof id === 'string' && id ? [`t:${id}`] : [])))]
 }
 
-/** The command that wrote the slip which this one is about: a slip's id begins with it. */
+/** The command that created this command's slip. A slip's id begins with it. */
 export function slipWriter({ type, data }: ClientCommand): string {
-  const slip = relayed(type)?.ofSlip ? data.id : data.orderId
+  const slip = relaySpec(type)?.ofSlip ? data.id : data.orderId
   return typeof slip === 'string' ? slip.replace(/:.*/, '') : ''
 }
 
@@ -35,7 +35,7 @@ interface Seated {
   ext?: { restaurant?: { tableId?: unknown } }
 }
 
-/** What a command touches or needs first: a free table for those who sit down, and the order for its cook. */
+/** Includes what has to happen first: a table must be free for new guests, and a dish ordered before it is cooked. */
 export function neededKeys(command: ClientCommand, seats: readonly string[] = []): string[] {
   const { toTableId, ext } = command.data as Seated
   const tables = [toTableId, ext?.restaurant?.tableId, ...seats]
@@ -49,26 +49,26 @@ export function neededKeys(command: ClientCommand, seats: readonly string[] = []
 
 type Workspace = Partial<Pick<Envelope, 'state' | 'outbox' | 'relay'>> | null
 
-/** What an entry touches never changes, and is found out once: hundreds are looked through at each tap. */
-const known = new WeakMap<object, readonly string[]>()
+/** Cached, since hundreds of entries are checked at each tap. */
+const keyCache = new WeakMap<object, readonly string[]>()
 
-function keysIn({ cmd }: TakenEntry): readonly string[] {
-  const keys = known.get(cmd) ?? touchedKeys(cmd)
-  known.set(cmd, keys)
+function cachedKeys({ cmd }: TakenEntry): readonly string[] {
+  const keys = keyCache.get(cmd) ?? touchedKeys(cmd)
+  keyCache.set(cmd, keys)
   return keys
 }
 
-/** The entries of the layer that count: what its author did not sign was never applied here. */
-const entriesIn = (envelope: Workspace) => (envelope?.relay?.peers ?? []).filter(({ unproven }) => !unproven)
+/** Excludes unsigned entries, which were never applied. */
+const appliedEntries = (envelope: Workspace) => (envelope?.relay?.peers ?? []).filter(({ unproven }) => !unproven)
 
 export function sharedKeys(envelope: Workspace, deviceId: string) {
-  const others = entriesIn(envelope).filter(({ from }) => from !== deviceId)
-  const shared = new Set(others.flatMap(keysIn))
+  const otherEntries = appliedEntries(envelope).filter(({ from }) => from !== deviceId)
+  const shared = new Set(otherEntries.flatMap(cachedKeys))
   const opening = (envelope?.outbox ?? []).filter(
-    ({ type, data }) => relayed(type)?.creates && data?.expectedRevision == null,
+    ({ type, data }) => relaySpec(type)?.creates && data?.expectedRevision == null,
   )
-  const own = new Set(opening.flatMap(touchedKeys).filter((key) => !shared.has(key)))
-  return { isShared: (key: string): boolean => !own.has(key) }
+  const ownKeys = new Set(opening.flatMap(touchedKeys).filter((key) => !shared.has(key)))
+  return { isShared: (key: string): boolean => !ownKeys.has(key) }
 }
 
 export function relayRoute(
@@ -81,25 +81,25 @@ export function relayRoute(
   const tickets = envelope?.state?.tickets ?? []
   const keys = touchedKeys(command).filter((key) => key.startsWith('k:') || findById(tickets, key.slice(2)))
   if (mode === 'relay') {
-    // Whoever opened a table is not alone with it once the others see it.
-    const told = new Set(entriesIn(envelope).flatMap(keysIn))
-    return keys.some((key) => isShared(key) || told.has(key)) ? 'authority' : 'local'
+    // Once others see a table, it isn't only its opener's.
+    const roomKeys = new Set(appliedEntries(envelope).flatMap(cachedKeys))
+    return keys.some((key) => isShared(key) || roomKeys.has(key)) ? 'authority' : 'local'
   }
   if (mode === 'cloud' || !keys.some(isShared)) return 'local'
-  if (!relayed(command.type)?.atomic) return 'draft'
+  if (!relaySpec(command.type)?.atomic) return 'draft'
   throw new RelayError(
     'OFFLINE_FORBIDDEN',
     'This shared ticket can only be changed when the main till (local relay) or the server is reachable',
   )
 }
 
-export function carriedFor(envelope: Workspace, sent: readonly ClientCommand[], deviceId: string): Carried[] {
-  const rows = entriesIn(envelope).filter(({ from, cmd }) => from !== deviceId && relayed(cmd.type)?.carried)
-  const seats = new Map(entriesIn(envelope).map(({ id, tables }) => [id, tables]))
-  const keys = new Set(sent.flatMap((command) => neededKeys(command, seats.get(command.id))))
+export function carriedFor(envelope: Workspace, commands: readonly ClientCommand[], deviceId: string): Carried[] {
+  const rows = appliedEntries(envelope).filter(({ from, cmd }) => from !== deviceId && relaySpec(cmd.type)?.carried)
+  const seats = new Map(appliedEntries(envelope).map(({ id, tables }) => [id, tables]))
+  const keys = new Set(commands.flatMap((command) => neededKeys(command, seats.get(command.id))))
   const picked = new Set<(typeof rows)[number]>()
-  for (let before = -1; before < picked.size; ) {
-    before = picked.size
+  for (let count = -1; count < picked.size; ) {
+    count = picked.size
     for (const row of rows) {
       const touched = neededKeys(row.cmd, row.tables)
       if (picked.has(row) || !touched.some((key) => keys.has(key))) continue
@@ -107,7 +107,7 @@ export function carriedFor(envelope: Workspace, sent: readonly ClientCommand[], 
       for (const key of touched) keys.add(key)
     }
   }
-  const ids = new Set(sent.map(({ id }) => id))
+  const ids = new Set(commands.map(({ id }) => id))
   return rows
     .filter((row) => picked.has(row) && !ids.has(row.id))
     .map(({ cmd, sig, lseq }) => ({ command: cmd, signature: sig, lseq }))

@@ -1,26 +1,26 @@
 import type { AttemptStart, KnownAttempt } from '../../../shared/payments/rows.ts'
-import { type NoteStore, notesOf } from '../notes.ts'
+import { createNotes, type NoteStore } from '../notes.ts'
 
-/** Payments whose sale isn't booked yet. One that a provider is asked for is kept from before the request leaves: an answer may never come. */
+/** Payments whose sale isn't booked yet. They are stored before the request to a provider, whose answer may be lost. */
 
 export const STORAGE_KEY = 'tobrena-payment-attempts'
 
 export interface StoredAttempt {
   body: AttemptStart
   attempt: KnownAttempt
-  /** The payment sheet that it belongs to, to go on with after a till that died. */
+  /** The payment sheet, to continue with after a crash. */
   sheet?: unknown
-  /** The window in which somebody saw the money. */
+  /** The window in which a cashier confirmed the payment. */
   window?: string
 }
 
 const RADIX = 36
 const RANDOM_LENGTH = 8
 
-/** The reference that reaches the provider. */
+/** The provider gets this as its reference. */
 export function newAttemptId(): string {
-  const drawn = Math.floor(Math.random() * RADIX ** RANDOM_LENGTH).toString(RADIX)
-  return `pay-${Date.now().toString(RADIX)}-${drawn.padStart(RANDOM_LENGTH, '0')}`
+  const random = Math.floor(Math.random() * RADIX ** RANDOM_LENGTH).toString(RADIX)
+  return `pay-${Date.now().toString(RADIX)}-${random.padStart(RANDOM_LENGTH, '0')}`
 }
 
 export const placeholder = ({ id, amount, methodId }: AttemptStart): KnownAttempt => ({
@@ -32,8 +32,8 @@ export const placeholder = ({ id, amount, methodId }: AttemptStart): KnownAttemp
 })
 
 export function createAttemptStore(storage: NoteStore | undefined) {
-  const notes = notesOf(storage)
-  const all = () => notes.record<StoredAttempt>(STORAGE_KEY)
+  const notes = createNotes(storage)
+  const all = () => notes.readRecord<StoredAttempt>(STORAGE_KEY)
   const write = (entries: Record<string, StoredAttempt>) => notes.write(STORAGE_KEY, JSON.stringify(entries))
 
   return {

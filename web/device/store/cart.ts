@@ -18,8 +18,8 @@ function isBlank(cart: Cart): boolean {
 const content = (cart: Cart) => JSON.stringify({ ...cart, basketCatalog: null })
 
 /**
- * Whether the saved basket must be written again: the Android app takes the whole workspace. The frozen catalogue is
- * compared as an object, for comparing its thousands of rows would cost more than the write.
+ * Avoids needless writes, since the Android app stores the whole workspace each time. The frozen catalogue is compared
+ * by identity: comparing its thousands of rows would cost more than a write.
  */
 export function cartChanged(stored: Cart, next: Cart): boolean {
   if (isBlank(next)) return !isBlank(stored)

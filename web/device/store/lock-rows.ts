@@ -1,23 +1,23 @@
 import type { State } from '../../../shared/state/model.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
-import { openDatabase, WORKSPACE } from './database.ts'
+import { openDatabase, WORKSPACE_STORE } from './database.ts'
 
-/** What a locked till shows, read apart: the months of receipts beside it take longer. */
+/** The rows that a locked till shows. They are read separately, since months of receipts take longer. */
 export interface LockRows {
   storeId: string
   state: Pick<State, 'stores' | 'staff' | 'roles'>
 }
 
-/** Nothing on any other device. */
+/** Returns null on a device where nobody signs in with a PIN. */
 export async function readLockRows(): Promise<LockRows | null> {
   const database = await openDatabase()
-  const pieces = database.transaction(WORKSPACE).objectStore(WORKSPACE)
+  const pieces = database.transaction(WORKSPACE_STORE).objectStore(WORKSPACE_STORE)
   const read = (...path: string[]) =>
     new Promise<unknown[]>((resolve, reject) => {
-      // An array stands behind all numbers: the pieces of a list, in their order.
-      const found = pieces.getAll(IDBKeyRange.bound(path, [...path, []]))
-      found.onsuccess = () => resolve(found.result.map((text) => JSON.parse(text)))
-      found.onerror = () => reject(found.error)
+      // In a key range, an array sorts after all numbers, so this finds all pieces of a list.
+      const request = pieces.getAll(IDBKeyRange.bound(path, [...path, []]))
+      request.onsuccess = () => resolve(request.result.map((text) => JSON.parse(text)))
+      request.onerror = () => reject(request.error)
     })
   const list = async (name: string) => (await read('state', name)).flat()
   try {
@@ -28,9 +28,8 @@ export async function readLockRows(): Promise<LockRows | null> {
     ])
     const { kind, storeId, profile } = (principal ?? {}) as Partial<Principal>
     const state = { stores, staff, roles } as LockRows['state']
-    const place = kind === 'device' ? storeId : shared === true ? state.stores[0]?.id : ''
-    // Nobody signs in on a display.
-    return place && profile !== 'display' ? { storeId: place, state } : null
+    const ownStoreId = kind === 'device' ? storeId : shared === true ? state.stores[0]?.id : ''
+    return ownStoreId && profile !== 'display' ? { storeId: ownStoreId, state } : null
   } finally {
     database.close()
   }

@@ -5,25 +5,25 @@ import { type Entries, type Entry, writeWorkspace } from './stored-workspace.ts'
 
 type Request = { result: unknown; onsuccess?: () => void; onerror?: (event: object) => void }
 
-/** In the place of what the disk lost: whoever asks for it is refused, alone or among others. */
+/** Stands for a value that the disk lost. Reading it fails, alone or among others. */
 export const LOST = Symbol('lost')
 
-function found<T>(value: T): T {
+function assertReadable<T>(value: T): T {
   if (value === LOST) throw new Error('The disk lost it')
   return value
 }
 
-/** A database keeps its entries in the order of their keys, with numbers by their size. */
+/** Entries are sorted by key, and numbers in keys by value. */
 const sortKey = ([key]: Entry) =>
   [key]
     .flat()
     .map((part) => String(part).padStart(9, '0'))
     .join(' ')
 
-/** A transaction begins once whoever opened it has asked for something, some moments later. */
-const PATIENCE = 5
+/** Microtasks before a transaction starts, so that its first requests are there. */
+const START_TICKS = 5
 
-/** What a device uses of a browser's database, in memory: each transaction in its turn, and all of it or nothing. */
+/** An in-memory IndexedDB with only what a device uses. Transactions run one after the other, and are atomic. */
 export function createMemoryDatabases(fill: (entries: Entries) => void = () => undefined): IDBFactory {
   let stored = new Map<string, Entry>()
   let turn = Promise.resolve()
@@ -38,10 +38,10 @@ export function createMemoryDatabases(fill: (entries: Entries) => void = () => u
   function transaction() {
     let rows = stored
     let aborted = false
-    const waiting: Array<() => void> = []
-    const ask = (run: () => unknown): Request => {
+    const requests: Array<() => void> = []
+    const addRequest = (run: () => unknown): Request => {
       const request: Request = { result: undefined }
-      waiting.push(() => {
+      requests.push(() => {
         try {
           request.result = run()
         } catch {
@@ -53,12 +53,12 @@ export function createMemoryDatabases(fill: (entries: Entries) => void = () => u
     }
     const sorted = () => [...rows.values()].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1))
     const objectStore = () => ({
-      get: (key: string) => ask(() => found(rows.get(JSON.stringify(key))?.[1])),
-      getAll: () => ask(() => sorted().map(([, value]) => found(value))),
-      getAllKeys: () => ask(() => sorted().map(([key]) => key)),
-      put: (value: unknown, key: never) => ask(() => entriesOf(rows).put(value, key)),
-      delete: (key: never) => ask(() => entriesOf(rows).delete(key)),
-      clear: () => ask(() => entriesOf(rows).clear()),
+      get: (key: string) => addRequest(() => assertReadable(rows.get(JSON.stringify(key))?.[1])),
+      getAll: () => addRequest(() => sorted().map(([, value]) => assertReadable(value))),
+      getAllKeys: () => addRequest(() => sorted().map(([key]) => key)),
+      put: (value: unknown, key: never) => addRequest(() => entriesOf(rows).put(value, key)),
+      delete: (key: never) => addRequest(() => entriesOf(rows).delete(key)),
+      clear: () => addRequest(() => entriesOf(rows).clear()),
     })
     const opened = {
       error: null,
@@ -70,9 +70,9 @@ export function createMemoryDatabases(fill: (entries: Entries) => void = () => u
       onabort: () => undefined,
     }
     turn = turn.then(async () => {
-      for (let moment = 0; moment < PATIENCE; moment++) await null
+      for (let tick = 0; tick < START_TICKS; tick++) await null
       rows = new Map(stored)
-      while (waiting.length && !aborted) waiting.shift()?.()
+      while (requests.length && !aborted) requests.shift()?.()
       if (aborted) return opened.onabort()
       stored = rows
       opened.oncomplete()
@@ -88,7 +88,6 @@ export function createMemoryDatabases(fill: (entries: Entries) => void = () => u
   return { open } as unknown as IDBFactory
 }
 
-/** A device's store without a device. */
 export function createMemoryStorage(first?: Envelope | null): EnvelopeStorage {
   const databases = createMemoryDatabases((entries) => first !== undefined && writeWorkspace(entries, first, null))
   return createStorage({ bridge: createBridge({}), databases })

@@ -120,17 +120,19 @@ test.each<[string, Envelope, Path, unknown, Partial<Envelope> | null]>([
   })
   const storage = createStorage({ bridge: createBridge({}), databases })
   await expect(storage.load().then((envelope) => ({ ...envelope }))).rejects.toThrow('Export a backup')
-  expect(await storage.readable()).toHaveProperty([path.join('.')], text === LOST ? '' : text)
-  await storage.leaveOut()
+  expect(await storage.salvage()).toHaveProperty([path.join('.')], text === LOST ? '' : text)
+  await storage.repair()
   const opened = await storage.load()
   expect(opened && { ...opened, pullTag: 'known' }).toEqual(left)
   if (!opened) return
-  // Once they are sent, none comes back.
+  // Sent commands don't reappear.
   await storage.update(opened.writeId, () => ({ ...opened, outbox: [] }))
   expect((await createStorage({ bridge: createBridge({}), databases }).load())?.outbox).toEqual([])
 })
 
-/** A disk that fills up: the browser closes the database under a write, which gets no answer, and may empty it too. */
+/**
+ * A disk that gets full. The browser closes the database during a write, which gets no event, and may also delete it.
+ */
 function fullDisk() {
   const disk = { isFull: false, databases: createMemoryDatabases() }
   const open = () => {
@@ -149,12 +151,12 @@ function fullDisk() {
 test('a full disk ends the write, and once there is room all that was confirmed is stored again', async () => {
   vi.useFakeTimers()
   const { disk, databases } = fullDisk()
-  const stored = vi.fn()
-  const storage = createStorage({ bridge: createBridge({}), databases, stored })
+  const onStored = vi.fn()
+  const storage = createStorage({ bridge: createBridge({}), databases, onStored })
   await storage.update(undefined, () => ({ ...whole, demo: true }))
-  expect(stored).not.toHaveBeenCalled()
+  expect(onStored).not.toHaveBeenCalled()
   for (let sale = 0; sale < 2; sale++) await storage.update('w1', () => changed)
-  expect(stored).toHaveBeenCalledTimes(1)
+  expect(onStored).toHaveBeenCalledTimes(1)
 
   Object.assign(disk, { isFull: true, databases: createMemoryDatabases() })
   const sale = storage.update('w2', () => ({ ...changed, outbox: [], writeId: 'w3' })).catch(String)
@@ -164,7 +166,7 @@ test('a full disk ends the write, and once there is room all that was confirmed 
   await vi.advanceTimersByTimeAsync(20_000)
   vi.useRealTimers()
   expect(await createStorage({ bridge: createBridge({}), databases }).load()).toEqual(changed)
-  expect(stored).toHaveBeenCalledTimes(2)
+  expect(onStored).toHaveBeenCalledTimes(2)
 })
 
 test('an item that is saved is stored alone, and a catalogue that a sale waits with stays as it was', async () => {

@@ -3,79 +3,81 @@ import { isPlainObject } from '../../../shared/core/validate.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope, StoredEnvelope } from '../envelope.ts'
 import { type Bridge, createBridge } from '../hardware/bridge.ts'
-import { openDatabase, WORKSPACE } from './database.ts'
-import { type Entry, leaveOutUnreadable, readWorkspace, writeWorkspace } from './stored-workspace.ts'
+import { openDatabase, WORKSPACE_STORE } from './database.ts'
+import { dropUnreadable, type Entry, readWorkspace, writeWorkspace } from './stored-workspace.ts'
 import { prepareText, workspaceText } from './workspace-text.ts'
 
-/** Runs inside the database's transaction, which ends at the first wait: it must return at once. */
+/** Must be synchronous, since the database ends its transaction at the first wait. */
 export type Transform = (stored?: StoredEnvelope) => Envelope | null
 
 export interface EnvelopeStorage {
   load(): Promise<Envelope | null>
   save(envelope: Envelope | null): Promise<void>
-  /** Reads, changes and writes in one step, so that two windows never overwrite each other. */
+  /** Reads, changes and writes in one transaction, so that windows never overwrite each other. */
   update(writeId: string | undefined, transform: Transform, options?: { fresh?: boolean }): Promise<Envelope | null>
-  /** What can still be read of a workspace that doesn't open, by its place. */
-  readable(): Promise<Record<string, unknown>>
-  /** Lets the device open again without what can't be read of its queue: a file has it by then. */
-  leaveOut(): Promise<void>
-  /** Id of the last write; none when the device cannot tell, or nothing was ever stored. */
+  /** Returns what can still be read of a workspace that doesn't open, by key. */
+  salvage(): Promise<Record<string, unknown>>
+  /** Drops unreadable parts of the queue so that the device opens again. They should be saved to a file before. */
+  repair(): Promise<void>
+  /** The id of the last write. Undefined if the device can't tell or nothing was ever stored. */
   stamp(): Promise<string | null | undefined>
 }
 
 interface StorageDeps {
   bridge?: Bridge
   databases?: IDBFactory
-  /** Something real is stored: at first, then once a day, and after each time that the disk had no room. */
-  stored?(): void
+  /** Called after the first write that isn't of a demo, then once a day, and after a full disk has room again. */
+  onStored?(): void
 }
 
-/** A disk that was full may have room again. */
-const TRY_AGAIN = 15_000
+/** A full disk may have room by then. */
+const RETRY_MS = 15_000
 
-/** The device's durable store: one record, in the browser's database or in the Android app. */
-export function createStorage({ bridge = createBridge(), databases, stored }: StorageDeps = {}): EnvelopeStorage {
+/** Stores the workspace in the browser's database, or in the Android app. */
+export function createStorage({ bridge = createBridge(), databases, onStored }: StorageDeps = {}): EnvelopeStorage {
   let connection: Promise<IDBDatabase> | null = null
-  /** What this window stored or read last; it tells which pieces a write has to change. */
-  let last: Envelope | null = null
-  /** How each transaction under way fails. */
-  const underWay = new Set<(reason: Error) => void>()
-  let toldAt = Number.NEGATIVE_INFINITY
+  /** The envelope that this window last wrote or read. The next write only stores differences to it. */
+  let lastEnvelope: Envelope | null = null
+  /** Reject the transactions that are under way. */
+  const rejecters = new Set<(reason: Error) => void>()
+  let reportedAt = Number.NEGATIVE_INFINITY
   let retry: ReturnType<typeof setTimeout> | undefined
-  /** How often something unreadable was found, and how much of that the last write put right. */
+  /** Counts unreadable pieces: all that were found, and those that a later write has replaced. */
   const damage = { found: 0, mended: 0 }
-  const damaged = () => {
+  const countDamage = () => {
     damage.found += 1
   }
 
-  function tellStored({ demo }: Envelope): void {
-    if (demo || Math.abs(Date.now() - toldAt) < DAY_MS) return
-    toldAt = Date.now()
-    stored?.()
+  function reportStored({ demo }: Envelope): void {
+    if (demo || Math.abs(Date.now() - reportedAt) < DAY_MS) return
+    reportedAt = Date.now()
+    onStored?.()
   }
 
-  /** With a full disk the browser may empty the store too. Until this succeeds, what was sold is in this window alone. */
-  function storeAgain(): void {
-    const own = last
-    if (own) update(own.writeId, (left) => (left === undefined ? own : left)).catch(console.error)
+  /**
+   * A browser with a full disk may also delete the store. Until a write succeeds, recent sales are only in this window.
+   */
+  function retryWrite(): void {
+    const envelope = lastEnvelope
+    if (envelope) update(envelope.writeId, (stored) => (stored === undefined ? envelope : stored)).catch(console.error)
   }
 
-  /** A browser's own words for a full disk say nothing to a cashier. */
+  /** Replaces the browser's message, which a cashier wouldn't understand. */
   function saveFailed(cause: unknown): Error {
-    toldAt = Number.NEGATIVE_INFINITY
+    reportedAt = Number.NEGATIVE_INFINITY
     clearTimeout(retry)
-    retry = setTimeout(storeAgain, TRY_AGAIN)
+    retry = setTimeout(retryWrite, RETRY_MS)
     return new Error(t('storage.saveFailed'), { cause })
   }
 
   function open(): Promise<IDBDatabase> {
     connection ??= openDatabase(databases)
       .then((database) => {
-        // The browser may close the database, as on a full disk: the next call opens it again.
+        // Browsers may close a database, for example if the disk is full. The next call opens it again.
         database.onclose = () => {
           connection = null
-          const closed = saveFailed('The browser closed the database')
-          for (const fail of underWay) fail(closed)
+          const error = saveFailed('The browser closed the database')
+          for (const fail of rejecters) fail(error)
         }
         return database
       })
@@ -86,39 +88,44 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
     return connection
   }
 
-  /** A transaction that was under way when the browser closed the database ends with neither answer. */
-  async function ended<T>(run: (resolve: (value: T) => void, reject: (reason: unknown) => void) => void): Promise<T> {
+  /** A transaction gets no event if the browser closes the database, so it is rejected here. */
+  async function rejectIfClosed<T>(
+    run: (resolve: (value: T) => void, reject: (reason: unknown) => void) => void,
+  ): Promise<T> {
     let fail = (_reason: Error): void => undefined
     try {
       return await new Promise<T>((resolve, reject) => {
         fail = reject
-        underWay.add(fail)
+        rejecters.add(fail)
         run(resolve, reject)
       })
     } finally {
-      underWay.delete(fail)
+      rejecters.delete(fail)
     }
   }
 
-  async function read<T>(find: (rows: IDBObjectStore, found: (value: T) => void) => void): Promise<T> {
-    const transaction = (await open()).transaction(WORKSPACE)
-    return ended((resolve, reject) => {
+  async function read<T>(find: (rows: IDBObjectStore, resolve: (value: T) => void) => void): Promise<T> {
+    const transaction = (await open()).transaction(WORKSPACE_STORE)
+    return rejectIfClosed((resolve, reject) => {
       transaction.onabort = () => reject(transaction.error)
-      find(transaction.objectStore(WORKSPACE), resolve)
+      find(transaction.objectStore(WORKSPACE_STORE), resolve)
     })
   }
 
-  /** All entries in the order of their keys. One that the disk lost spoils the reading of all: the others come one by one. */
-  function findEntries(rows: IDBObjectStore, found: (entries: Entry[]) => void): void {
+  /**
+   * Reads all entries, ordered by key. A single lost entry makes reading them together fail, so they are then read one
+   * by one.
+   */
+  function readEntries(rows: IDBObjectStore, resolve: (entries: Entry[]) => void): void {
     const keys = rows.getAllKeys()
     const values = rows.getAll()
-    values.onsuccess = () => found(keys.result.map((key, index) => [key, values.result[index]]))
+    values.onsuccess = () => resolve(keys.result.map((key, index) => [key, values.result[index]]))
     values.onerror = (event) => {
       event.preventDefault()
       const entries: Entry[] = []
       for (const key of keys.result) {
         const value = rows.get(key)
-        const next = (text: unknown) => entries.push([key, text]) === keys.result.length && found(entries)
+        const next = (text: unknown) => entries.push([key, text]) === keys.result.length && resolve(entries)
         value.onsuccess = () => next(value.result)
         value.onerror = (lost) => {
           lost.preventDefault()
@@ -128,24 +135,24 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
     }
   }
 
-  function take(entries: readonly Entry[]): StoredEnvelope {
-    const { stored, current } = readWorkspace(entries, damaged)
-    // Where nothing is left, what this window stored last still counts.
-    if (stored !== undefined) last = current ? stored : null
+  function adoptEntries(entries: readonly Entry[]): StoredEnvelope {
+    const { stored, isInPieces } = readWorkspace(entries, countDamage)
+    // If the store is empty, this window's last envelope stays valid.
+    if (stored !== undefined) lastEnvelope = isInPieces ? stored : null
     return stored
   }
 
-  async function begin(): Promise<IDBTransaction> {
+  async function beginWrite(): Promise<IDBTransaction> {
     try {
-      return (await open()).transaction(WORKSPACE, 'readwrite', { durability: 'strict' })
+      return (await open()).transaction(WORKSPACE_STORE, 'readwrite', { durability: 'strict' })
     } catch (cause) {
       throw saveFailed(cause)
     }
   }
 
-  /** One transaction that `work` runs in; it resolves once the disk has everything, and a failure writes nothing. */
+  /** Runs `work` in one transaction. Resolves once the disk has everything. A failure writes nothing. */
   async function write(work: (rows: IDBObjectStore, attempt: (step: () => void) => void) => void): Promise<void> {
-    const transaction = await begin()
+    const transaction = await beginWrite()
     let failure: unknown
     const attempt = (step: () => void) => {
       try {
@@ -155,28 +162,28 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
         transaction.abort()
       }
     }
-    await ended<void>((resolve, reject) => {
+    await rejectIfClosed<void>((resolve, reject) => {
       const aborted = () => (transaction.error ? saveFailed(transaction.error) : new Error(t('storage.saveAborted')))
       transaction.oncomplete = () => resolve()
       transaction.onabort = () => reject(failure ?? aborted())
-      attempt(() => work(transaction.objectStore(WORKSPACE), attempt))
+      attempt(() => work(transaction.objectStore(WORKSPACE_STORE), attempt))
     })
   }
 
-  /** Writes the workspace, and gives it as stored. After damage it writes all of it, and the next pull brings what was lost. */
-  function put(rows: IDBObjectStore, next: Envelope | null, writeId?: string): Envelope | null {
-    const known = writeId !== undefined && last?.writeId === writeId ? last : null
+  /** Returns the envelope as stored. After damage it writes everything, and the next pull restores what was lost. */
+  function writeEnvelope(rows: IDBObjectStore, next: Envelope | null, writeId?: string): Envelope | null {
+    const previous = writeId !== undefined && lastEnvelope?.writeId === writeId ? lastEnvelope : null
     for (;;) {
       const { found, mended } = damage
-      const isWhole = found === mended
-      const stored = isWhole || !next ? next : { ...next, pullTag: null }
-      writeWorkspace(rows, stored, isWhole ? known : null)
-      // A long list is read when it is first compared: damage may only be found by this write.
+      const isIntact = found === mended
+      const stored = isIntact || !next ? next : { ...next, pullTag: null }
+      writeWorkspace(rows, stored, isIntact ? previous : null)
+      // Long lists are read only when they are compared, so this write may find new damage.
       if (damage.found === found) return stored
     }
   }
 
-  /** What can't be read is no empty device: a sign-in would write over the sales in it. */
+  /** Throws if the workspace can't be read. As an empty device, a sign-in would overwrite its sales. */
   function loadFromApp(): Envelope | null {
     const stored = bridge.bridgeCall('load') || null
     const { state, error } = isPlainObject(stored) ? stored : {}
@@ -187,13 +194,13 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
 
   async function load(): Promise<Envelope | null> {
     if (bridge.native()) return loadFromApp()
-    return take(await read(findEntries)) ?? null
+    return adoptEntries(await read(readEntries)) ?? null
   }
 
   async function save(envelope: Envelope | null): Promise<void> {
     if (!bridge.native()) {
-      last = null
-      return write((rows) => put(rows, envelope))
+      lastEnvelope = null
+      return write((rows) => writeEnvelope(rows, envelope))
     }
     const answer = bridge.bridgeCall('save', workspaceText(envelope))
     if (isPlainObject(answer) && answer.ok === true) return
@@ -202,57 +209,57 @@ export function createStorage({ bridge = createBridge(), databases, stored }: St
 
   async function update(writeId: string | undefined, transform: Transform, { fresh = false } = {}) {
     if (bridge.native()) {
-      // The app has a single page, so nobody else writes.
+      // The app has only one window.
       const next = fresh ? transform(await load()) : transform()
       await save(next)
       return next
     }
     let next: Envelope | null = null
-    let seen = 0
+    let damageSeen = 0
     await write((rows, attempt) => {
       const change = (stored?: StoredEnvelope, latest?: string) => {
-        next = put(rows, transform(stored), latest)
-        seen = damage.found
+        next = writeEnvelope(rows, transform(stored), latest)
+        damageSeen = damage.found
       }
       const stamp = rows.get('stamp')
       stamp.onsuccess = () => {
         const isLatest = !fresh && (stamp.result ?? null) === (writeId ?? null)
         if (isLatest) return attempt(() => change(undefined, writeId))
-        findEntries(rows, (entries) =>
+        readEntries(rows, (entries) =>
           attempt(() => {
-            const stored = take(entries)
+            const stored = adoptEntries(entries)
             change(stored, stored?.writeId)
           }),
         )
       }
     })
-    last = next
-    damage.mended = seen
+    lastEnvelope = next
+    damage.mended = damageSeen
     clearTimeout(retry)
-    if (next) tellStored(next)
+    if (next) reportStored(next)
     return next
   }
 
   async function stamp(): Promise<string | null | undefined> {
     if (bridge.native()) return undefined
-    return read((rows, found) => {
+    return read((rows, resolve) => {
       const row = rows.get('stamp')
-      row.onsuccess = () => found(row.result)
+      row.onsuccess = () => resolve(row.result)
     })
   }
 
-  async function readable(): Promise<Record<string, unknown>> {
+  async function salvage(): Promise<Record<string, unknown>> {
     if (bridge.native()) return { workspace: bridge.bridgeCall('load') }
-    const entries = await read(findEntries)
+    const entries = await read(readEntries)
     return Object.fromEntries(entries.map(([key, value]) => [[key].flat().join('.'), value]))
   }
 
-  async function leaveOut(): Promise<void> {
+  async function repair(): Promise<void> {
     if (bridge.native()) return
     await write((rows, attempt) => {
-      findEntries(rows, (entries) => attempt(() => leaveOutUnreadable(rows, entries)))
+      readEntries(rows, (entries) => attempt(() => dropUnreadable(rows, entries)))
     })
   }
 
-  return { load, save, update, readable, leaveOut, stamp }
+  return { load, save, update, salvage, repair, stamp }
 }

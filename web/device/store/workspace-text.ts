@@ -1,23 +1,27 @@
 import type { Envelope } from '../envelope.ts'
 
-/** The workspace as JSON text. The Android app takes all of it at each write, so what did not change is kept as text. */
+/**
+ * Serializes the workspace for the Android app, which stores all of it at each write. The text of unchanged parts is
+ * cached.
+ */
 
-type Write = (value: unknown, name: string) => string
+type Serialize = (value: unknown, name: string) => string
 
-/** Rows, catalogues and whole states are replaced and never edited: what was written of them once holds. */
-const texts = new WeakMap<object, string>()
+/** Rows, catalogues and states are never edited, so their text stays valid. */
+const cachedTexts = new WeakMap<object, string>()
 
-function kept(value: unknown, write: (value: object) => string = JSON.stringify): string {
+function cachedText(value: unknown, write: (value: object) => string = JSON.stringify): string {
   if (typeof value !== 'object' || value === null) return JSON.stringify(value ?? null)
-  const text = texts.get(value) ?? write(value)
-  texts.set(value, text)
+  const text = cachedTexts.get(value) ?? write(value)
+  cachedTexts.set(value, text)
   return text
 }
 
-const listText: Write = (value) => (Array.isArray(value) ? `[${value.map((row) => kept(row))}]` : kept(value))
+const listText: Serialize = (value) =>
+  Array.isArray(value) ? `[${value.map((row) => cachedText(row))}]` : cachedText(value)
 
-/** Parts are added one to the other: joined from a list, the megabytes in them would be copied once more. */
-function recordText(record: object, write: Write): string {
+/** Concatenates, since joining a list would copy megabytes once more. */
+function recordText(record: object, write: Serialize): string {
   let text = ''
   for (const [name, value] of Object.entries(record)) {
     if (value !== undefined) text += `${text && ','}${JSON.stringify(name)}:${write(value, name)}`
@@ -25,27 +29,27 @@ function recordText(record: object, write: Write): string {
   return `{${text}}`
 }
 
-const cartText: Write = (value, name) => (name === 'basketCatalog' ? kept(value) : JSON.stringify(value))
+const cartText: Serialize = (value, name) => (name === 'basketCatalog' ? cachedText(value) : JSON.stringify(value))
 
-const MEMBERS: Readonly<Record<string, Write>> = {
-  state: (state) => kept(state, (record) => recordText(record, listText)),
+const SERIALIZERS: Readonly<Record<string, Serialize>> = {
+  state: (state) => cachedText(state, (record) => recordText(record, listText)),
   catalogSnapshots: (snapshots) =>
-    recordText(snapshots as object, (snapshot) => kept(snapshot, (record) => recordText(record, listText))),
+    recordText(snapshots as object, (snapshot) => cachedText(snapshot, (record) => recordText(record, listText))),
   outbox: listText,
   sent: listText,
   relay: (relay) => recordText(relay ?? {}, listText),
   cart: (cart) => (cart ? recordText(cart, cartText) : 'null'),
 }
 
-/** What `JSON.stringify` gives. */
+/** Returns the same text as `JSON.stringify`. */
 export const workspaceText = (envelope: Envelope | null): string =>
-  envelope ? recordText(envelope, (value, name) => MEMBERS[name]?.(value, name) ?? JSON.stringify(value)) : 'null'
+  envelope ? recordText(envelope, (value, name) => SERIALIZERS[name]?.(value, name) ?? JSON.stringify(value)) : 'null'
 
-/** Writes ahead, whenever nobody waits, what the first tap would have to wait for. */
+/** Fills the cache while the browser is idle, so that the first write is fast. */
 export function prepareText({ state }: Envelope): void {
   const rows = Object.values(state).flatMap((member): unknown[] => (Array.isArray(member) ? member : []))
   const step = (idle: IdleDeadline) => {
-    while (rows.length && idle.timeRemaining() > 1) kept(rows.pop())
+    while (rows.length && idle.timeRemaining() > 1) cachedText(rows.pop())
     if (rows.length) requestIdleCallback(step)
   }
   globalThis.requestIdleCallback?.(step)

@@ -8,7 +8,7 @@ import { pendingForServer } from '../refused/quarantine.ts'
 import { createTurns } from '../turns.ts'
 import type { EnvelopeStorage } from './storage.ts'
 
-/** What a write gives: a whole workspace (`null` signs out), or the change to make to the latest one. */
+/** A whole workspace (null signs out), or a change of the latest one. */
 export type NextEnvelope = Envelope | null | ((envelope: Envelope) => Envelope | null)
 
 export type WindowChannel = Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>
@@ -17,53 +17,53 @@ export interface WritesDeps {
   storage: EnvelopeStorage
   getEnvelope(): Envelope | null
   setEnvelope(envelope: Envelope | null): void
-  /** Versions of the catalogue that an open basket still needs. */
+  /** Returns the catalogue versions that open baskets need. */
   keepVersions(): readonly (string | null | undefined)[]
   onExternalWrite(): void
-  /** This window's workspace is gone: another one signed out, or opened another. */
+  /** Called if another window signed out, or opened another workspace. */
   onWorkspaceLost(): void
-  /** Where the windows of one device hear of each other; the Android app has only one. */
+  /** Connects the windows of a device. Null in the Android app, which has only one. */
   channel: WindowChannel | null
 }
 
 export function unionById<T extends { id: string }>(first: readonly T[] = [], second: readonly T[] = []): T[] {
-  const known = new Set(first.map((row) => row.id))
-  return [...first, ...second.filter((row) => !known.has(row.id))]
+  const ids = new Set(first.map((row) => row.id))
+  return [...first, ...second.filter((row) => !ids.has(row.id))]
 }
 
-/** Whether both name their shop, and not the same one. */
-export const isElsewhere = (a: { shop?: string } | null, b: { shop?: string } | null | undefined): boolean =>
+/** False if one of them doesn't name its shop. */
+export const isOtherShop = (a: { shop?: string } | null, b: { shop?: string } | null | undefined): boolean =>
   Boolean(a?.shop && b?.shop) && a?.shop !== b?.shop
 
-const inherits = (next: Envelope | null, stored: StoredEnvelope): boolean =>
+const canInherit = (next: Envelope | null, stored: StoredEnvelope): boolean =>
   Boolean(next?.state && stored?.state && !next.demo && !stored.demo && next.deviceId) &&
   next?.deviceId === stored?.deviceId &&
-  !isElsewhere(next, stored)
+  !isOtherShop(next, stored)
 
-/** A sign-in again on the same device keeps what still waits; another device, the demo or training never inherits it. */
+/** Signing in again on the same device keeps its queue. Another device, a demo or practice never inherits it. */
 export function mergeStoredQueues(next: Envelope | null, stored: StoredEnvelope): Envelope | null {
-  if (!next || !stored || !inherits(next, stored)) return next
+  if (!next || !stored || !canInherit(next, stored)) return next
   const rejected = unionById(stored.rejected, next.rejected)
   const { serverApplied, sent, putBack, sentAgain, sentNumbers, endedLines, relay } = stored
   return {
     ...omitEmpty({ sentNumbers, serverApplied, sent, putBack, sentAgain, endedLines, relay }),
     ...next,
-    // A waiting sale keeps the prices it was rung up with.
+    // Queued sales keep their prices.
     catalogSnapshots: { ...stored.catalogSnapshots, ...next.catalogSnapshots },
     outbox: unionById(stored.outbox, next.outbox),
-    // The next pull brings all: the server leaves out what this device sent, and the new state may lack just that.
+    // The next pull brings the whole state. A partial one omits what this device sent, which the new state may lack.
     pullTag: null,
     ...(rejected.length && { rejected }),
   }
 }
 
-/** Drops the frozen catalogues that no waiting or refused sale, open basket or new basket needs. */
+/** Drops catalogues that no queued or refused sale and no basket needs. */
 export function pruneCatalogSnapshots(
   envelope: Envelope,
   versions: readonly (string | null | undefined)[] = [],
 ): Envelope {
-  const before = isOwnVersion(envelope.catalogVersion) ? envelope.shopCatalogue : undefined
-  const needed = new Set([envelope.catalogVersion, before, envelope.cart?.basketCatalogVersion, ...versions])
+  const shopVersion = isOwnVersion(envelope.catalogVersion) ? envelope.shopCatalogue : undefined
+  const needed = new Set([envelope.catalogVersion, shopVersion, envelope.cart?.basketCatalogVersion, ...versions])
   const refused = (envelope.rejected ?? []).map(({ command }) => command)
   for (const { type, catalogVersion } of [...(envelope.outbox ?? []), ...refused]) {
     if (freezesPrices(type)) needed.add(catalogVersion)
@@ -73,52 +73,52 @@ export function pruneCatalogSnapshots(
   return kept.length === all.length ? envelope : { ...envelope, catalogSnapshots: Object.fromEntries(kept) }
 }
 
-export const sameWorkspace = (a: Envelope, b: Envelope) =>
+export const isSameWorkspace = (a: Envelope, b: Envelope) =>
   a.deviceId === b.deviceId && Boolean(a.demo) === Boolean(b.demo)
 
-/** The only writer of the workspace in this window: one write at a time, each on the latest stored copy. */
+/** The only writer of the workspace in this window. Writes run one after the other, each on the latest stored copy. */
 export function createWrites(deps: WritesDeps) {
   const { storage, getEnvelope, setEnvelope, channel } = deps
   const tab = randomId('tab')
   const { inTurn } = createTurns()
 
-  async function takeOver(): Promise<void> {
+  async function reload(): Promise<void> {
     setEnvelope(await storage.load())
   }
 
   /**
-   * The copy that a change is made to: what another window stored since, else the one in memory. A workspace that was
-   * signed out, or replaced by another, is never changed: it would come back, or get what belongs elsewhere.
+   * Returns the copy to change: the stored one if another window wrote it, or the one in memory. Null if the workspace
+   * was signed out or replaced, since a write would bring it back or change the wrong one.
    */
-  function latest(stored: StoredEnvelope): Envelope | null {
-    const own = getEnvelope()
-    if (!own || stored === null) return null
-    if (!stored?.state) return own
-    return sameWorkspace(stored, own) ? stored : null
+  function latestEnvelope(stored: StoredEnvelope): Envelope | null {
+    const current = getEnvelope()
+    if (!current || stored === null) return null
+    if (!stored?.state) return current
+    return isSameWorkspace(stored, current) ? stored : null
   }
 
   const persist = (next: NextEnvelope): Promise<void> =>
     inTurn(async () => {
-      let lost = false
-      const lose = (message: string): never => {
-        lost = true
+      let isLost = false
+      const failAsLost = (message: string): never => {
+        isLost = true
         throw new Error(message)
       }
       const transform = (stored?: StoredEnvelope): Envelope | null => {
         if (typeof next === 'function') {
-          const envelope = latest(stored) ?? lose(t('sync.workspaceClosed'))
-          return finished(next(envelope))
+          const envelope = latestEnvelope(stored) ?? failAsLost(t('sync.workspaceClosed'))
+          return withWriteId(next(envelope))
         }
-        // A sign-in that answers late, or a demo, may meet a till that was set up and has sold meanwhile.
-        const count = next && !inherits(next, stored) ? pendingForServer(stored ?? null) : 0
-        return count ? lose(t('sync.workspaceWaits', { count })) : finished(mergeStoredQueues(next, stored))
+        // The till may have been set up and used while a sign-in or a demo was loading.
+        const count = next && !canInherit(next, stored) ? pendingForServer(stored ?? null) : 0
+        return count ? failAsLost(t('sync.workspaceWaits', { count })) : withWriteId(mergeStoredQueues(next, stored))
       }
       const options = { fresh: typeof next !== 'function' }
       try {
         setEnvelope(await storage.update(getEnvelope()?.writeId, transform, options))
       } catch (error) {
-        if (lost) {
-          await takeOver()
+        if (isLost) {
+          await reload()
           deps.onWorkspaceLost()
         }
         throw error
@@ -126,17 +126,17 @@ export function createWrites(deps: WritesDeps) {
       channel?.postMessage({ type: 'written', tab })
     })
 
-  function finished(next: Envelope | null): Envelope | null {
+  function withWriteId(next: Envelope | null): Envelope | null {
     return next && { ...pruneCatalogSnapshots(next, deps.keepVersions()), writeId: randomId('w') }
   }
 
-  /** Takes over what another window wrote; true when there was something. */
+  /** Loads what another window wrote. Returns whether there was anything. */
   const refresh = (): Promise<boolean> =>
     inTurn(async () => {
       const stamp = await storage.stamp()
       if (stamp === undefined || stamp === (getEnvelope()?.writeId ?? null)) return false
       const stored = await storage.load()
-      // Only a sign-out leaves a stamp without a workspace; a store that the browser emptied has none.
+      // A stamp without a workspace means a sign-out. A store that the browser deleted has neither.
       if (!stored?.state && stamp !== null) return false
       setEnvelope(stored)
       return true

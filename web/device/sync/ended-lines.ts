@@ -1,27 +1,27 @@
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { Envelope, Ordering } from '../envelope.ts'
 
-/** One basket may be open in several windows of a device; it is sold, or saved as a ticket, once. */
+/** A basket may be open in several windows of a device, but is sold or saved only once. */
 
-/** More than a window can miss while it sleeps for a weekend; twice as many are cut back to them. */
-const KEPT = 5_000
+/** More than a window can miss over a weekend. The list grows to twice this before it is cut. */
+const KEPT_IDS = 5_000
 
 export interface OpenBasket {
   basket: readonly BasketLine[]
-  /** What the ticket held when it was opened: lines that come back with it, and that it guards itself. */
+  /** The ticket's lines when it was opened. They may have ended before, and its revision guards them. */
   ticketLines?: readonly BasketLine[] | null
-  /** The order that it changes, or none yet. */
+  /** The customer's order that the basket belongs to. */
   ordering?: Ordering | null
 }
 
-/** The lines of a basket that were sold or saved already. */
-export function endedIn({ endedLines = [] }: Envelope, { basket, ticketLines }: OpenBasket): BasketLine[] {
+/** Basket lines that were already sold or saved. */
+export function endedLinesIn({ endedLines = [] }: Envelope, { basket, ticketLines }: OpenBasket): BasketLine[] {
   const ended = new Set(endedLines)
   for (const line of ticketLines ?? []) ended.delete(line.id ?? '')
   return basket.filter((line) => ended.has(line.id ?? ''))
 }
 
-export function withEnded({ endedLines = [] }: Envelope, { basket }: OpenBasket): string[] {
-  const known = endedLines.length > 2 * KEPT ? endedLines.slice(-KEPT) : endedLines
-  return [...known, ...basket.flatMap((line) => line.id ?? [])]
+export function withEndedLines({ endedLines = [] }: Envelope, { basket }: OpenBasket): string[] {
+  const recent = endedLines.length > 2 * KEPT_IDS ? endedLines.slice(-KEPT_IDS) : endedLines
+  return [...recent, ...basket.flatMap((line) => line.id ?? [])]
 }

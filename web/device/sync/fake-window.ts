@@ -10,10 +10,10 @@ import { writeWorkspace } from '../store/stored-workspace.ts'
 import { createTransport } from '../transport.ts'
 import { createSync, type SyncDeps } from './sync.ts'
 
-/** An hour after what tests send, whatever day they run on: what a colleague held then is free. */
+/** An hour after the commands of the tests, so that claims of colleagues have expired. */
 const LATER = new Date(Date.parse(NOON) + 3_600_000).toISOString()
 
-/** The sync engine of a window that shows nothing, for tests. */
+/** Dependencies of a sync engine without a screen. */
 export const UNSEEN = {
   apply: applyHere,
   buildSnapshot: buildCatalogSnapshot,
@@ -29,7 +29,7 @@ export const UNSEEN = {
   channel: null,
 } satisfies Partial<SyncDeps>
 
-/** One window on a stored workspace; `answers` is the server, by path. */
+/** Opens a window on a stored workspace. `answers` holds the server's answers by path. */
 export async function openWindow(storage: EnvelopeStorage, answers: Record<string, (body?: unknown) => unknown> = {}) {
   const asked: Array<{ path: string; body: unknown; options: unknown }> = []
   const screen = { envelope: await storage.load(), rendered: 0, toasts: [] as string[] }
@@ -52,13 +52,13 @@ export async function openWindow(storage: EnvelopeStorage, answers: Record<strin
   return { ...engine, screen, asked }
 }
 
-/** A till at a shop server, as its owner opens it. */
+/** Opens a till that is signed in with the owner's token. */
 export async function openSyncingTill(id: string, fetch: typeof globalThis.fetch, token: string, now: () => string) {
   const till = { offline: false, envelope: null as Envelope | null }
   const { request } = createTransport({
-    fetch: async (...asked) => {
+    fetch: async (...args) => {
       if (till.offline) throw new TypeError('Failed to fetch')
-      return fetch(...asked)
+      return fetch(...args)
     },
   })
   const ask = (method: string, path: string, body?: object) =>

@@ -20,25 +20,25 @@ import { pendingRefunds, pendingRefusals } from '../refused/refused-money.ts'
 import { openSyncingTill } from './fake-window.ts'
 
 /**
- * Weeks on three tills that often have no network, with money that comes and goes in every way that there is. In the
- * middle comes a new one, which begins with fewer days than the others hold.
+ * Simulates weeks of payments of all kinds on three tills that are often offline. Halfway, a new till joins, which has
+ * fewer days than the others.
  */
 
 const TILLS = ['one', 'two', 'three']
 const NEW_TILL = 'new'
 const STEPS = 420
-/** Money whose command says which drawer it went into. */
+/** Payments whose command names the shift. */
 const NAMES_SHIFT = [
   ...['sale.complete', 'sale.refund', 'sale.tip', 'ticket.pay', 'ticket.refundPayment'],
   ...['account.settle', 'account.unsettle', 'deposit.take', 'deposit.refund', 'engagement.cancel'],
 ]
 const GIVES_BACK = ['sale.refund', 'account.unsettle']
 const MINUTE = 60_000
-/** Weeks begin before what a till holds. */
+/** Less than the simulated time. */
 const DAYS_HELD = 4
 
-/** What the shop owes and is owed. */
-function told(state: State, at: string) {
+/** Debts of the shop and of its customers. */
+function balancesOf(state: State, at: string) {
   const left = new Map<string, number>()
   for (const { account, remaining } of prepaidLots(state, { at }).filter(({ expired }) => !expired)) {
     left.set(account, (left.get(account) ?? 0) + remaining)
@@ -65,7 +65,7 @@ test.each([2, 4, 5])(
     const ownerKey = server.newOwnerKey()
     const counter = moneyBooks()
 
-    // Each has a sign-in of its own.
+    // Each till signs in separately.
     const connection = () => serverFetch(() => server)
     const open = (id: string) => openSyncingTill(id, connection(), ownerKey, iso)
     const tills = await Promise.all(TILLS.map(open))
@@ -84,7 +84,7 @@ test.each([2, 4, 5])(
       const { state, catalogVersion } = till.envelope
       try {
         const [type = '', data = {}] = draw.pick(DEEDS)(state, draw, iso()) ?? []
-        // Drawers stay open, a sale was paid as it was told, and who gives money back says how much.
+        // Excludes commands that close shifts or change payments, and refunds without amounts.
         const isTold = !GIVES_BACK.includes(type) || 'payments' in data
         if (!type || type.startsWith('shift.') || type === 'sale.repay' || !isTold) continue
         const isSale = type === 'sale.complete'
@@ -99,7 +99,7 @@ test.each([2, 4, 5])(
       }
     }
     for (const { till } of tills) till.offline = false
-    // What others changed is followed, and told to the others in turn.
+    // Several rounds, since tills adapt to each other's changes and send that too.
     for (let round = 0; round < 4; round++) for (const { engine } of tills) await engine.sync(false)
 
     const { state } = server.shop
@@ -107,7 +107,7 @@ test.each([2, 4, 5])(
     expect(refused.length).toBeGreaterThan(2)
     for (const { till } of tills) {
       const own = till.envelope?.state as State
-      expect(told(own, iso())).toEqual(told(state, iso()))
+      expect(balancesOf(own, iso())).toEqual(balancesOf(state, iso()))
     }
     for (const shift of state.shifts) {
       const where = { shiftId: shift.id }

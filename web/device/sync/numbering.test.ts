@@ -31,7 +31,7 @@ test('the next number follows every sale of that prefix, also a refused one and 
   const served = { ...till, state: { ...till.state, history: { receiptNumbers: { A: 41 } } } }
   expect(nextReceiptNumber(served, 'A')).toBe('A-42')
   expect(nextReceiptNumber(envelope({}), 'K7')).toBe('K7-1')
-  // The system from before numbered by the day: a number that follows would be too long for a receipt.
+  // Imported sales have numbers that begin with the date. The next one would be too long for a receipt.
   const old = { ...made('old', 'A-2025112000017'), archived: true } as const
   expect(nextReceiptNumber(envelope({ state: shop({ sales: [old] }) }), 'A')).toBe('A-1')
 })
@@ -50,7 +50,7 @@ test('a till that gets its own prefix numbers its waiting sales again, the refus
   expect(next.outbox.map(({ data }) => data.number)).toEqual(['K7-1', 'K7-2', undefined, 'K7-3'])
   expect(moved.map(({ data }) => data.id)).toEqual(['s3', 's5'])
   expect(next).toMatchObject({ receiptPrefix: 'K7', pullTag: null, rejected: [givenBack] })
-  // A sale that the server took keeps the number on its paper.
+  // Accepted sales keep their printed number.
   expect(next.state.sales.map((row) => 'number' in row && row.number)).toEqual(['K7-2', 'K7-3', 'X-1'])
   expect(count).toBe(3)
   expect(renumberPrefix(till, '7K')).toEqual({ envelope: till, moved: [], count: 0 })

@@ -13,55 +13,56 @@ import { knownWith, NONE_KNOWN, prunePeers } from '../relay/layer.ts'
 import { withSnapshot } from './enqueue.ts'
 import { lastReceiptNumber } from './numbering.ts'
 import { rebase } from './rebase.ts'
-import { sharing } from './sharing.ts'
+import { shareRows } from './sharing.ts'
 
 /**
- * What must not have changed while an answer was under way: it belongs to the workspace and the sign-in that asked for
- * it, and it lacks whatever another window has pushed meanwhile.
+ * An answer is only valid if this is the same as at its request: the workspace, the sign-in, and the last push, which
+ * may be another window's.
  */
-export function pullMark({ deviceId, demo, principal, lastSync }: Envelope): string {
+export function pullKey({ deviceId, demo, principal, lastSync }: Envelope): string {
   return JSON.stringify([deviceId, demo === true, principal?.kind, principal?.staffId, lastSync])
 }
 
-/** Refusals without those that the server took after all, when another window had sent the same command too. */
+/** Drops refusals of commands that the server has accepted from another window. */
 function stillRefused({ rejected }: Envelope, { audit = [] }: State): RejectedRow[] | undefined {
   return rejected?.filter(({ id, command }) => !audit.some((row) => row.id === id && row.deviceId === command.deviceId))
 }
 
 /**
- * Whose device this is now. An owner who connects a till anew types the only key they know, that of the whole business:
- * the till stays one all the same, or everybody at it would work as the owner, without a PIN.
+ * Keeps a till a till if its owner reconnects it with the key of the whole business. Otherwise everybody there would
+ * work as the owner, without a PIN.
  */
-function principalNow({ principal }: Envelope, pulled: Principal | undefined): Principal | undefined {
+function principalAfter({ principal }: Envelope, pulled: Principal | undefined): Principal | undefined {
   return principal?.kind === 'device' && pulled?.kind === 'owner' ? principal : (pulled ?? principal)
 }
 
-/** The workspace rebuilt on the pulled state, which always wins. */
-export function rebuilt(
+/** Rebuilds the workspace on the pulled state, which always wins. */
+export function rebuildWorkspace(
   latest: Envelope,
   answer: PullAnswer & { state: State },
   at: string,
   rules: EngineRules,
-  ofRoom = NONE_KNOWN,
+  idsBefore = NONE_KNOWN,
 ): Envelope {
-  const ids = knownWith(ofRoom, latest, answer.state)
-  // Only our own server names its shop, and somebody else's may have taken its place.
-  const { shop: _, ...envelope } = prunePeers(latest, ids)
-  const principal = principalNow(envelope, answer.principal)
+  const knownIds = knownWith(idsBefore, latest, answer.state)
+  // Only our own server names its shop, and a third-party server may have replaced it.
+  const { shop: _, ...envelope } = prunePeers(latest, knownIds)
+  const principal = principalAfter(envelope, answer.principal)
   const { receiptPrefix = envelope.receiptPrefix } = answer
-  const pulled = keepFetched(sharing(envelope.state, answer.state), envelope.state)
-  const started = answer.catalogVersion ?? envelope.catalogVersion
-  const { state, catalogVersion, conflicts } = rebase(envelope, pulled, started, rules.apply, ids.known)
-  // The server's name for a catalogue says all of it, unless a change of this device's own stands on top.
-  const named = envelope.catalogSnapshots?.[answer.catalogVersion ?? '']
-  const known = !envelope.outbox.some(changesCatalog) && saysTheSame(named?.items ?? [], state.items) && named
-  // Sales have gone by its name: it gets new items, and other prices only once the server has the change.
-  const own = isOwnVersion(catalogVersion) ? envelope.catalogSnapshots?.[catalogVersion ?? ''] : null
+  const pulled = keepFetched(shareRows(envelope.state, answer.state), envelope.state)
+  const baseVersion = answer.catalogVersion ?? envelope.catalogVersion
+  const { state, catalogVersion, conflicts } = rebase(envelope, pulled, baseVersion, rules.apply, knownIds.known)
+  // The server's version identifies a whole catalogue, unless local changes are waiting.
+  const serverSnapshot = envelope.catalogSnapshots?.[answer.catalogVersion ?? '']
+  const currentSnapshot =
+    !envelope.outbox.some(changesCatalog) && saysTheSame(serverSnapshot?.items ?? [], state.items) && serverSnapshot
+  // Sales already name this version, so it gets new items, but new prices only once the server has the change.
+  const ownSnapshot = isOwnVersion(catalogVersion) ? envelope.catalogSnapshots?.[catalogVersion ?? ''] : null
   const rejected = stillRefused(envelope, pulled)
   const prefix = prefixOf({ ...envelope, ...(receiptPrefix && { receiptPrefix }) })
   return {
     ...envelope,
-    // A server put back from an older copy lacks sales whose numbers are on paper already.
+    // A server restored from an older copy lacks sales whose numbers are already printed.
     sentNumbers: [`${prefix}-${lastReceiptNumber(envelope, prefix)}`],
     state,
     lastSync: at,
@@ -72,7 +73,7 @@ export function rebuilt(
     catalogSnapshots: withSnapshot(
       envelope.catalogSnapshots,
       catalogVersion,
-      known || rules.buildSnapshot(pricingState(state, own)),
+      currentSnapshot || rules.buildSnapshot(pricingState(state, ownSnapshot)),
     ),
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
-import { withJudged } from './push.ts'
+import { withPushAnswer } from './push.ts'
 
 test('a refused sale keeps its money in sight, and one that another window has signed anew is still to be judged', () => {
   const payments = [{ methodId: 'cash', amount: 25_000 }]
@@ -12,7 +12,7 @@ test('a refused sale keeps its money in sight, and one that another window has s
   const latest = { state: shop(), deviceId: 'till-1', outbox: [taken, refused, anew] } as unknown as Envelope
   const rejected = [refused, late].map(({ id }) => ({ id, code: 'GRANT_REVOKED' }))
   const answer = { accepted: [taken.id], rejected, errors: [], error: '' }
-  const next = withJudged(latest, answer, { batch, taken: [taken], isReordered: false }, taken.at)
+  const next = withPushAnswer(latest, answer, { batch, remembered: [taken], isReordered: false }, taken.at)
   expect(next.outbox).toEqual([anew])
   expect(next.rejected).toMatchObject([{ id: refused.id, sale: { cash: 25_000 } }])
 })

@@ -10,9 +10,9 @@ import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import type { Envelope } from '../envelope.ts'
 import { withCarried } from '../relay/carried.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
-import { createWhyWaits } from '../why-waits.ts'
+import { createWaitReasons } from '../why-waits.ts'
 import { openSyncingTill, openWindow } from './fake-window.ts'
-import { missingThere, withSent } from './put-back.ts'
+import { missingRows, withSent } from './put-back.ts'
 
 const MINUTE = 60_000
 const firstState = () =>
@@ -25,7 +25,7 @@ const coffee = { id: 'c', itemId: 'coffee', quantity: 1 }
 const cake = { id: 'k', itemId: 'cake', quantity: 1 }
 const dishes = ({ tickets, sales }: State) => [tickets, sales].map((rows) => rows.map(({ lines }) => lines.length))
 
-/** Two tills of one shop, whose server can be put back from a copy of its journal. */
+/** Two tills of a shop whose server can be restored from a copy of its journal. */
 async function room() {
   const clock = { now: Date.parse(NOON) }
   const iso = () => new Date(clock.now).toISOString()
@@ -58,7 +58,7 @@ async function room() {
     putBack,
     state: () => now.server.shop.state,
     copy: () => now.journal.rows.slice(),
-    /** One till is switched off for longer than the other waits for it. */
+    /** One till is off for longer than the other waits. */
     async putBackWithout({ till }: typeof one, other: typeof one, rows: JournalRow[]) {
       putBack(rows)
       till.offline = true
@@ -75,8 +75,8 @@ async function room() {
   }
 }
 
-/** They serve two tables together, and one pays the first. */
-async function evening({ one, two, work, sync }: Awaited<ReturnType<typeof room>>) {
+/** Both tills serve two tables, and one of them takes the money for the first. */
+async function serveTables({ one, two, work, sync }: Awaited<ReturnType<typeof room>>) {
   await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
   await work(two, 'ticket.lines.add', { id: 't', lines: [cake] })
   await work(one, 'ticket.save', { id: 'u', name: 'M2', lines: [cake] })
@@ -96,10 +96,10 @@ test('a server that was put back from a copy has all again that the tills had br
   const all = await room()
   const { one, two, work, sync, state } = all
   const copy = all.copy()
-  await evening(all)
+  await serveTables(all)
   expect(dishes(state())).toEqual([[1], [2]])
   all.putBack(copy)
-  // Whoever paid the table asks before the till that opened it, and has more for it.
+  // The till that took the money syncs before the one that opened the table, with another order.
   await work(two, 'ticket.lines.add', { id: 'u', lines: [coffee] })
   await sync(two, one, two)
   expect(dishes(state())).toEqual([[2], [2]])
@@ -117,11 +117,11 @@ test('what builds on the work of a till that was switched off follows when it co
   const all = await room()
   const { one, two, clock, sync, state } = all
   const copy = all.copy()
-  await evening(all)
+  await serveTables(all)
   all.putBack(copy)
   one.till.offline = true
   await sync(two)
-  expect(missingThere(two.till.envelope, new Date(clock.now).toISOString())).toEqual([])
+  expect(missingRows(two.till.envelope, new Date(clock.now).toISOString())).toEqual([])
   clock.now += 60 * MINUTE
   await sync(two, two)
   expect(two.engine.status().lastError).toMatch(/refused/)
@@ -137,7 +137,7 @@ test('a till whose fast clock is put right awaits the others half an hour from t
   const all = await room()
   const { two, clock, sync, left } = all
   const copy = all.copy()
-  await evening(all)
+  await serveTables(all)
   all.putBack(copy)
   all.one.till.offline = true
   clock.now += 20 * MINUTE
@@ -170,7 +170,7 @@ test('guests whose table comes back a day late have paid, and the drawers opened
   clock.now += 60 * MINUTE
   await sync(two, two)
   expect(state().sales.map(({ id }) => id)).toEqual(['counter'])
-  // The table comes while the tills wait for one another once more.
+  // The table arrives after a second restore, while the tills wait for each other.
   all.putBack(copy)
   await sync(two)
   one.till.offline = false
@@ -201,7 +201,7 @@ test('tills whose work came in another order since the server was put back await
   await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
   const copy = all.copy()
   await work(one, 'ticket.save', { id: 'v', name: 'M3', lines: [coffee] })
-  // Nobody brings this again.
+  // No till can send this again.
   await one.engine.persist((latest) => ({ ...latest, sent: [] }))
   await work(one, 'ticket.lines.add', { id: 't', lines: [cake] })
   await work(two, 'ticket.lines.add', { id: 't', lines: [{ ...cake, id: 'l' }] })
@@ -229,7 +229,7 @@ test('a round for a bill that was divided off waits for the split', async () => 
   await sync(one)
   await work(one, 'ticket.lines.add', { id: 'u', lines: [{ ...coffee, id: 'late' }] })
   all.putBack(copy)
-  // What one hears in the middle of another round goes with the next.
+  // News that arrive during a sync are handled by the next one.
   await sync(one, two, one, two, one)
   expect(dishes(state())).toEqual([[1, 2], []])
   expect(all.left()).toEqual(NOTHING_LEFT)
@@ -247,7 +247,7 @@ test('a dish stays off its table, though a later round came before the order tha
   one.till.offline = false
   await sync(one, one, two, two, one)
   expect(dishes(state())).toEqual([[2], []])
-  // The order stands otherwise in the till's memory by now.
+  // By now, the till has the commands in another order.
   all.putBack(copy)
   await sync(one, two, one, two, one, two)
   expect(dishes(state())).toEqual([[2], []])
@@ -337,24 +337,24 @@ test('what the room did follows all that the server has to get back first', () =
   const late = command('cash.move', { shiftId: 'd' }, { id: 'late', deviceId: 'one' })
   const both = { ...putBack, behind: { own: [], late: [] } }
   expect(withCarried({ ...till, putBack: both }, [own, late]).carried).toMatchObject([{ after: 'own' }])
-  // A third till has yet to bring something for one of these tables.
+  // A third till hasn't sent its order for one of these tables.
   const round = { id: 'r', type: 'ticket.save', entity: null, actor: 'owner', deviceId: 'three', at: NOON, refId: 'u' }
-  const whyWaits = createWhyWaits({ ...till, putBack: { ...putBack, gone: [round] } }, NOON)
-  expect([own, theirs].map(whyWaits)).toEqual([null, 'lost'])
+  const waitReasonOf = createWaitReasons({ ...till, putBack: { ...putBack, gone: [round] } }, NOON)
+  expect([own, theirs].map(waitReasonOf)).toEqual([null, 'lost'])
 })
 
 test('a till says what the server has lost and it can no longer send', async () => {
   const all = await room()
   const { one, two, clock, sync, state } = all
   const copy = all.copy()
-  await evening(all)
+  await serveTables(all)
   all.putBack(copy)
   for (const { engine } of [one, two]) await engine.persist((latest) => ({ ...latest, sent: [] }))
   await sync(one, two)
   clock.now += 60 * MINUTE
   await sync(one, two)
   expect(dishes(state())).toEqual([[], []])
-  const missing = missingThere(one.till.envelope, new Date(clock.now).toISOString())
+  const missing = missingRows(one.till.envelope, new Date(clock.now).toISOString())
   expect(missing.map(({ type, total, customer }) => [type, total, customer])).toEqual([
     ['ticket.save', undefined, undefined],
     ['ticket.lines.add', undefined, undefined],
@@ -367,9 +367,9 @@ test('a till says what the server has lost and it can no longer send', async () 
 test("the server of another shop gets nothing of this one's, and changes nothing here", async () => {
   const all = await room()
   const { one, sync, state } = all
-  await evening(all)
+  await serveTables(all)
   const before = one.till.envelope?.state
-  // It opens to the same key.
+  // The server still accepts the same key.
   all.putBack(all.copy().filter(({ kind }) => kind === 'secret'))
   one.till.offline = true
   await all.work(one, 'ticket.save', { id: 'v', name: 'M3', lines: [coffee] })
@@ -403,7 +403,7 @@ test('what was sold at prices that the office had changed since the copy counts 
   await sell(coffee, 25_000)
   await sell(cake, 30_000)
   expect(state().sales).toHaveLength(2)
-  // Nobody keeps the catalogue of before any more.
+  // No till has the earlier catalogue any more.
   await change('cake', 35_000)
   all.putBack(copy)
   await one.engine.persist((latest) => ({ ...latest, sent: [] }))
@@ -443,8 +443,8 @@ test('where two tills changed prices without a network, each sale counts at thos
   expect(left()).toEqual(NOTHING_LEFT)
 })
 
-/** One till sends back the table that the other opened. */
-async function sendBack({ one, two, work, sync }: Awaited<ReturnType<typeof room>>) {
+/** One till removes all dishes from a table that the other opened. */
+async function deleteTable({ one, two, work, sync }: Awaited<ReturnType<typeof room>>) {
   await work(two, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
   await sync(one)
   const { revision: expectedRevision } = one.till.envelope?.state.tickets[0] ?? {}
@@ -458,7 +458,7 @@ test('a table that was sent back stays gone, however late its till brings it aga
   const all = await room()
   const { one, two, sync, state, left } = all
   const copy = all.copy()
-  await sendBack(all)
+  await deleteTable(all)
   expect(dishes(state())).toEqual([[], []])
   await all.putBackWithout(two, one, copy)
   expect(one.till.envelope?.rejected).toMatchObject([{ code: 'UNKNOWN_TICKET' }])
@@ -472,7 +472,7 @@ test('a table that was sent back stays gone also where its order was refused at 
   const all = await room()
   const { one, two, clock, sync, state, left } = all
   const copy = all.copy()
-  await sendBack(all)
+  await deleteTable(all)
   all.putBack(copy)
   two.till.offline = true
   const offer = (active: boolean) =>

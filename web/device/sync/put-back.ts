@@ -5,7 +5,7 @@ import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { AuditRow, State } from '../../../shared/state/model.ts'
 import { changeNamed } from '../../../shared/wire/catalogue-changes.ts'
 import { isPassing } from '../../../shared/wire/passing.ts'
-import { type Envelope, type GoneRow, isDecided, type RejectedRow } from '../envelope.ts'
+import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
 import { withMoneyOf } from '../refused/quarantine.ts'
 import { withAwaited } from '../relay/layer.ts'
@@ -13,80 +13,82 @@ import { slipWriter } from '../relay/routing.ts'
 import { unionById } from '../store/writes.ts'
 
 /**
- * A shop server that was put back from a copy lacks what it has taken since. Each till remembers what it sent, and brings it
- * again: table by table in the order in which the server had it. Simply sent again by each till for itself, a sale may come
- * before the order that it pays, and be refused. An example: `shared/tickets/late-tills.md`.
+ * A shop server that was restored from a copy lacks what came after it. Each till remembers what it sent and sends it
+ * again, table by table in the original order: otherwise a sale could arrive before the order that it pays, and be
+ * refused. An example: `shared/tickets/late-tills.md`.
  */
 
-const HOUR = 3_600_000
-/** Copies are made every night. */
-const REMEMBERED = 36 * HOUR
-/** So many stay however old they seem: a clock may be days off, and so may the copies of a small shop. */
-const ALWAYS = 500
-/** Photos would fill the till's memory. */
-const LONGEST = 50_000
-/** A till that is switched off holds up the others no longer. */
-const PATIENCE = HOUR / 2
+const HOUR_MS = 3_600_000
+/** Longer than the time between two nightly copies. */
+const RETENTION_MS = 36 * HOUR_MS
+/** Kept at any age, since clocks may be wrong and small shops copy rarely. */
+const MIN_REMEMBERED = 500
+/** In characters. Commands with photos are too large to keep. */
+const MAX_COMMAND_LENGTH = 50_000
+/** After this, other tills no longer wait for one that is switched off. */
+const MAX_WAIT_MS = HOUR_MS / 2
 
 const ageOf = ({ at }: { at: string }, now: string) => Date.parse(now) - Date.parse(at)
 
-/** What to remember of that which the server has just taken. */
-export function toRemember(batch: readonly ClientCommand[], accepted: readonly string[]): Promise<ClientCommand[]> {
-  const isKept = (command: ClientCommand) => !isPassing(command) && JSON.stringify(command).length < LONGEST
+export function commandsToRemember(
+  batch: readonly ClientCommand[],
+  accepted: readonly string[],
+): Promise<ClientCommand[]> {
+  const isKept = (command: ClientCommand) => !isPassing(command) && JSON.stringify(command).length < MAX_COMMAND_LENGTH
   return Promise.all(batch.filter((command) => accepted.includes(command.id) && isKept(command)).map(withProof))
 }
 
-export function withSent({ sent = [] }: Envelope, taken: readonly ClientCommand[], now: string) {
+export function withSent({ sent = [] }: Envelope, added: readonly ClientCommand[], now: string) {
   const [oldest] = sent
-  // Seldom: whatever stands behind it is stored anew.
-  const isLong = oldest && sent.length > 2 * ALWAYS && ageOf(oldest, now) > 2 * REMEMBERED
-  const isRecent = (command: ClientCommand, at: number) =>
-    at >= sent.length - ALWAYS || ageOf(command, now) < REMEMBERED
+  // Cut rarely, since all rows behind the cut are stored again.
+  const isLong = oldest && sent.length > 2 * MIN_REMEMBERED && ageOf(oldest, now) > 2 * RETENTION_MS
+  const isRecent = (command: ClientCommand, index: number) =>
+    index >= sent.length - MIN_REMEMBERED || ageOf(command, now) < RETENTION_MS
   const recent = isLong ? sent.filter(isRecent) : sent
-  return taken.length ? { sent: unionById(recent, taken) } : {}
+  return added.length ? { sent: unionById(recent, added) } : {}
 }
 
-/** All that a command names: tables, its shift, the sale that it gives back, the prices that it was made at, its order. */
-export const namedIn = (command: ClientCommand): unknown[] => [
+/** Everything that a command refers to: tables, a shift, a refunded sale, a catalogue, an order. */
+export const referencesIn = (command: ClientCommand): unknown[] => [
   ...Object.values(command.data).flat(),
   changeNamed(command.catalogVersion ?? ''),
   slipWriter(command),
 ]
 
-/** Whether the server needs what another till did before it can take a command that names these tables, sales or shifts. */
-function createIsBase({ kitchenOrders = [], ticketPayments = [], shifts = [], audit = [] }: State) {
+/** Returns whether the server needs a row before it can accept a command with these references. */
+function createPrerequisiteCheck({ kitchenOrders = [], ticketPayments = [], shifts = [], audit = [] }: State) {
   const owners = new Map<string | null, string | null>([
     ...kitchenOrders.map(({ id, sendId = id, ticketId }) => [sendId, ticketId] as const),
     ...ticketPayments.map(({ id, ticketId }) => [id, ticketId] as const),
-    // A colleague may have counted a drawer, before its keeper opened the next.
+    // A colleague may have closed the shift before its owner opened the next one.
     ...shifts.map(({ id, staffId }) => [id, staffId] as const),
-    // A split is told by the bill that it divided, and the new one by a note.
+    // A split is logged under the divided bill, and its new bill in a note.
     ...audit.flatMap(({ id, type, refId }) =>
       type === 'ticket.split' && id.includes(':') ? [[id.slice(0, id.indexOf(':')), refId] as const] : [],
     ),
   ])
   return ({ id, refId, type, data }: AuditRow, names: readonly unknown[]): boolean => {
-    const about = [id, refId, owners.get(id), owners.get(refId), ...((data?.tables ?? []) as string[])]
-    // A merge doesn't tell which tables it joined.
-    return type.endsWith('.merge') || about.some((name) => name && names.includes(name))
+    const subjects = [id, refId, owners.get(id), owners.get(refId), ...((data?.tables ?? []) as string[])]
+    // A merge doesn't log which tables it joined.
+    return type.endsWith('.merge') || subjects.some((name) => name && names.includes(name))
   }
 }
 
-/** Of the commands that the server was asked about, which it has, and which it refused. */
-export interface Judged {
+/** The server's answer about commands: those that it has, and those that it refused. */
+export interface JudgedIds {
   known: ReadonlySet<string>
   refused: ReadonlySet<string>
 }
 
-/** What the server has lost and nothing here brings back, with the money that it was about. */
-function goneOf(envelope: Envelope, pulled: State, judged: ReadonlySet<string>): GoneRow[] {
+/** Rows that the server lost and this device can't send again, with the amounts of sales. */
+function findGoneRows(envelope: Envelope, pulled: State, judged: ReadonlySet<string>): GoneRow[] {
   const { state, relay, sent = [], outbox, rejected = [] } = envelope
-  const known = new Set([...(relay?.peers ?? []), ...sent, ...outbox, ...rejected].map(({ id }) => id))
-  // Some commands add notes to the log, under names that begin with theirs.
+  const localIds = new Set([...(relay?.peers ?? []), ...sent, ...outbox, ...rejected].map(({ id }) => id))
+  // Some commands log notes, whose ids begin with the command's id and a colon.
   const isNote = ({ id }: AuditRow) =>
     id.includes(':') && rowById(state.audit, id.slice(0, id.indexOf(':'))) !== undefined
   const isGone = (row: AuditRow) =>
-    !rowById(pulled.audit, row.id) && !judged.has(row.id) && !known.has(row.id) && !isPassing(row) && !isNote(row)
+    !rowById(pulled.audit, row.id) && !judged.has(row.id) && !localIds.has(row.id) && !isPassing(row) && !isNote(row)
   return state.audit.filter(isGone).map((row) => {
     const sale = rowById(state.sales, row.refId)
     if (row.type !== 'sale.complete' || sale?.type !== 'SALE') return row
@@ -95,42 +97,43 @@ function goneOf(envelope: Envelope, pulled: State, judged: ReadonlySet<string>):
   })
 }
 
-/** Tells whether the server once had a command of another till. It can't have lost what only the room has heard of. */
-function createIsTaken({ relay, deviceId }: Envelope) {
+/** Returns whether the server once had a command of another till. Commands known only in the room don't count. */
+function createTakenCheck({ relay, deviceId }: Envelope) {
   const waiting = new Set(relay?.peers?.map(({ id }) => id))
-  // The notes of a command stand before it, with its name in theirs.
+  // Notes are logged before their command, with its id and a colon.
   return ({ id, deviceId: from }: AuditRow) => from !== deviceId && !id.includes(':') && !waiting.has(id)
 }
 
-/** A table's orders come back with any till of its room, money only with its own. */
-const isOwnToBring = ({ type }: ClientCommand) => !accessSpec(type)?.relayed?.carried
+/** Any till in the room can send a table's orders again, but only the till that took money can send that. */
+const isBroughtByAuthor = ({ type }: ClientCommand) => !accessSpec(type)?.relayed?.carried
 
 /**
- * The last commands that the server had of this device, and of others. One that lacks them was put back from a copy, and judges
- * nothing before it has again what came first.
+ * The last commands that the server accepted, from this device and from others. If it lacks them, it was restored from
+ * a copy, and judges nothing until it has the earlier commands again.
  */
-export function lastTaken(envelope: Envelope): string[] {
+export function lastTakenIds(envelope: Envelope): string[] {
   const { sent = [], state } = envelope
-  const last = [sent.at(-1), sent.findLast(isOwnToBring), state.audit?.findLast(createIsTaken(envelope))]
+  const last = [sent.at(-1), sent.findLast(isBroughtByAuthor), state.audit?.findLast(createTakenCheck(envelope))]
   return [...new Set(last.flatMap((row) => row?.id ?? []))]
 }
 
-/** What to ask the server for, once the state that it gives lacks some of it. */
-export function toAskFor(envelope: Envelope, pulled: State): string[] {
+/** Commands that are missing in the pulled state, if the server was restored from a copy. */
+export function idsToAskFor(envelope: Envelope, pulled: State): string[] {
   const { sent = [], state } = envelope
   const isThere = ({ id }: { id: string }) => rowById(pulled.audit, id) !== undefined
-  const own = new Set(sent.map(({ id }) => id))
-  const isTaken = createIsTaken(envelope)
-  // A till holds some days of the log.
-  const [{ at: from } = { at: '' }] = pulled.audit
-  const had = state.audit.filter((row) => row.at >= from && (own.has(row.id) || isTaken(row)))
-  if ([...sent.slice(-1), ...had].every(isThere)) return []
+  const sentIds = new Set(sent.map(({ id }) => id))
+  const isTaken = createTakenCheck(envelope)
+  // The pulled log only covers some days.
+  const [{ at: oldest } = { at: '' }] = pulled.audit
+  const takenRows = state.audit.filter((row) => row.at >= oldest && (sentIds.has(row.id) || isTaken(row)))
+  if ([...sent.slice(-1), ...takenRows].every(isThere)) return []
   const lacking = [...sent, ...state.audit].filter((row) => !isThere(row))
   return [...new Set(lacking.map(({ id }) => id))]
 }
 
 /**
- * The shop refused another till's order. Somebody may still sign it again: what was paid or taken off at its table waits.
+ * Keeps refused orders of other tills as awaited, since they may be signed again. Payments and removals at their tables
+ * wait for them.
  */
 export function withRefusedOrders(envelope: Envelope, rows: readonly AuditRow[] = [], refused: ReadonlySet<string>) {
   const orders = rows.filter(({ id, type }) => refused.has(id) && accessSpec(type)?.relayed?.creates)
@@ -140,58 +143,65 @@ export function withRefusedOrders(envelope: Envelope, rows: readonly AuditRow[] 
   )
 }
 
-/** What this device sent and the server lacks waits again, behind what others have to bring before it. */
-export function broughtBack(envelope: Envelope, pulled: State, { known, refused }: Judged, now: string): Envelope {
+/** Queues lost commands of this device again, each behind the rows that other tills have to bring first. */
+export function requeueLost(envelope: Envelope, pulled: State, { known, refused }: JudgedIds, now: string): Envelope {
   const { sent = [], state, outbox, putBack, deviceId } = envelope
   const isThere = ({ id }: ClientCommand) => known.has(id) || rowById(pulled.audit, id) !== undefined
   const lost = sent.filter((command) => !isThere(command))
-  const gone = goneOf(envelope, pulled, new Set([...known, ...refused]))
+  const gone = findGoneRows(envelope, pulled, new Set([...known, ...refused]))
   if (!lost.length && !gone.length) return envelope
   const places = new Map(state.audit.map(({ id }, place) => [id, place]))
   const placeOf = ({ id }: { id: string }) => places.get(id) ?? Number.POSITIVE_INFINITY
-  const isBase = createIsBase(state)
+  const isPrerequisite = createPrerequisiteCheck(state)
   const awaited = gone.filter((row) => row.deviceId !== deviceId)
   const waiting = unionById(lost, outbox)
-  const had = new Set(lost.map(({ id }) => id))
-  // A bill that was divided off comes back with the table that it was taken from.
-  const ofBills = new Map<unknown, string[]>()
+  const lostIds = new Set(lost.map(({ id }) => id))
+  // A split bill needs whatever its original table needs.
+  const prerequisitesOfBill = new Map<unknown, string[]>()
   const behind = waiting.map((command) => {
-    const names = namedIn(command)
-    const bases = awaited.filter((row) => placeOf(row) < placeOf(command) && isBase(row, names)).map(({ id }) => id)
-    // What the server had again, and lost once more, has a new order: with the old one, tills would await each other.
-    const before = had.has(command.id) ? [] : (putBack?.behind[command.id] ?? [])
-    const all = [...new Set([...before, ...bases, ...names.flatMap((name) => ofBills.get(name) ?? [])])]
-    if (command.type === 'ticket.split') ofBills.set(command.data.newId, all)
-    return [command.id, all]
+    const references = referencesIn(command)
+    const prerequisites = awaited
+      .filter((row) => placeOf(row) < placeOf(command) && isPrerequisite(row, references))
+      .map(({ id }) => id)
+    // A command that was lost twice has a new order. With the old one, tills would wait for each other.
+    const earlier = lostIds.has(command.id) ? [] : (putBack?.behind[command.id] ?? [])
+    const ids = [
+      ...new Set([...earlier, ...prerequisites, ...references.flatMap((name) => prerequisitesOfBill.get(name) ?? [])]),
+    ]
+    if (command.type === 'ticket.split') prerequisitesOfBill.set(command.data.newId, ids)
+    return [command.id, ids]
   })
   return {
     ...withRefusedOrders(envelope, state.audit, refused),
-    // The catalogues of these commands may be gone from here too: today's prices must never stand in for them.
+    // Their catalogues may be gone here too, and today's prices must not replace them.
     ...withMoneyOf({ ...envelope, outbox: waiting }, lost),
     sent: sent.filter(isThere),
     outbox: waiting,
     putBack: {
       at: now,
       behind: Object.fromEntries(behind),
-      again: [...new Set([...(putBack?.again ?? []), ...had])],
+      again: [...new Set([...(putBack?.again ?? []), ...lostIds])],
       gone: unionById(putBack?.gone, gone),
     },
   }
 }
 
-/** Whether other tills have yet to bring what the server lacks: nothing is past until then, nor paid elsewhere. */
-export const isComingBack = ({ putBack, deviceId }: Envelope, now: string): boolean =>
-  Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && ageOf(putBack, now) < PATIENCE)
+/**
+ * Whether other tills may still send what a restored server lacks. Until then, nothing counts as outdated or as paid
+ * elsewhere.
+ */
+export const isBeingRestored = ({ putBack, deviceId }: Envelope, now: string): boolean =>
+  Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && ageOf(putBack, now) < MAX_WAIT_MS)
 
-/** Begins the wait anew where somebody has put a fast clock right since: else it would last until that time, and longer. */
-export const beganBy = (envelope: Envelope, now: string): Envelope =>
+/** Restarts a wait that began in the future, before a fast clock was corrected. */
+export const withWaitFrom = (envelope: Envelope, now: string): Envelope =>
   envelope.putBack && envelope.putBack.at > now ? { ...envelope, putBack: { ...envelope.putBack, at: now } } : envelope
 
-/** What nobody has brought again by now. People have to know of it. */
-export const missingThere = (envelope: Envelope | null, now: string): readonly GoneRow[] =>
-  envelope && !isComingBack(envelope, now) ? (envelope.putBack?.gone ?? []) : []
+/** Rows that no till has sent again in time, to be shown to people. */
+export const missingRows = (envelope: Envelope | null, now: string): readonly GoneRow[] =>
+  envelope && !isBeingRestored(envelope, now) ? (envelope.putBack?.gone ?? []) : []
 
-/** Without what other tills have brought again, or were refused. */
+/** Removes rows that other tills have sent again, or that were refused. */
 export function withoutGone(envelope: Envelope, ids: ReadonlySet<string>): Envelope {
   const { putBack, ...rest } = envelope
   const gone = putBack?.gone.filter(({ id }) => !ids.has(id)) ?? []
@@ -200,13 +210,16 @@ export function withoutGone(envelope: Envelope, ids: ReadonlySet<string>): Envel
     : rest
 }
 
-/** What others have to bring before a command of this device. */
-export function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): readonly string[] {
-  const names = namedIn(command)
-  const isBase = (row: GoneRow) => row.deviceId !== deviceId && row.refId !== null && names.includes(row.refId)
-  return putBack?.behind[command.id] ?? putBack?.gone.filter(isBase).map(({ id }) => id) ?? []
+/** Ids of rows that other tills have to send before this command. */
+export function prerequisitesOf({ putBack, deviceId }: Envelope, command: ClientCommand): readonly string[] {
+  const references = referencesIn(command)
+  const isPrerequisite = (row: GoneRow) =>
+    row.deviceId !== deviceId && row.refId !== null && references.includes(row.refId)
+  return putBack?.behind[command.id] ?? putBack?.gone.filter(isPrerequisite).map(({ id }) => id) ?? []
 }
 
-/** What the shop refused because another till, switched off then, had yet to bring what comes before it. */
-export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
-  (envelope.rejected ?? []).filter((row) => !isDecided(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
+/** Refusals of commands that were sent before their prerequisites, from tills that were off. */
+export const refusedWithout = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
+  (envelope.rejected ?? []).filter(
+    (row) => !isSettled(row) && prerequisitesOf(envelope, row.command).some((id) => ids.has(id)),
+  )

@@ -5,46 +5,46 @@ import { SEND_COMMANDS } from '../../../shared/tickets/table-work.ts'
 import { CATALOG_ENTITIES, commandVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { Conflict, Envelope } from '../envelope.ts'
-import { appliedHere, isBroughtAgain } from '../relay/layer.ts'
+import { applyFromAnyTill, isBroughtAgain } from '../relay/layer.ts'
 
 /**
- * The commands to apply again on a pulled state: this device's queue, and what other tills of the room did that the server
- * lacks, in the order that they gave it. Those the server alone applies are left out.
+ * Commands to apply on a pulled state: this device's queue and what the server lacks of other tills, in the hub's
+ * order. Excludes those that only the server applies.
  */
-export function rebaseOrder(envelope: Envelope, known: ReadonlySet<string> = new Set()): ClientCommand[] {
+export function rebaseOrder(envelope: Envelope, knownIds: ReadonlySet<string> = new Set()): ClientCommand[] {
   const { outbox, serverApplied = [], relay, deviceId } = envelope
-  const own = new Map(outbox.map((command) => [command.id, command]))
-  for (const id of serverApplied) own.delete(id)
-  const told = (relay?.peers ?? []).flatMap(({ id, from, cmd, unproven }) => {
-    if (known.has(id) || unproven) return []
-    const command = from === deviceId ? own.get(id) : cmd
-    own.delete(id)
+  const ownCommands = new Map(outbox.map((command) => [command.id, command]))
+  for (const id of serverApplied) ownCommands.delete(id)
+  const inRoomOrder = (relay?.peers ?? []).flatMap(({ id, from, cmd, unproven }) => {
+    if (knownIds.has(id) || unproven) return []
+    const command = from === deviceId ? ownCommands.get(id) : cmd
+    ownCommands.delete(id)
     return command ?? []
   })
-  const again = [...own.values()].filter(({ id }) => isBroughtAgain(envelope, id))
-  return [...new Set([...again, ...told, ...own.values()])]
+  const broughtAgain = [...ownCommands.values()].filter(({ id }) => isBroughtAgain(envelope, id))
+  return [...new Set([...broughtAgain, ...inRoomOrder, ...ownCommands.values()])]
 }
 
 /**
- * With the slips that stations have on paper and the server refused for want of their order: told once more, they would make
- * the dishes twice. Whatever else was refused leaves this till as it left the server.
+ * Adds slips that stations have on paper though the server refused them, because their order was missing. Sent once
+ * more, they would be cooked twice.
  */
-function withSlips({ rejected = [] }: Envelope, commands: ClientCommand[]): ClientCommand[] {
+function withRefusedSlips({ rejected = [] }: Envelope, commands: ClientCommand[]): ClientCommand[] {
   const order = [...commands]
   for (const { code, command } of rejected) {
     if (code !== 'UNKNOWN_TICKET' || !SEND_COMMANDS.includes(command.type)) continue
-    const next = order.findIndex(({ at }) => at > command.at)
-    order.splice(next < 0 ? order.length : next, 0, command)
+    const index = order.findIndex(({ at }) => at > command.at)
+    order.splice(index < 0 ? order.length : index, 0, command)
   }
   return order
 }
 
-/** Whether the head of the queue stands here before the rest of it: what the room agreed on comes before older work. */
-export function isShownFirst(envelope: Envelope, head: readonly ClientCommand[]): boolean {
+/** Whether this device applied the head of the queue first: commands that the room agreed on come before older work. */
+export function isAppliedFirst(envelope: Envelope, head: readonly ClientCommand[]): boolean {
   if (!envelope.relay?.peers?.length) return true
-  const own = rebaseOrder(envelope).filter(({ deviceId }) => deviceId === envelope.deviceId)
-  const shown = head.filter(({ id }) => !envelope.serverApplied?.includes(id))
-  return shown.every(({ id }, place) => own[place]?.id === id)
+  const ownCommands = rebaseOrder(envelope).filter(({ deviceId }) => deviceId === envelope.deviceId)
+  const applied = head.filter(({ id }) => !envelope.serverApplied?.includes(id))
+  return applied.every(({ id }, place) => ownCommands[place]?.id === id)
 }
 
 function conflictOf(id: string, error: unknown): Conflict {
@@ -62,24 +62,28 @@ interface Rebased {
   conflicts: Conflict[]
 }
 
-/** The server's state with this device's own queue on top. What no longer applies stays queued: the server judges it. */
+/**
+ * Applies this device's queue to the server's state. Commands that no longer apply stay queued, for the server to
+ * judge.
+ */
 export function rebase(
   envelope: Envelope,
   pulled: State,
   catalogVersion: string | undefined,
   apply: Apply,
-  known?: ReadonlySet<string>,
+  knownIds?: ReadonlySet<string>,
 ): Rebased {
   const result: Rebased = { state: pulled, catalogVersion, conflicts: [] }
   const queue = new Set(envelope.outbox)
-  for (const command of withSlips(envelope, rebaseOrder(envelope, known))) {
+  for (const command of withRefusedSlips(envelope, rebaseOrder(envelope, knownIds))) {
     const isOwn = command.deviceId === envelope.deviceId
-    // Another till brought it to the server before this one could.
+    // Another till carried it to the server.
     if (isOwn && envelope.relay && rowById(pulled.audit ?? [], command.id)) continue
     try {
-      result.state = appliedHere(envelope, result.state, command, apply)
-      const changes = CATALOG_ENTITIES.includes(command.entity as string) || command.type === 'settings.update'
-      if (changes) result.catalogVersion = commandVersion(command)
+      result.state = applyFromAnyTill(envelope, result.state, command, apply)
+      const isCatalogueChange =
+        CATALOG_ENTITIES.includes(command.entity as string) || command.type === 'settings.update'
+      if (isCatalogueChange) result.catalogVersion = commandVersion(command)
     } catch (error) {
       if (queue.has(command)) result.conflicts.push(conflictOf(command.id, error))
     }

@@ -6,10 +6,10 @@ import type { Envelope, TakenEntry } from '../envelope.ts'
 import { quarantine } from '../refused/quarantine.ts'
 import type { Position, Verdict } from '../relay/client.ts'
 import {
-  appliedHere,
+  applyFromAnyTill,
   type KnownIds,
   NONE_KNOWN,
-  nextToHand,
+  nextHubCommand,
   withEntries,
   withLayer,
   withoutRefused,
@@ -19,18 +19,18 @@ import { isUnreachable, type RelayError, type RelaySnapshot, unreachable } from 
 import { isRelayed, type RelayMode, relayRoute } from '../relay/routing.ts'
 import type { Writes } from '../store/writes.ts'
 import type { ServerRequest } from '../transport.ts'
-import { createWhyWaits, type WhyWaits } from '../why-waits.ts'
-import { type EnqueueOptions, prepared, queued } from './enqueue.ts'
+import { createWaitReasons, type FindWaitReason } from '../why-waits.ts'
+import { type EnqueueOptions, prepareCommand, withQueuedCommand } from './enqueue.ts'
 
-/** The sync's side of the relay: what is asked of the hub before it counts, and what comes from it. */
+/** Connects the sync to the relay between the tills of a room: what the hub has to accept first, and what it sends. */
 
 interface AttachedRelay {
   mode(): RelayMode
-  /** The hub's word on one command of this device. */
+  /** Resolves once the hub has accepted the command. */
   submit(command: ClientCommand): Promise<Verdict>
-  /** Asks for the tables as the hub has them. */
+  /** Requests the hub's tables. */
   resync(): void
-  /** Whether the server answered. */
+  /** Called after each request to the server, with whether it answered. */
   cloud(reached: boolean): void
 }
 
@@ -39,283 +39,293 @@ interface RelayHooksDeps extends EngineRules {
   persist: Writes['persist']
   request: ServerRequest
   now(): string
-  /** A draft was refused: the list of refusals is another. */
-  refused(): void
+  /** Called if the hub refused a draft, which is then in the list of refusals. */
+  onRefusal(): void
 }
 
-const MOST_TRIED = 500
-const MOST_ASKED = 1_000
-/** A till that comes back later than this finds what built on its money refused, and sent again by hand. */
+const MAX_TRIED = 500
+const MAX_ASKED = 1_000
+/** Commands wait this long for another till's payment at their table. After that they are sent without it. */
 const MONEY_WAIT_MS = 1_800_000
-const LOOK_MS = 3_000
-/** So long a till may take to notice that the hub is off. */
+const RETRY_MS = 3_000
+/** How long a till may take to notice that the hub is off. */
 const HUB_GONE_MS = 20_000
-const MOST_ROUNDS = 3
-/** The till asks as often by itself. */
-const LONGEST_LOOK_MS = 30_000
+const MAX_RETRIES = 3
+/** The regular interval of the sync. */
+const MAX_RETRY_MS = 30_000
 
 export function createRelayHooks(deps: RelayHooksDeps) {
   const { getEnvelope, persist, apply } = deps
-  /** Commands that the hub was asked about, and that aren't stored here yet. */
-  const underWay = new Set<string>()
+  /** Commands that were sent to the hub and aren't stored here yet. */
+  const pendingIds = new Set<string>()
   let relay: AttachedRelay | null = null
-  let handing: Promise<void> | null = null
-  /** Commands that the hub has, whatever this device still holds of its entries. */
-  const handed = new Set<string>()
-  /** When the hub and the server were last there together. */
-  let togetherAt = deps.now()
+  let handover: Promise<void> | null = null
+  /** Commands that the hub has, even if this device no longer keeps its entries. */
+  const handedIds = new Set<string>()
+  /** When both the hub and the server were last reachable. */
+  let lastTogetherAt = deps.now()
   let isOnline = true
-  /** The server was there since, and the hub was not. */
-  let hasMissed = false
-  let rounds = 0
-  /** Others tell their orders first: a slip that came before these would not count for them, and be sent again. */
-  let slips: 'early' | 'waiting' | 'due' = 'early'
-  const isOutdated = () => hasMissed && !isOnline
-  /** The hub's tables lack what was made here without it, or stand here in another order. */
-  let behind = false
+  /** The server was reachable since then, but not the hub. */
+  let wasHubAway = false
+  let retries = 0
+  /**
+   * Slips wait until the other tills have sent their orders. Earlier slips wouldn't include those, and would be sent
+   * twice.
+   */
+  let slipPhase: 'early' | 'waiting' | 'due' = 'early'
+  const isHubOutdated = () => wasHubAway && !isOnline
+  /** The hub's tables differ from those here, since commands were made without it. */
+  let needsResync = false
 
-  /** Nothing of a demo or of practice leaves its till. */
-  const real = (): Envelope | null => {
+  /** Null during a demo or practice, of which nothing leaves the till. */
+  const realEnvelope = (): Envelope | null => {
     const envelope = getEnvelope()
     return envelope?.state && !envelope.demo ? envelope : null
   }
-  const mode = (): RelayMode => (real() && relay?.mode()) || 'off'
+  const mode = (): RelayMode => (realEnvelope() && relay?.mode()) || 'off'
 
-  /** A write of the real workspace alone: practice may have begun since. */
-  const change = (next: (envelope: Envelope) => Envelope): Promise<void> =>
+  /** Throws if practice has begun since. */
+  const updateReal = (next: (envelope: Envelope) => Envelope): Promise<void> =>
     persist((latest) => {
       if (latest.demo) throw unreachable()
       return next(latest)
     })
 
-  // ---------- what this device does ----------
+  // ---------- own commands ----------
 
   const withDraft = (envelope: Envelope, id: string) =>
     envelope.relay?.peers?.some((entry) => entry.id === id)
       ? envelope
       : withLayer(envelope, { drafts: [...(envelope.relay?.drafts ?? []), id] })
 
-  function counted(latest: Envelope, asked: ClientCommand, options: EnqueueOptions): Envelope {
+  function withAgreedCommand(latest: Envelope, prepared: ClientCommand, options: EnqueueOptions): Envelope {
     try {
-      return queued(latest, asked, options, deps)
+      return withQueuedCommand(latest, prepared, options, deps)
     } catch {
-      return { ...latest, outbox: [...latest.outbox, asked], pullTag: null }
+      return { ...latest, outbox: [...latest.outbox, prepared], pullTag: null }
     }
   }
 
-  /** The hub decides first; then it counts here too, whatever came meanwhile. */
-  async function agreed(envelope: Envelope, command: ClientCommand, options: EnqueueOptions): Promise<void> {
-    const asked = prepared(envelope, command, options)
-    const settled: EnqueueOptions = { ...options, asked: true }
-    // What this till refuses, it must not let the others count on.
-    queued(envelope, asked, settled, deps)
-    underWay.add(asked.id)
+  /** Queues a command once the hub has accepted it, even if it no longer applies here by then. */
+  async function enqueueAfterHub(envelope: Envelope, command: ClientCommand, options: EnqueueOptions): Promise<void> {
+    const prepared = prepareCommand(envelope, command, options)
+    const preparedOptions: EnqueueOptions = { ...options, isPrepared: true }
+    // Throws before the other tills see a command that this till refuses.
+    withQueuedCommand(envelope, prepared, preparedOptions, deps)
+    pendingIds.add(prepared.id)
     try {
-      const isOpen = await relay?.submit(asked).then(
+      const isOpen = await relay?.submit(prepared).then(
         () => {
-          handed.add(asked.id)
+          handedIds.add(prepared.id)
           return false
         },
         (error) => {
-          // Everybody may have it already: it counts here too, and the hub is asked again.
+          // The others may already have the command, so it is stored here too, and sent to the hub again.
           if (!(error as RelayError).isOpen) throw error
           return true
         },
       )
       await persist((latest) => {
-        const next = counted(latest, asked, settled)
-        return isOpen ? withDraft(next, asked.id) : next
+        const next = withAgreedCommand(latest, prepared, preparedOptions)
+        return isOpen ? withDraft(next, prepared.id) : next
       })
       if (isOpen) void flushRelay()
     } finally {
-      underWay.delete(asked.id)
+      pendingIds.delete(prepared.id)
     }
   }
 
   async function enqueue(command: ClientCommand, options: EnqueueOptions = {}): Promise<void> {
-    const envelope = real()
+    const envelope = realEnvelope()
     const route = envelope ? relayRoute(envelope, command, { mode: mode(), deviceId: envelope.deviceId }) : 'local'
-    if (envelope && route === 'authority') return agreed(envelope, command, options)
+    if (envelope && route === 'authority') return enqueueAfterHub(envelope, command, options)
     await persist((latest) => {
-      const next = queued(latest, command, options, deps)
+      const next = withQueuedCommand(latest, command, options, deps)
       return route === 'draft' ? withDraft(next, command.id) : next
     })
     if (mode() === 'relay' && isRelayed(command.type)) void flushRelay()
   }
 
-  /** What the server got from here while the hub was off: a hub that comes back without the internet knows nothing of it. */
-  function missedThere({ sent = [] }: Envelope): ClientCommand[] {
-    const from = Date.parse(togetherAt) - HUB_GONE_MS
-    return isOutdated() ? sent.filter(({ type, at }) => isRelayed(type) && Date.parse(at) > from) : []
+  /**
+   * Commands that were sent to the server while the hub was off. A hub that returns without internet doesn't know them.
+   */
+  function missedByHub({ sent = [] }: Envelope): ClientCommand[] {
+    const since = Date.parse(lastTogetherAt) - HUB_GONE_MS
+    return isHubOutdated() ? sent.filter(({ type, at }) => isRelayed(type) && Date.parse(at) > since) : []
   }
 
-  /** What waits until others have brought something to the server must not get there before that by another till. */
-  const nextOf = (envelope: Envelope, missed: readonly ClientCommand[] = []) => {
-    const whyWaits = whyWaitsIn(envelope)
-    // Asked for each command that is handed over, and seldom is anything lost.
-    const early = envelope.putBack ? envelope.outbox.filter((command) => whyWaits(command) === 'lost') : []
-    return nextToHand(envelope, [...handed, ...early.map(({ id }) => id)], missed)
+  /**
+   * Excludes commands that wait for other tills after a restore of the server: the hub's tills would send them too
+   * early.
+   */
+  const nextForHub = (envelope: Envelope, missed: readonly ClientCommand[] = []) => {
+    const waitReasonOf = waitReasonsIn(envelope)
+    // Skipped in the usual case, since this runs for each command.
+    const early = envelope.putBack ? envelope.outbox.filter((command) => waitReasonOf(command) === 'lost') : []
+    return nextHubCommand(envelope, [...handedIds, ...early.map(({ id }) => id)], missed)
   }
 
-  /** Tells the hub of one command; false when the hub is gone, or is to be asked again. */
-  async function hand(command: ClientCommand): Promise<boolean> {
+  /** Returns false if the hub is unreachable, or has to be asked again later. */
+  async function handToHub(command: ClientCommand): Promise<boolean> {
     const isDraft = getEnvelope()?.relay?.drafts?.includes(command.id) === true
-    const judged = (latest: Envelope) => ({ drafts: (latest.relay?.drafts ?? []).filter((id) => id !== command.id) })
+    const withoutDraft = (latest: Envelope) => ({
+      drafts: (latest.relay?.drafts ?? []).filter((id) => id !== command.id),
+    })
     try {
       await relay?.submit(command)
-      if (isDraft) await change((latest) => withLayer(latest, judged(latest)))
+      if (isDraft) await updateReal((latest) => withLayer(latest, withoutDraft(latest)))
     } catch (error) {
       if (isUnreachable(error)) return false
-      if (isOutdated() && rounds < MOST_ROUNDS && !isPassing(command)) {
-        // Another till may have yet to tell what came before it.
-        rounds += 1
-        setTimeout(() => void flushRelay(), LOOK_MS)
+      if (isHubOutdated() && retries < MAX_RETRIES && !isPassing(command)) {
+        // Another till may not have sent an earlier command yet.
+        retries += 1
+        setTimeout(() => void flushRelay(), RETRY_MS)
         return false
       }
       const { code = 'COMMAND_REJECTED', message } = error as RelayError
-      await change((latest) => {
-        const tried = [...(latest.relay?.tried ?? []), command.id].slice(-MOST_TRIED)
-        const next = withLayer(latest, { ...judged(latest), tried })
+      await updateReal((latest) => {
+        const tried = [...(latest.relay?.tried ?? []), command.id].slice(-MAX_TRIED)
+        const next = withLayer(latest, { ...withoutDraft(latest), tried })
         return isDraft ? quarantine(next, [{ id: command.id, code, message, status: 409 }], deps.now()) : next
       })
       if (isDraft) {
-        behind = true
-        deps.refused()
+        needsResync = true
+        deps.onRefusal()
       }
     }
     return true
   }
 
-  function awaitOrders(): void {
-    if (slips === 'waiting') return
-    slips = 'waiting'
+  function delaySlips(): void {
+    if (slipPhase === 'waiting') return
+    slipPhase = 'waiting'
     setTimeout(() => {
-      slips = 'due'
+      slipPhase = 'due'
       void flushRelay()
-    }, LOOK_MS)
+    }, RETRY_MS)
   }
 
-  async function handOver(): Promise<void> {
-    behind ||= Boolean(real()?.relay?.drafts?.length)
+  async function handQueueToHub(): Promise<void> {
+    needsResync ||= Boolean(realEnvelope()?.relay?.drafts?.length)
     try {
       for (;;) {
-        const envelope = mode() === 'relay' ? real() : null
-        const missed = envelope ? missedThere(envelope) : []
-        const command = envelope && nextOf(envelope, missed)
+        const envelope = mode() === 'relay' ? realEnvelope() : null
+        const missed = envelope ? missedByHub(envelope) : []
+        const command = envelope && nextForHub(envelope, missed)
         if (!command) break
-        if (slips !== 'due' && SEND_COMMANDS.includes(command.type) && missed.includes(command)) return awaitOrders()
-        if (!(await hand(command))) return
-        handed.add(command.id)
+        if (slipPhase !== 'due' && SEND_COMMANDS.includes(command.type) && missed.includes(command)) return delaySlips()
+        if (!(await handToHub(command))) return
+        handedIds.add(command.id)
       }
     } finally {
-      // What is queued from here on gets a run of its own.
-      handing = null
+      // Commands queued from here on start another run.
+      handover = null
     }
-    if (!behind || mode() !== 'relay') return
-    behind = false
+    if (!needsResync || mode() !== 'relay') return
+    needsResync = false
     relay?.resync()
   }
 
   function flushRelay(): Promise<void> {
-    handing ??= Promise.resolve().then(handOver).catch(console.error)
-    return handing
+    handover ??= Promise.resolve().then(handQueueToHub).catch(console.error)
+    return handover
   }
 
-  // ---------- what the hub tells ----------
+  // ---------- the hub's entries ----------
 
   function validate(command: ClientCommand): void {
-    const envelope = real()
+    const envelope = realEnvelope()
     if (!envelope) throw unreachable()
     try {
-      appliedHere(envelope, envelope.state, command, apply)
+      applyFromAnyTill(envelope, envelope.state, command, apply)
     } catch (error) {
-      // A command of this till stands here already.
+      // This till's own commands are applied already.
       if ((error as RelayError).code !== 'COMMAND_EXISTS') throw error
     }
   }
 
-  const isUnderWay = (id: string) => underWay.has(id)
+  const isPending = (id: string) => pendingIds.has(id)
 
   const ingest = (entries: TakenEntry | readonly TakenEntry[], position?: Position): Promise<void> =>
-    change((latest) => {
-      const next = withEntries(latest, [entries].flat() as TakenEntry[], apply, isUnderWay)
+    updateReal((latest) => {
+      const next = withEntries(latest, [entries].flat() as TakenEntry[], apply, isPending)
       return position ? withLayer(next, { ...position }) : next
     })
 
   async function ingestSnapshot(tables: RelaySnapshot): Promise<void> {
-    await change((latest) => withTables(latest, tables))
-    const envelope = real()
-    if (envelope && nextOf(envelope)) behind = true
+    await updateReal((latest) => withTables(latest, tables))
+    const envelope = realEnvelope()
+    if (envelope && nextForHub(envelope)) needsResync = true
   }
 
-  const relayPosition = (position: Position) => change((latest) => withLayer(latest, { ...position }))
-  const resetPeers = () => change((latest) => withLayer(latest, { lastLseq: 0 }))
+  const relayPosition = (position: Position) => updateReal((latest) => withLayer(latest, { ...position }))
+  const resetPeers = () => updateReal((latest) => withLayer(latest, { lastLseq: 0 }))
 
-  // ---------- what the server has of it ----------
+  // ---------- state at the server ----------
 
-  /** Since when the server was there and what another till did was not. */
-  const missing = new Map<string, number>()
+  /** Since when a reachable server has lacked a command of another till. */
+  const missingSince = new Map<string, number>()
 
-  function whyWaitsIn(envelope: Envelope): WhyWaits {
+  function waitReasonsIn(envelope: Envelope): FindWaitReason {
     const from = Date.parse(deps.now()) - MONEY_WAIT_MS
-    return createWhyWaits(envelope, deps.now(), (id) => (missing.get(id) ?? from) < from)
+    return createWaitReasons(envelope, deps.now(), (id) => (missingSince.get(id) ?? from) < from)
   }
 
-  /** What has to wait: of this till's work, and of others' that it brings along. */
-  function waiting(envelope: Envelope): ReadonlySet<string> {
-    const whyWaits = whyWaitsIn(envelope)
+  /** Ids of commands that can't be sent yet, including other tills' commands that this one carries. */
+  function waitingIds(envelope: Envelope): ReadonlySet<string> {
+    const waitReasonOf = waitReasonsIn(envelope)
     const all = [...envelope.outbox, ...(envelope.relay?.peers ?? [])]
-    return new Set(all.filter(whyWaits).map(({ id }) => id))
+    return new Set(all.filter(waitReasonOf).map(({ id }) => id))
   }
 
-  let waited = 0
-  let look = LOOK_MS
+  let lastWaiting = 0
+  let retryMs = RETRY_MS
 
   /**
-   * In how long the other tills may have brought what the rest of the queue builds on: soon, where one of them has just come
-   * back. Nothing where it doesn't wait for them, or for long already.
+   * The delay until the next try to send commands that wait for other tills. It doubles while nothing changes. Null if
+   * none wait, or if they have waited long.
    */
-  function nextLook(envelope: Envelope): number | null {
-    const { size } = waiting(envelope)
-    look = size === waited ? look * 2 : LOOK_MS
-    waited = size
-    return size && look < LONGEST_LOOK_MS ? look : null
+  function nextRetryMs(envelope: Envelope): number | null {
+    const { size } = waitingIds(envelope)
+    retryMs = size === lastWaiting ? retryMs * 2 : RETRY_MS
+    lastWaiting = size
+    return size && retryMs < MAX_RETRY_MS ? retryMs : null
   }
 
-  /** Which of these the server has, and which it refused; nothing where it can't tell. */
-  async function askKnown(ids: readonly string[]) {
+  /** Returns null if the server can't tell. */
+  async function askJudged(ids: readonly string[]) {
     const [known, refused] = [new Set<string>(), new Set<string>()]
-    for (let at = 0; at < ids.length; at += MOST_ASKED) {
-      const answer = await deps.request('POST', '/api/relay/known', { ids: ids.slice(at, at + MOST_ASKED) })
-      const told = answer as { known?: string[]; refused?: string[] }
-      if (!told?.known) return null
-      for (const id of told.known) known.add(id)
-      for (const id of told.refused ?? []) refused.add(id)
+    for (let start = 0; start < ids.length; start += MAX_ASKED) {
+      const answer = await deps.request('POST', '/api/relay/known', { ids: ids.slice(start, start + MAX_ASKED) })
+      const judged = answer as { known?: string[]; refused?: string[] }
+      if (!judged?.known) return null
+      for (const id of judged.known) known.add(id)
+      for (const id of judged.refused ?? []) refused.add(id)
     }
     return { known, refused }
   }
 
-  /** Asked before a pull: what the server takes later, the pulled state may lack. */
+  /** Has to be called before a pull, whose state may lack later commands. */
   async function knownIds(): Promise<KnownIds> {
-    const peers = real()?.relay?.peers ?? []
+    const peers = realEnvelope()?.relay?.peers ?? []
     const ids = peers.map(({ id }) => id)
     if (!ids.length) return NONE_KNOWN
     try {
-      const told = await askKnown(ids)
-      if (!told) return NONE_KNOWN
-      const { known, refused } = told
-      // The earliest: somebody may have put a fast clock right since.
+      const judged = await askJudged(ids)
+      if (!judged) return NONE_KNOWN
+      const { known, refused } = judged
+      // Keeps the earliest time, in case a fast clock was corrected.
       const at = Date.parse(deps.now())
-      for (const id of ids) missing.set(id, Math.min(missing.get(id) ?? at, at))
-      // Nobody brings these again where the server lost them.
-      const isOver = ({ id, cmd }: TakenEntry) =>
-        isPassing(cmd) && !known.has(id) && at - (missing.get(id) ?? at) > MONEY_WAIT_MS
-      const gone = new Set([...refused, ...peers.filter(isOver).map((entry) => entry.id)])
-      // What refused commands did here must go: the next pull brings the whole state.
-      if (gone.size) await change((latest) => withoutRefused(latest, gone))
-      return { asked: new Set(ids.filter((id) => !underWay.has(id))), known }
+      for (const id of ids) missingSince.set(id, Math.min(missingSince.get(id) ?? at, at))
+      // No till sends these again if the server loses them.
+      const isAbandoned = ({ id, cmd }: TakenEntry) =>
+        isPassing(cmd) && !known.has(id) && at - (missingSince.get(id) ?? at) > MONEY_WAIT_MS
+      const droppedIds = new Set([...refused, ...peers.filter(isAbandoned).map((entry) => entry.id)])
+      // The next pull brings the whole state, without the effects of refused commands.
+      if (droppedIds.size) await updateReal((latest) => withoutRefused(latest, droppedIds))
+      return { asked: new Set(ids.filter((id) => !pendingIds.has(id))), known }
     } catch {
-      // Then the log of the pulled state tells.
+      // The log of the pulled state is used instead.
       return NONE_KNOWN
     }
   }
@@ -323,27 +333,27 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   return {
     enqueue,
     knownIds,
-    askKnown,
-    waiting,
-    nextLook,
+    askJudged,
+    waitingIds,
+    nextRetryMs,
     cloud(reached: boolean): void {
       relay?.cloud(reached)
-      const isLost = isOnline && !reached
+      const hasGoneOffline = isOnline && !reached
       isOnline = reached
-      if (isLost) void flushRelay()
+      if (hasGoneOffline) void flushRelay()
       if (!reached) return
-      hasMissed = mode() === 'cloud'
-      if (hasMissed) return
-      togetherAt = deps.now()
-      rounds = 0
-      slips = 'early'
+      wasHubAway = mode() === 'cloud'
+      if (wasHubAway) return
+      lastTogetherAt = deps.now()
+      retries = 0
+      slipPhase = 'early'
     },
-    /** What the relay's hub and client call. */
+    /** Called by the relay's hub and client. */
     hooks: {
       attachRelay(controller: AttachedRelay): void {
         relay = controller
       },
-      /** The other tills hear at once what is done here, whatever the internet does. */
+      /** Whether other tills receive commands directly, with or without the internet. */
       inRoom: () => mode() === 'relay',
       validate,
       ingest,

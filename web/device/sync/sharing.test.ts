@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { rowById, rowsWith } from '../../../shared/core/row-index.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { shareAhead, sharing } from './sharing.ts'
+import { shareRows, shareRowsAhead } from './sharing.ts'
 
 const row = (id: string, shiftId = 'morning') => ({ id, shiftId })
 const listed = (sales: unknown) => ({ sales }) as unknown as State
@@ -15,7 +15,7 @@ test.each([
   const own = listed([row('a'), row('b')])
   expect(rowsWith(own.sales, 'shiftId', 'morning')).toHaveLength(2)
   expect(rowById(own.sales, 'b')).toBeDefined()
-  const pulled = sharing(own, await shareAhead(own, listed(sales)))
+  const pulled = shareRows(own, await shareRowsAhead(own, listed(sales)))
   expect(pulled.sales).toEqual(sales)
   expect(pulled.sales === own.sales).toBe(isSame)
   const morning = sales.filter(({ shiftId }) => shiftId === 'morning')

@@ -5,70 +5,80 @@ import { startSteps } from '../steps.ts'
 
 type Row = { id?: unknown } | null | undefined
 
-/** Finds for each row of a list, asked in its order, the one that this device holds already. */
-function ownRows(before: readonly unknown[]): (row: unknown) => unknown {
+/**
+ * Returns a function that replaces a row by the equal one that this device already has. Fast if called in the list's
+ * order.
+ */
+function createRowFinder(ownRows: readonly unknown[]): (row: unknown) => unknown {
   let next = 0
   let places: Map<unknown, number> | undefined
   return (row) => {
-    // Most rows stand where they stood.
-    if (before[next] === row) return before[next++]
-    places ??= new Map(before.map((own, place) => [(own as Row)?.id, place]))
+    // Most rows keep their place.
+    if (ownRows[next] === row) return ownRows[next++]
+    places ??= new Map(ownRows.map((own, place) => [(own as Row)?.id, place]))
     const place = places.get((row as Row)?.id)
     if (place === undefined) return row
     next = place + 1
-    return isEqualJson(before[place], row) ? before[place] : row
+    return isEqualJson(ownRows[place], row) ? ownRows[place] : row
   }
 }
 
-/** Lists that were compared before the write that needs them, and the ones that this device held then. */
-const compared = new WeakMap<readonly unknown[], readonly unknown[]>()
+/** Lists that were compared ahead of a write, with the lists that they were compared to. */
+const comparedLists = new WeakMap<readonly unknown[], readonly unknown[]>()
 
-/** Most lists only grow. */
-const goesOn = (before: readonly object[], rows: readonly object[]) => before.every((row, place) => row === rows[place])
+const isStartOf = (start: readonly object[], rows: readonly object[]) =>
+  start.every((row, place) => row === rows[place])
 
-/** What is known of the rows of a list then holds, and of one that didn't even grow, all does. */
-function goingOn(before: object[], rows: object[]): object[] {
-  if (!goesOn(before, rows)) return rows
-  if (before.length === rows.length) return before
-  const grown = copyRows(before)
-  for (const row of rows.slice(before.length)) grown.push(row)
+/** Copies the old list if it only grew, which keeps its row index, and returns it as it is if nothing changed. */
+function extendList(ownRows: object[], rows: object[]): object[] {
+  if (!isStartOf(ownRows, rows)) return rows
+  if (ownRows.length === rows.length) return ownRows
+  const grown = copyRows(ownRows)
+  for (const row of rows.slice(ownRows.length)) grown.push(row)
   return grown
 }
 
-/** A pulled list with the rows that this device held already, looked up in short steps. */
-async function ownList(before: object[], pulled: object[], due: ReturnType<typeof startSteps>): Promise<object[]> {
-  if (goesOn(before, pulled)) return pulled
-  const own = ownRows(before)
+async function shareList(
+  ownRows: object[],
+  pulled: object[],
+  pauseIfDue: ReturnType<typeof startSteps>,
+): Promise<object[]> {
+  if (isStartOf(ownRows, pulled)) return pulled
+  const findOwn = createRowFinder(ownRows)
   const rows: object[] = []
   for (const row of pulled) {
-    rows.push(own(row) as object)
-    const pause = due()
+    rows.push(findOwn(row) as object)
+    const pause = pauseIfDue()
     if (pause) await pause
   }
   return rows
 }
 
-/** The pulled state with the rows that this device held already: what did not change is neither stored nor drawn again. */
-export function sharing(own: State, pulled: State): State {
+/**
+ * Replaces rows of the pulled state by equal ones of this device, so that unchanged rows are neither stored nor drawn
+ * again.
+ */
+export function shareRows(own: State, pulled: State): State {
   const next: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(pulled)) {
-    const before: unknown = own[name as keyof State]
-    if (!Array.isArray(member) || !Array.isArray(before)) next[name] = isEqualJson(before, member) ? before : member
-    else if (member === before || compared.get(member) === before) next[name] = member
-    else next[name] = member.map(ownRows(before))
+    const ownMember: unknown = own[name as keyof State]
+    if (!Array.isArray(member) || !Array.isArray(ownMember))
+      next[name] = isEqualJson(ownMember, member) ? ownMember : member
+    else if (member === ownMember || comparedLists.get(member) === ownMember) next[name] = member
+    else next[name] = member.map(createRowFinder(ownMember))
   }
   return next as State
 }
 
-/** The same in short steps, before the write that needs it: months of receipts compared at once would hold up whoever types. */
-export async function shareAhead(own: State, pulled: State): Promise<State> {
+/** Does the same ahead of the write and in short steps: comparing months of receipts at once would block typing. */
+export async function shareRowsAhead(own: State, pulled: State): Promise<State> {
   const next: Record<string, unknown> = { ...pulled }
-  const due = startSteps()
+  const pauseIfDue = startSteps()
   for (const [name, member] of Object.entries(pulled)) {
-    const before: unknown = own[name as keyof State]
-    if (member === before || !Array.isArray(member) || !Array.isArray(before)) continue
-    const list = goingOn(before, await ownList(before, member, due))
-    compared.set(list, before)
+    const ownMember: unknown = own[name as keyof State]
+    if (member === ownMember || !Array.isArray(member) || !Array.isArray(ownMember)) continue
+    const list = extendList(ownMember, await shareList(ownMember, member, pauseIfDue))
+    comparedLists.set(list, ownMember)
     next[name] = list
   }
   return next as State

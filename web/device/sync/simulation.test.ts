@@ -19,12 +19,12 @@ import { createTransport } from '../transport.ts'
 import { UNSEEN } from './fake-window.ts'
 import { createSync, type SyncEngine } from './sync.ts'
 
-/** A day of several tills on a network and a server that fail all the time, drawn from a seed. */
+/** Simulates a day of several tills with a network and a server that often fail, from a seed. */
 
 const PIN = '4711'
 const SALT = Buffer.from('sixteen bytes ok').toString('base64')
 const HASH = pbkdf2Sync(PIN, Buffer.from(SALT, 'base64'), 100_000, 32, 'sha256').toString('hex')
-/** Two ids with the same first receipt prefix, so that the server has to give one of them another. */
+/** The first two ids lead to the same receipt prefix, so the server has to assign another one. */
 const TILLS = { 'till-149': 'main', 'till-365': 'main', 'till-3': 'annex' }
 
 function firstState(): State {
@@ -32,16 +32,16 @@ function firstState(): State {
   return { ...state, staff: state.staff.map((member) => ({ ...member, pinHash: HASH, pinSalt: SALT })) }
 }
 
-/** What the whole day shares: one seed, one clock, and what is broken now. */
+/** The random numbers, clock and faults of a day. */
 function createWorld(seed: number) {
   const world = {
     draw: dice(seed),
     clock: Date.parse('2026-03-02T04:00:00.000Z'),
-    /** How far the tills' clocks are off; the server's never is. */
+    /** How far the tills' clocks are from the server's. */
     jump: 0,
-    /** The network and the disks fail, until the evening. */
+    /** The network and the disks may fail. False in the evening. */
     broken: true,
-    /** Rows that the server still writes before it dies. */
+    /** The number of rows that the server writes before it crashes. */
     rowsLeft: Number.POSITIVE_INFINITY,
     now(): number {
       world.clock += 100
@@ -53,7 +53,7 @@ function createWorld(seed: number) {
 }
 type World = ReturnType<typeof createWorld>
 
-/** A server that can die between any two rows of its journal. */
+/** A server that can crash between any two rows of its journal. */
 function createServer(world: World) {
   const rows = memoryJournal()
   const journal: Journal = {
@@ -73,7 +73,7 @@ function createServer(world: World) {
   return { current: () => server, restart }
 }
 
-/** A network on which each request waits for its turn, and may be lost, repeated, also late, or get no answer. */
+/** A network that may delay, lose or repeat requests, or lose their answers. */
 function createNetwork(world: World) {
   const waiting: Array<() => void> = []
   const turn = () => (world.broken ? new Promise<void>((resolve) => waiting.push(resolve)) : undefined)
@@ -97,9 +97,9 @@ interface Till {
   databases: IDBFactory
   fetch: typeof globalThis.fetch
   grant: string
-  /** The line in the basket that it saved last: every window opens with it. */
+  /** The line in the last saved basket, with which each window opens. */
   line: string
-  /** Its windows, which tell each other what they stored. */
+  /** The listeners of its windows. */
   windows: Set<(event: MessageEvent) => void>
 }
 
@@ -136,7 +136,7 @@ async function enrol(id: string, storeId: string, ownerKey: string, fetch: typeo
   return { id, databases, fetch, grant: String(grant), line: `${id} first`, windows: new Set() }
 }
 
-/** The till's disk as one page sees it: full at times, and silent once the page was killed, also while it writes. */
+/** The till's disk for one page. It may be full, and never answers once the page was closed, even during a write. */
 function diskOf(page: Page, storage: EnvelopeStorage, world: World): EnvelopeStorage {
   const whileOpen = <T>(work: Promise<T>) => (page.alive ? work : never)
   return {
@@ -157,8 +157,8 @@ function diskOf(page: Page, storage: EnvelopeStorage, world: World): EnvelopeSto
       }
       return storage.update(writeId, change, options)
     },
-    readable: storage.readable,
-    leaveOut: storage.leaveOut,
+    salvage: storage.salvage,
+    repair: storage.repair,
     stamp: () => whileOpen(storage.stamp()),
   }
 }
@@ -187,7 +187,7 @@ async function openPage(till: Till, world: World, fetch: typeof globalThis.fetch
   return page
 }
 
-/** Each command with the basket line that it sold, and whether the cashier heard that it is safe. */
+/** By command, the basket line that it sold, and whether the cashier saw it succeed. */
 type Sent = Map<string, { line: string; told: boolean }>
 
 const approval = { staffId: 'owner', actions: ['comp', 'discount', 'refund', 'void'], self: true, offline: false }
@@ -197,7 +197,9 @@ function newPrice(state: State, { draw, iso }: World): ClientCommand {
   return command('entity.upsert', { ...cake, price: 10_000 + draw.below(20_000) }, { entity: 'items', at: iso() })
 }
 
-/** The cashier does something; what the till took is noted in `sent`, and what it may have taken when it was killed. */
+/**
+ * Performs an action of the cashier. Adds its command to `sent` if the till accepted it, or may have before a crash.
+ */
 async function work(page: Page, world: World, sent: Sent): Promise<void> {
   const { engine, envelope, till, line } = page
   if (!envelope) return
@@ -223,7 +225,7 @@ async function work(page: Page, world: World, sent: Sent): Promise<void> {
     if (sale) till.line = page.line = `${till.id} ${made.id}`
   } catch (error) {
     sent.delete(made.id)
-    // The window finds its basket gone, and goes on with the next customer.
+    // The basket was sold in another window, so this one starts a new one.
     if (/another window/.test(String(error))) page.line = `${till.id} ${made.id}`
   }
 }
@@ -247,7 +249,7 @@ async function simulate(seed: number, steps: number) {
     tills.push(await enrol(id, storeId, ownerKey, serverFetch(server.current)))
   }
   const pages: Page[] = []
-  // Two tills have two windows.
+  // Two of the tills have two windows.
   for (const till of [...tills, ...tills.slice(0, 2)]) pages.push(await open(till))
 
   for (let step = 0; step < steps; step++) {
@@ -265,13 +267,13 @@ async function simulate(seed: number, steps: number) {
       pages[at] = await open(page.till)
     } else if (event < 98) {
       const left = draw.below(4)
-      // Killed already, it knows of rows that it never wrote: nobody hears of it until it starts anew.
+      // After a crash it knows rows that it never wrote, so it answers nothing before a restart.
       if (world.rowsLeft >= 0) world.rowsLeft = left
     } else server.restart()
     await settle()
   }
 
-  // The evening: everything works again.
+  // In the evening everything works again.
   world.broken = false
   server.restart()
   while (waiting.length) {
@@ -289,7 +291,7 @@ async function simulate(seed: number, steps: number) {
   return { server: server.current(), pages, sent }
 }
 
-/** Refusals that only a fault of this system can cause. */
+/** Refusals that only a bug can cause. */
 const FAULTS = ['RECEIPT_NUMBER_TAKEN', 'RECEIPT_PREFIX_TAKEN', 'COMMAND_CONFLICT', 'COMMAND_EXISTS', 'INTERNAL_ERROR']
 
 test.each([11, 12, 21])(

@@ -8,7 +8,7 @@ import { command, item, openShift, shop } from '../../../shared/testing/shop.ts'
 import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import { refundFacts } from '../../../shared/wire/money-facts.ts'
 import type { CartSnapshot, Envelope, RejectedRow } from '../envelope.ts'
-import { markExported, settled } from '../refused/quarantine.ts'
+import { markExported, withoutQueued } from '../refused/quarantine.ts'
 import { pendingRefunds } from '../refused/refused-money.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
 import { takesBasket } from './enqueue.ts'
@@ -91,7 +91,7 @@ test('such a server takes no sale whose till had counted on a share that it refu
   const { shop: _ours, ...plain } = workspace()
   const [lines, ticketId] = [[{ id: 'l1', itemId: 'coffee', quantity: 1 }], 't1']
   const share = command('ticket.pay', { ticketId, methodId: 'cash', amount: 15_000 })
-  // It would keep 15,000 for its guests' last 10,000 and the 5,000 that they got back.
+  // The guests paid the last 10,000 and got 5,000 back. Without the share, the server would record 15,000.
   const sale = coffee('s1', { ticketId, lines, payments: [{ methodId: 'cash', amount: 15_000 }] })
   const sent: string[] = []
   const till = await openWindow(createMemoryStorage({ ...plain, outbox: [share, sale, coffee('s2')] }), {
@@ -148,7 +148,7 @@ test('a workspace that was signed out or replaced in one window is not brought b
 
 test('a sign-in again on the same device keeps what waits; no other workspace takes its place', async () => {
   const storage = createMemoryStorage()
-  // It asked for a workspace before the till was set up in another window.
+  // Opened before the till was set up in another window.
   const late = await openWindow(storage)
   await storage.save(workspace({ outbox: [coffee('s1')] }))
   for (const next of [workspace({ deviceId: 'other' }), workspace({ demo: true })]) {
@@ -194,13 +194,13 @@ test('a refusal with an error status is an answer: the accepted leave, the refus
   expect(state.sales.map((sale) => sale.id)).toEqual(['s1'])
   expect(receiptPrefix).toBeUndefined()
   expect(till.status().lastError).toBe('1 operation refused by the server')
-  // Nothing of what the refused sale did here may stay, so the whole state is asked for.
+  // The whole state is requested, to remove the effects of the refused sale.
   expect(till.asked.at(-1)).toMatchObject({ path: '/api/bootstrap', options: {} })
 
   await till.keep(bad.id)
   expect(till.status().lastError).toBe('')
   await till.requeue(bad.id, { grant: 'fresh' })
-  // The server prices it with the catalogue of its day, which may be gone here: again all of it is asked for.
+  // The server may use a catalogue that is gone here, so the whole state is requested again.
   const sent = { outbox: [{ id: bad.id, grant: 'fresh' }], rejected: [], pullTag: null }
   expect(till.screen.envelope).toMatchObject(sent)
   expect(till.screen.envelope?.state.sales).toHaveLength(2)
@@ -237,13 +237,13 @@ test('the pulled state wins: what no longer applies on it waits for the server t
     '/api/commands': () => ({ accepted: ['elsewhere'], rejected: [] }),
     '/api/bootstrap': () => ({ state: shop({ items: [item('tea', 15_000)] }), etag: 't1', catalogVersion: 'v2' }),
   })
-  // Queued while the pull is under way.
+  // Queued during the pull.
   const syncing = till.sync(false)
   await Promise.all([till.enqueue(sold), till.enqueue(renamed)])
   await syncing
   const { conflicts, outbox, state, catalogVersion, sentAgain } = till.screen.envelope as Envelope
   expect(conflicts).toMatchObject([{ id: sold.id, code: 'CATALOG_ITEM_MISSING' }])
-  // Its money is known, though nobody could price it any more.
+  // The money is still known, although the sale can't be priced any more.
   expect(sentAgain).toMatchObject([{ id: sold.id, sale: { cash: 25_000 } }])
   expect(outbox).toHaveLength(2)
   expect(state.items[0]?.price).toBe(9_000)
@@ -308,7 +308,7 @@ test('a refused sale sent again in vain keeps its money, and its number once the
   const sold = coffee('s1', { number: 'A-7' })
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {
     '/api/commands': () => ({ rejected: [{ id: sold.id, code: 'NO_STOCK' }] }),
-    // The item is gone, so the sale can't be made here, nor be priced again.
+    // Without the item, the sale can't be applied or priced again.
     '/api/bootstrap': () => ({ state: shop({ items: [item('tea', 15_000)] }) }),
   })
   const money = { total: 25_000, cash: 25_000 }
@@ -321,12 +321,12 @@ test('a refused sale sent again in vain keeps its money, and its number once the
   await till.requeue(sold.id)
   const { outbox, state } = till.screen.envelope as Envelope
   expect([outbox.length, state.sales.length]).toEqual([1, 0])
-  await till.persist((envelope) => settled(envelope, [sold.id]))
+  await till.persist((envelope) => withoutQueued(envelope, [sold.id]))
   expect(nextReceiptNumber(till.screen.envelope as Envelope, 'A')).toBe('A-8')
 })
 
-/** A shop that judges what it is sent, and what it then holds. */
-function judging(state: State) {
+/** A server that applies or refuses commands, and its state. */
+function createServer(state: State) {
   const shop = { state }
   const refused = (sent: ClientCommand, frozen: CatalogSnapshot) => {
     try {
@@ -351,7 +351,7 @@ test('a table that was served and paid offline counts, though its dish was switc
   const off = command('entity.upsert', { id: 'coffee', active: false }, { entity: 'items' })
   const customerGroups = [{ id: 'members', name: 'Members' }]
   const customers = [{ id: 'budi', name: 'Budi', groupId: 'members' }]
-  const { shop: server, routes } = judging(applyCommand(shop({ customerGroups }), off))
+  const { shop: server, routes } = createServer(applyCommand(shop({ customerGroups }), off))
   const storage = createMemoryStorage(workspace({ state: shop({ customerGroups, customers }) }))
   const till = await openWindow(storage, routes(buildCatalogSnapshot(shop())))
   await till.enqueue(command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] }))
@@ -363,12 +363,12 @@ test('a table that was served and paid offline counts, though its dish was switc
   await till.requeue(sale?.id ?? '')
   await till.sync(false)
   expect(server.state.sales.map(({ total }) => total)).toEqual([25_000])
-  // The order that opens no table any more leaves the list by itself.
+  // An order whose table was paid leaves the list automatically.
   expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
 })
 
-/** A till whose commands were refused, and a hand that sends one of them again. */
-async function refusedAt(server: ReturnType<typeof judging>, state: State, sent: readonly ClientCommand[]) {
+/** Opens a till whose commands were refused, and returns a function that sends one again. */
+async function openRefusedTill(server: ReturnType<typeof createServer>, state: State, sent: readonly ClientCommand[]) {
   const till = await openWindow(createMemoryStorage(workspace({ state })), server.routes(buildCatalogSnapshot(state)))
   for (const made of sent) await till.enqueue(made)
   await till.sync(false)
@@ -381,7 +381,7 @@ async function refusedAt(server: ReturnType<typeof judging>, state: State, sent:
   return { ...till, sendAgain }
 }
 
-/** Guests hold a paper that must stay true. */
+/** Guests have a printed bill, whose prices must stay valid. */
 const billed = (total: number, revision = 1) => command('ticket.bill', { ticketId: 't1', revision, total })
 
 const offered = (active: boolean) => command('entity.upsert', { id: 'coffee', active }, { entity: 'items' })
@@ -390,8 +390,8 @@ test('an order and its slip leave the list once their guests have paid without t
   const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const slip = command('kitchen.send', { ticketId: 't1', stationId: 'kitchen' })
   const sale = coffee('s1', { ticketId: 't1' })
-  const server = judging(applyCommand(shop(), offered(false)))
-  const till = await refusedAt(server, shop(), [order, slip, sale])
+  const server = createServer(applyCommand(shop(), offered(false)))
+  const till = await openRefusedTill(server, shop(), [order, slip, sale])
   expect(await till.sendAgain(sale)).toEqual([])
   expect([server.shop.state.sales.length, server.shop.state.tickets]).toEqual([1, []])
 })
@@ -409,10 +409,10 @@ test.each([
     const total = 25_000 + 15_000 * off.length
     const payments = [{ methodId: 'cash', amount: total }]
     const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
-    const server = judging(
+    const server = createServer(
       applyCommand(table, command('entity.upsert', { id: 'tea', active: false }, { entity: 'items' })),
     )
-    const till = await refusedAt(server, table, [round, sale])
+    const till = await openRefusedTill(server, table, [round, sale])
     await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
     expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([total, []])
   },
@@ -428,8 +428,8 @@ test('guests whose table others had joined to the next pay there, with what they
   const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
   const payments = [{ methodId: 'cash', amount: 40_000 }]
   const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
-  const server = judging(applyCommand(table, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't2' })))
-  const till = await refusedAt(server, table, [round, sale])
+  const server = createServer(applyCommand(table, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't2' })))
+  const till = await openRefusedTill(server, table, [round, sale])
   expect(await till.sendAgain(sale)).toEqual([])
   expect(server.shop.state.tickets.map(({ lines: left }) => left.map(({ itemId }) => itemId))).toEqual([['cola']])
 })
@@ -440,8 +440,8 @@ test.each(['ticket.save', 'ticket.lines.add'])(
     const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
     const order = command(type, { id: 't1', name: 'Table 4', customerId: 'budi', lines })
     const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'tea', quantity: 1 }] })
-    const server = judging(shop())
-    const till = await refusedAt(server, shop({ customers: [{ id: 'budi', name: 'Budi' }] }), [order, round])
+    const server = createServer(shop())
+    const till = await openRefusedTill(server, shop({ customers: [{ id: 'budi', name: 'Budi' }] }), [order, round])
     expect(await till.sendAgain(order)).toEqual([])
     expect(server.shop.state.tickets).toMatchObject([{ name: 'Table 4', lines: [{ id: 'a' }, { id: 'b' }] }])
   },
@@ -450,8 +450,8 @@ test.each(['ticket.save', 'ticket.lines.add'])(
 test('one dish that was switched off holds back that dish, and not the order', async () => {
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const order = command('ticket.lines.add', { id: 't1', name: 'Table 4', lines })
-  const server = judging(applyCommand(shop(), offered(false)))
-  const till = await refusedAt(server, shop(), [order])
+  const server = createServer(applyCommand(shop(), offered(false)))
+  const till = await openRefusedTill(server, shop(), [order])
   expect(await till.sendAgain(order)).toEqual(['ticket.lines.add'])
   expect(server.shop.state.tickets).toMatchObject([{ name: 'Table 4', lines: [{ itemId: 'tea' }] }])
   const [refused] = till.screen.envelope?.rejected ?? []
@@ -469,9 +469,9 @@ test.each([
   const guests = { name: 'Table 4', diningOption: 'dine_in' }
   const start = shop({ items: [...shop().items, item('cola', 9_000)] })
   const table = isRound ? applyCommand(start, command('ticket.save', { id: 't1', ...guests, lines: [coke] })) : start
-  const server = judging(applyCommand(table, offered(false)))
+  const server = createServer(applyCommand(table, offered(false)))
   const order = command('ticket.lines.add', { id: 't1', ...(!isRound && guests), lines })
-  const till = await refusedAt(server, table, [order])
+  const till = await openRefusedTill(server, table, [order])
   await till.sendAgain(order)
   const { lines: served } = server.shop.state.tickets[0] ?? {}
   const sale = coffee('s1', { ticketId: 't1', lines: served, payments: [{ methodId: 'cash', amount: 50_000 }] })
@@ -486,24 +486,24 @@ test('the stations hear of all that follows: the rest of an order without the di
   const items = [...shop().items, item('cola', 9_000)]
   const start = applyCommand(shop({ items }), command('plugins.enable', { id: 'production' }))
   const table = applyCommand(start, command('ticket.save', { id: 't1', lines: [dish('cola', 2)] }))
-  const told = ({ shop: { state } }: ReturnType<typeof judging>) =>
+  const told = ({ shop: { state } }: ReturnType<typeof createServer>) =>
     state.kitchenOrders.map(({ lines }) => lines.map(({ itemId, quantity }) => `${quantity} ${itemId}`).join())
   const send = (data: object = {}) => command('production.send', { ticketId: 't1', ...data })
 
-  const server = judging(applyCommand(table, offered(false)))
+  const server = createServer(applyCommand(table, offered(false)))
   const round = command('ticket.lines.add', { id: 't1', lines: [dish('coffee'), dish('tea')] })
-  const till = await refusedAt(server, table, [round, send()])
+  const till = await openRefusedTill(server, table, [round, send()])
   await till.sync(false)
   await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ code: 'ITEM_INACTIVE' }] })
   expect(told(server)).toEqual(['2 cola', '1 tea'])
 
   const sent = applyCommand(table, send())
   const other = command('ticket.save', { id: 't2', lines: [dish('tea')] })
-  const joined = judging(
+  const joined = createServer(
     [other, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't2' })].reduce(applyCommand, sent),
   )
   const off = { id: 't1', lines: [dish('cola')], expectedRevision: 1, voidReason: { reason: 'Cold' } }
-  const late = await refusedAt(joined, sent, [command('ticket.save', off), send({ mode: 'changes' })])
+  const late = await openRefusedTill(joined, sent, [command('ticket.save', off), send({ mode: 'changes' })])
   await expect.poll(() => late.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
   expect(told(joined)).toEqual(['2 cola', '-1 cola'])
 })
@@ -512,17 +512,17 @@ test('what a colleague held goes once their time is over; a dish taken off here 
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', name: 'Table 4', lines }))
   const claim = command('ticket.claim', { id: 't1' }, { actor: 'ana', deviceId: 'till-2' })
-  const server = judging(applyCommand(table, claim))
+  const server = createServer(applyCommand(table, claim))
   const moved = command('ticket.lines.add', { id: 't2', lines: [{ id: 'more', itemId: 'tea', quantity: 1 }] })
   const join = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
-  const till = await refusedAt(server, table, [moved, join])
+  const till = await openRefusedTill(server, table, [moved, join])
   expect(await till.sendAgain(join)).toEqual([])
   expect(server.shop.state.tickets).toHaveLength(1)
 
-  const paid = judging(
+  const paid = createServer(
     applyCommand(table, coffee('s1', { ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 40_000 }] })),
   )
-  const late = await refusedAt(paid, table, [
+  const late = await openRefusedTill(paid, table, [
     command('ticket.save', { id: 't1', name: 'Table 4', lines: lines.slice(0, 1), expectedRevision: 1 }),
   ])
   expect(late.screen.envelope).toMatchObject({ outbox: [], rejected: [{ code: 'TICKET_CLOSED', table: 'Table 4' }] })
@@ -542,10 +542,10 @@ test.each([
     const items = [...shop().items, item('cola', 9_000)]
     const lines = ['cola', 'coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
     const table = applyCommand(shop({ items }), command('ticket.save', { id: 't1', lines }))
-    const server = judging(applyCommand(table, command('ticket.split', { id: 't1', newId: 't2', lineIds })))
+    const server = createServer(applyCommand(table, command('ticket.split', { id: 't1', newId: 't2', lineIds })))
     const voidReason = { reason: 'Cold' }
     const off = command('ticket.save', { id: 't1', lines: lines.slice(0, kept), expectedRevision: 1, voidReason })
-    const till = await refusedAt(server, table, [off])
+    const till = await openRefusedTill(server, table, [off])
     expect(await till.sendAgain(off)).toEqual([])
     expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ itemId }) => itemId))).toEqual(left)
   },
@@ -557,8 +557,8 @@ test('two tills each take one of two dishes off: none is left, though the other 
     command('ticket.save', { id: 't1', lines: [dish('a', 'coffee', quantity), dish('b', 'tea')] })
   const table = applyCommand(shop(), save(2))
   const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['a'] })
-  const server = judging([save(1), split].reduce(applyCommand, table))
-  const till = await refusedAt(server, table, [save(1)])
+  const server = createServer([save(1), split].reduce(applyCommand, table))
+  const till = await openRefusedTill(server, table, [save(1)])
   await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
   expect(server.shop.state.tickets.map(({ lines }) => lines.map(({ itemId }) => itemId))).toEqual([['tea']])
 })
@@ -570,9 +570,9 @@ test('what was taken off a late round leaves it, though the round before that ha
   const tea = dish('a', 'tea')
   const table = applyCommand(shop(), save(tea))
   const payments = [{ methodId: 'cash', amount: 15_000 }]
-  const server = judging(applyCommand(table, coffee('s1', { ticketId: 't1', lines: [tea], payments })))
+  const server = createServer(applyCommand(table, coffee('s1', { ticketId: 't1', lines: [tea], payments })))
   const rounds = [add(dish('b', 'coffee')), save(tea), add(dish('c', 'coffee', 2)), save(tea, dish('c', 'coffee'))]
-  const till = await refusedAt(server, table, rounds)
+  const till = await openRefusedTill(server, table, rounds)
   await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
   expect(server.shop.state.tickets.map(({ lines }) => lines)).toMatchObject([[{ id: 'c', quantity: 1 }]])
 })
@@ -587,8 +587,10 @@ test('a dish taken off tables that only this till had joined leaves the table wh
   const join = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
   const lines = applyCommand(table, join).tickets[0]?.lines.filter(({ itemId }) => itemId !== 'tea')
   const off = command('ticket.save', { id: 't1', lines, expectedRevision: 2 })
-  const server = judging(applyCommand(table, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } })))
-  const till = await refusedAt(server, table, [join, off])
+  const server = createServer(
+    applyCommand(table, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } })),
+  )
+  const till = await openRefusedTill(server, table, [join, off])
   expect(await till.sendAgain(off)).toEqual([])
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ itemId }) => itemId))).toEqual([['coffee']])
 })
@@ -596,7 +598,7 @@ test('a dish taken off tables that only this till had joined leaves the table wh
 test('what was taken off a bill waits until the shop has that bill', async () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 3 }]
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
-  const server = judging(applyCommand(table, billed(75_000)))
+  const server = createServer(applyCommand(table, billed(75_000)))
   const half = { id: 't1', newId: 't2', lines: [{ lineId: 'a', quantity: 2 }], expectedRevision: 1 }
   const split = command('ticket.split', half)
   const off = command('ticket.save', {
@@ -604,7 +606,7 @@ test('what was taken off a bill waits until the shop has that bill', async () =>
     lines: [{ id: 't2:a', itemId: 'coffee', quantity: 1 }],
     expectedRevision: 1,
   })
-  const till = await refusedAt(server, table, [split, off])
+  const till = await openRefusedTill(server, table, [split, off])
   server.shop.state = applyCommand(server.shop.state, command('ticket.unbill', { ticketId: 't1' }))
   for (const refused of [split, off]) await till.sendAgain(refused)
   expect(server.shop.state.tickets[1]?.lines).toMatchObject([{ quantity: 1 }])
@@ -616,10 +618,13 @@ test('what was taken off a bill leaves the one that another till made of the sam
   const half = { id: 't1', lines: [{ lineId: 'tea', quantity: 2 }], expectedRevision: 1 }
   const theirs = command('ticket.split', { ...half, newId: 't9' })
   const rest = command('ticket.save', { id: 't1', lines: [cake], expectedRevision: 2 })
-  const server = judging([theirs, rest].reduce(applyCommand, table))
+  const server = createServer([theirs, rest].reduce(applyCommand, table))
   const mine = command('ticket.split', { ...half, newId: 't2' })
   const lines = [{ id: 't2:tea', itemId: 'tea', quantity: 1 }]
-  const till = await refusedAt(server, table, [mine, command('ticket.save', { id: 't2', lines, expectedRevision: 1 })])
+  const till = await openRefusedTill(server, table, [
+    mine,
+    command('ticket.save', { id: 't2', lines, expectedRevision: 1 }),
+  ])
   for (let turn = 0; turn < 3; turn++) await till.sync(false)
   expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
   expect(server.shop.state.tickets[1]?.lines).toMatchObject([{ itemId: 'tea', quantity: 1 }])
@@ -658,8 +663,8 @@ test('an order that was to open its table changes nothing that was told of that 
   const [dish, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const order = command('ticket.save', { id: 't1', name: 'Table 4', customerId: 'budi', lines: [dish] })
   const round = command('ticket.lines.add', { id: 't1', lines: [tea] })
-  const server = judging(shop())
-  const till = await refusedAt(server, shop({ customers: [{ id: 'budi', name: 'Budi' }] }), [order, round])
+  const server = createServer(shop())
+  const till = await openRefusedTill(server, shop({ customers: [{ id: 'budi', name: 'Budi' }] }), [order, round])
   const told = { name: 'Table 9', discount: { type: 'fixed', value: 1_000, name: 'Late' } }
   const moved = command('ticket.save', { id: 't1', ...told, lines: [tea], expectedRevision: 1 })
   server.shop.state = applyCommand(server.shop.state, moved)
@@ -673,14 +678,14 @@ test.each(['with the round', 'once it was refused'])(
     const lines = ['one', 'more'].map((id) => ({ id, itemId: 'coffee', quantity: 1 }))
     const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: lines.slice(0, 1) }))
     const round = command('ticket.lines.add', { id: 't1', lines: lines.slice(1) })
-    // At the shop, another till has noted the same dish.
+    // Another till has ordered the same dish.
     const same = command('ticket.lines.add', { id: 't1', lines: [{ ...lines[0], id: 'same' }] }, { deviceId: 'till-2' })
-    const server = judging([same, offered(false)].reduce(applyCommand, table))
+    const server = createServer([same, offered(false)].reduce(applyCommand, table))
     const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
     const payments = [{ methodId: 'cash', amount: 50_000 }]
     const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
     const atOnce = paid === 'with the round'
-    const till = await refusedAt(server, table, atOnce ? [round, sale] : [round])
+    const till = await openRefusedTill(server, table, atOnce ? [round, sale] : [round])
     if (!atOnce) await till.enqueue(sale)
     await till.sync(false)
     expect(server.shop.state.tickets).toEqual([])
@@ -700,8 +705,8 @@ test('of a refused round, what its guests have paid is not ordered again, and wh
   const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines: [one, more], payments })
   const other = command('ticket.save', { id: 'o', lines: [{ itemId: 'coffee', quantity: 3 }] })
   const join = command('ticket.merge', { ids: ['o', 't1'], targetId: 'o' })
-  const server = judging([other, join].reduce(applyCommand, table))
-  const till = await refusedAt(server, table, [round, split, sale])
+  const server = createServer([other, join].reduce(applyCommand, table))
+  const till = await openRefusedTill(server, table, [round, split, sale])
   for (let turn = 0; turn < 3; turn++) await till.sync(false)
   expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ quantity }) => quantity))).toEqual([[3], [1]])
@@ -712,8 +717,8 @@ test('a sale that counts with its order only still belongs to it after it was se
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 })
   const payments = [{ methodId: 'cash', amount: 20_000 }]
   const rest = coffee('s1', { ticketId: 't1', expectedPaid: 5_000, payments })
-  const server = judging(applyCommand(shop(), offered(false)))
-  const till = await refusedAt(server, shop(), [order, share, rest])
+  const server = createServer(applyCommand(shop(), offered(false)))
+  const till = await openRefusedTill(server, shop(), [order, share, rest])
   expect(await till.sendAgain(rest)).toHaveLength(3)
   server.shop.state = applyCommand(server.shop.state, offered(true))
   for (const refused of [order, share, rest]) await till.sendAgain(refused)
@@ -724,11 +729,11 @@ test('what guests paid on a bill of their own, whose split the shop refused, is 
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
   const more = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'tea', quantity: 1 }] })
-  const server = judging([more, billed(55_000, 2)].reduce(applyCommand, table))
+  const server = createServer([more, billed(55_000, 2)].reduce(applyCommand, table))
   const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['coffee'], expectedRevision: 1 })
   const { version: expectedVersion } = applyCommand(table, split).tickets[1] ?? {}
   const sale = coffee('s1', { ticketId: 't2', expectedVersion, lines: lines.slice(0, 1) })
-  const till = await refusedAt(server, table, [split, sale])
+  const till = await openRefusedTill(server, table, [split, sale])
   expect(await till.sendAgain(sale)).toEqual([])
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ id }) => id))).toEqual([['tea', 'more']])
 })
@@ -741,12 +746,12 @@ test('what guests paid on a bill of their own leaves the bills that another till
   const rest = coffee('s0', { ticketId: 't1', lines: [{ ...tea, quantity: 1 }] })
   const round = { id: 't8', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] }
   const since = command('ticket.lines.add', round, { at: '2099-01-01T00:00:00.000Z' })
-  const server = judging([apart('t8', 2), apart('t9', 1, 't8', 't8:tea'), rest, since].reduce(applyCommand, table))
+  const server = createServer([apart('t8', 2), apart('t9', 1, 't8', 't8:tea'), rest, since].reduce(applyCommand, table))
   const split = apart('t2', 2)
   const { lines, version: expectedVersion } = applyCommand(table, split).tickets[1] ?? {}
   const payments = [{ methodId: 'cash', amount: 30_000 }]
   const sale = coffee('s1', { ticketId: 't2', expectedVersion, lines, payments })
-  const till = await refusedAt(server, table, [split, sale])
+  const till = await openRefusedTill(server, table, [split, sale])
   for (const refused of [split, sale]) await till.sendAgain(refused)
   expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ id }) => id))).toEqual([['more']])
@@ -755,7 +760,9 @@ test('what guests paid on a bill of their own leaves the bills that another till
 test('what was sold and voided offline in a shift that was counted elsewhere counts in the next one', async () => {
   const settings = { ...shop().settings, requireShift: true }
   const early = applyCommand(shop({ shifts: [openShift('early')], settings }), coffee('s1', { shiftId: 'early' }))
-  const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
+  const { shop: server, routes } = createServer(
+    applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })),
+  )
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
   const lines = [{ lineId: 1, quantity: 1 }]
   const why = { reason: 'Entry error', reasonId: 'void-entry-error' }
@@ -774,7 +781,7 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
     ['r1', 'late'],
     ['s2', 'late'],
   ])
-  // Nobody could do anything about the opening alone: it went with its sale.
+  // The drawer opening was sent again with its sale.
   expect(server.state.drawerOpenings).toMatchObject([{ refId: 's2', shiftId: 'late' }])
 })
 
@@ -782,7 +789,9 @@ test('what was sold after its drawer was counted counts in the next shift by its
   const table = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const settings = { ...shop().settings, requireShift: true }
   const early = applyCommand(shop({ shifts: [openShift('early')], settings }), table)
-  const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
+  const { shop: server, routes } = createServer(
+    applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })),
+  )
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
   await till.enqueue({ ...coffee('s1', { shiftId: 'early' }), at: '2026-12-31T23:00:00.000Z' })
   const back = { id: 'r1', saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold', shiftId: 'early' }
@@ -812,7 +821,7 @@ test('cash that went out for a refund which another till had given too stays kno
   const sold = applyCommand(shop({ shifts }), coffee('s1', { shiftId: 'mine' }))
   const back = (id: string, shiftId: string) =>
     command('sale.refund', { id, saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold', shiftId })
-  const { routes } = judging(applyCommand(sold, back('r1', 'theirs')))
+  const { routes } = createServer(applyCommand(sold, back('r1', 'theirs')))
   const till = await openWindow(createMemoryStorage(workspace({ state: sold })), routes(buildCatalogSnapshot(sold)))
   const again = back('r2', 'mine')
   await till.enqueue(again)
@@ -821,7 +830,7 @@ test('cash that went out for a refund which another till had given too stays kno
     const { rejected, state } = till.screen.envelope as Envelope
     expect(rejected).toMatchObject([{ code: 'REFUND_EXCEEDS_SOLD' }])
     expect(pendingRefunds(rejected, { shiftId: 'mine' })).toEqual({ count: 1, amount: -25_000, cash: -25_000 })
-    // As the shop's server works it out, which never had it.
+    // The server calculates the same, although it never had the refund.
     expect(refundFacts(state, again)).toMatchObject({ cash: -25_000, shiftId: 'mine' })
     await till.requeue(again.id)
   }
@@ -833,7 +842,7 @@ test('rounds taken offline for a table that was paid meanwhile become its next o
   const start = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
   const opened = applyCommand(start, command('ticket.lines.add', { id: 't1', name: 'Table 4', ext, lines: tea }))
   const paid = applyCommand(opened, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } }))
-  const { shop: server, routes } = judging(paid)
+  const { shop: server, routes } = createServer(paid)
   const till = await openWindow(createMemoryStorage(workspace({ state: opened })), routes(buildCatalogSnapshot(paid)))
   for (const quantity of [2, 3]) {
     await till.enqueue(
@@ -855,7 +864,7 @@ test('a till without its network sends what it knew of a table: what others orde
   const start = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
   const order = (itemId: string) => command('ticket.lines.add', { id: 't1', lines: [{ itemId, quantity: 1 }] })
   const seen = applyCommand(start, order('coffee'))
-  const { shop: server, routes } = judging(applyCommand(seen, order('tea')))
+  const { shop: server, routes } = createServer(applyCommand(seen, order('tea')))
   const till = await openWindow(createMemoryStorage(workspace({ state: seen })), routes(buildCatalogSnapshot(seen)))
   await till.enqueue(command('production.send', { ticketId: 't1' }))
   await till.sync(false)
@@ -911,8 +920,8 @@ test('a till that changed the menu offline sells the rest at the prices it showe
   const snapshot = catalogSnapshots[catalogVersion] ?? null
   const tea = { lines: [{ itemId: 'tea', quantity: 1 }], payments: [{ methodId: 'cash', amount: 16_000 }] }
   for (const sale of [coffee('s1'), coffee('s2', tea)]) await till.enqueue({ ...sale, catalogVersion }, { snapshot })
-  // The other tills agreed to it as it stands, by the shop's catalogue.
-  await till.enqueue({ ...coffee('s3'), catalogVersion: 'shop:1' }, { snapshot, asked: true })
+  // Accepted by the hub with the shop's catalogue.
+  await till.enqueue({ ...coffee('s3'), catalogVersion: 'shop:1' }, { snapshot, isPrepared: true })
   const { outbox, catalogSnapshots: kept = {} } = till.screen.envelope as Envelope
   expect(outbox.slice(1).map((sale) => sale.catalogVersion)).toEqual(['shop:1', catalogVersion, 'shop:1'])
   expect(kept['shop:1']).toEqual(shown)
@@ -985,7 +994,9 @@ test('a cashier’s sale of a shift that was counted waits for their next one, a
 test('an order whose deposit was taken after its drawer was counted comes with the next shift', async () => {
   const settings = { ...shop().settings, requireShift: true, orders: { enabled: true } } as State['settings']
   const early = shop({ shifts: [openShift('early')], customers: [{ id: 'budi', name: 'Budi' }], settings })
-  const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
+  const { shop: server, routes } = createServer(
+    applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })),
+  )
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
   const payments = [{ methodId: 'cash', amount: 20_000 }]
   const deposit = { id: 'd1', amount: 20_000, payments, shiftId: 'early' }
@@ -1002,7 +1013,7 @@ test('where no shift is needed, what was sold beside a colleague whose shift was
   const settings = { ...shop().settings, orders: { enabled: true } } as State['settings']
   const early = shop({ shifts: [openShift('early')], customers: [{ id: 'budi', name: 'Budi' }], settings })
   const since = [command('shift.close', { id: 'early', actualCash: 0 }), command('shift.open', { id: 'late' })]
-  const { shop: server, routes } = judging(since.reduce(applyCommand, early))
+  const { shop: server, routes } = createServer(since.reduce(applyCommand, early))
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
   const [shiftId, customerId, payments] = ['early', 'budi', [{ methodId: 'cash', amount: 5_000 }]]
   const lines = [{ itemId: 'coffee', quantity: 1 }]
@@ -1010,7 +1021,7 @@ test('where no shift is needed, what was sold beside a colleague whose shift was
   const order = { id: 'o1', kind: 'order', customerId, dueAt: '2027-01-02T05:00:00.000Z', lines, deposit }
   await till.enqueue(coffee('s1', { shiftId }))
   await till.enqueue(command('engagement.save', order))
-  // Its order was refused too, and comes first.
+  // The order itself was also refused, and is sent first.
   const back = { id: 'o1', outcome: 'refund', reason: 'Ill', payments, shiftId }
   await till.enqueue(command('engagement.cancel', back))
   for (let turn = 0; turn < 3; turn++) await till.sync(false)
@@ -1082,7 +1093,7 @@ test('a refused sale stays with a ticket that another till has closed, or that a
 
 test('a sale waits for the PIN that its table needs, and keeps its tries for then', async () => {
   const open = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
-  const { shop: server, routes } = judging(shop())
+  const { shop: server, routes } = createServer(shop())
   const rejected = [row(open, 'GRANT_REVOKED'), row(coffee('s1', { ticketId: 't1' }), 'UNKNOWN_TICKET')]
   const till = await openWindow(createMemoryStorage(workspace({ rejected })), routes(buildCatalogSnapshot(shop())))
   for (const _ of [1, 2, 3]) await till.sync(false)
@@ -1116,8 +1127,8 @@ test('what is sold in a demo never reaches the server of the workspace before it
   const sold = coffee('s1')
   const till = await openWindow(createMemoryStorage(workspace({ outbox: [sold] })), {
     '/api/commands': async () => {
-      // Another window had sent it too.
-      await till.persist((envelope) => settled(envelope, [sold.id]))
+      // Another window also sent it.
+      await till.persist((envelope) => withoutQueued(envelope, [sold.id]))
       await till.persist(workspace({ deviceId: 'demo', demo: true, outbox: [coffee('played')] }))
       return { accepted: [sold.id] }
     },

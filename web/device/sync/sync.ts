@@ -18,43 +18,43 @@ import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import { type Envelope, isOwnServer } from '../envelope.ts'
 import { codeOf, failure } from '../failure.ts'
-import { createFollowing } from '../refused/follow.ts'
-import { marked, markKept, openRefusals, quarantine } from '../refused/quarantine.ts'
+import { createFollowUp } from '../refused/follow.ts'
+import { countOpenRefusals, markKept, markRefusals, quarantine } from '../refused/quarantine.ts'
 import { withCarried } from '../relay/carried.ts'
 import { prunePeers } from '../relay/layer.ts'
 import { readAhead } from '../store/pieces.ts'
-import { createWrites, isElsewhere, type WritesDeps } from '../store/writes.ts'
+import { createWrites, isOtherShop, type WritesDeps } from '../store/writes.ts'
 import type { ServerError, ServerRequest } from '../transport.ts'
-import { createWhyWaits, isEarly } from '../why-waits.ts'
-import { renumberPrefix, wronglyNumbered } from './numbering.ts'
-import { pullMark, rebuilt } from './pull.ts'
-import { prefixToAdopt, upToShares, withJudged } from './push.ts'
+import { createWaitReasons, isAwaitingOthers } from '../why-waits.ts'
+import { misnumberedSales, renumberPrefix } from './numbering.ts'
+import { pullKey, rebuildWorkspace } from './pull.ts'
+import { independentHead, prefixToAdopt, withPushAnswer } from './push.ts'
 import {
-  beganBy,
-  broughtBack,
-  isComingBack,
-  type Judged,
-  lastTaken,
-  missingThere,
-  refusedBehind,
-  toAskFor,
-  toRemember,
+  commandsToRemember,
+  idsToAskFor,
+  isBeingRestored,
+  type JudgedIds,
+  lastTakenIds,
+  missingRows,
+  refusedWithout,
+  requeueLost,
   withoutGone,
   withRefusedOrders,
   withSent,
+  withWaitFrom,
 } from './put-back.ts'
 import { createRelayHooks } from './relay-hooks.ts'
-import { shareAhead } from './sharing.ts'
+import { shareRowsAhead } from './sharing.ts'
 
-/** The device's queue and its road to the shop server. Nothing here touches the screen. */
+/** Sends the device's queue to the shop server and pulls its state. Nothing here touches the screen. */
 
 export const SYNC_BATCH_BYTES = 1_800_000
-/** The largest command that a till queues: it always fits a batch of its own. */
+/** The largest command that a till queues, so that each fits in a batch. */
 export const MAX_COMMAND_BYTES = 1_750_000
 const BATCH_COMMANDS = 100
-/** What is left goes with the next sync. */
+/** The rest is sent by the next sync. */
 const PUSH_ROUNDS = 50
-/** Another window may push while an answer is under way: then the state is asked for again. */
+/** A pull is repeated if another window pushes before the answer arrives. */
 const PULL_TRIES = 3
 
 const encoder = new TextEncoder()
@@ -63,12 +63,12 @@ export function utf8Size(value: unknown): number {
   return encoder.encode(typeof value === 'string' ? value : JSON.stringify(value)).length
 }
 
-/** The operator's own commands that wait: documents follow their sale. */
+/** Counts without documents, which are sent with their sale. */
 export function pendingCount(outbox: readonly ClientCommand[] = []): number {
   return outbox.filter((command) => !commandIs(command.type, 'paper')).length
 }
 
-/** The head of the queue, as much as one request takes. */
+/** The head of the queue, as far as it fits in one request. */
 export function syncBatch(outbox: readonly ClientCommand[], deviceId: string): ClientCommand[] {
   const batch: ClientCommand[] = []
   let size = utf8Size({ commands: [], deviceId })
@@ -82,7 +82,7 @@ export function syncBatch(outbox: readonly ClientCommand[], deviceId: string): C
 
 interface SyncStatus {
   running: boolean
-  /** The last failure, or the count of open refusals; empty when all is well. */
+  /** The last failure or the number of open refusals, or an empty text. */
   lastError: string
 }
 
@@ -94,7 +94,7 @@ export interface SyncDeps extends EngineRules, Omit<WritesDeps, 'onWorkspaceLost
   toast(message: string): void
   errorText(error: unknown): string
   now(): string
-  /** Somebody may be taking money on this device, or it holds some for the order at hand. */
+  /** A payment is open on this device, or money was taken for the current order. */
   isPaying(): boolean
 }
 
@@ -103,22 +103,22 @@ export function createSync(deps: SyncDeps) {
   const { persist, refresh } = createWrites({ ...deps, onWorkspaceLost: onRender })
 
   let running = false
-  let underWay = Promise.resolve()
-  let again = false
+  let currentSync = Promise.resolve()
+  let needsRerun = false
   let lastError = ''
   let lastPull: Pulled | null = null
   const status = (): SyncStatus => ({ running, lastError })
-  const report = (): void => deps.onStatus(status())
+  const reportStatus = (): void => deps.onStatus(status())
 
   function refusalText(): string {
     const envelope = getEnvelope()
-    const [count, missing] = [openRefusals(envelope), missingThere(envelope, now()).length]
+    const [count, missing] = [countOpenRefusals(envelope), missingRows(envelope, now()).length]
     if (count) return t('sync.rejectedCount', { count })
     return missing ? t('sync.missingCount', { count: missing }) : ''
   }
 
-  /** Replays a command, with the catalogue it was made with. One that no longer applies has no effect. */
-  function reapplied(envelope: Envelope, state: State, command: ClientCommand): State {
+  /** Applies a command again, with its own catalogue. One that no longer applies has no effect. */
+  function reapply(envelope: Envelope, state: State, command: ClientCommand): State {
     try {
       return apply(state, command, envelope.catalogSnapshots?.[command.catalogVersion ?? ''])
     } catch {
@@ -126,14 +126,14 @@ export function createSync(deps: SyncDeps) {
     }
   }
 
-  function refusalsChanged(): void {
+  function reportRefusals(): void {
     lastError = refusalText()
-    report()
+    reportStatus()
   }
 
-  const request: ServerRequest = async (...asked) => {
+  const request: ServerRequest = async (...args) => {
     try {
-      const answer = await deps.request(...asked)
+      const answer = await deps.request(...args)
       relay.cloud(true)
       return answer
     } catch (error) {
@@ -146,26 +146,26 @@ export function createSync(deps: SyncDeps) {
     ...deps,
     request,
     persist,
-    refused: refusalsChanged,
+    onRefusal: reportRefusals,
   })
-  const { requeue, follow } = createFollowing({ ...deps, persist, reapplied, changed: refusalsChanged })
+  const { requeue, followUp } = createFollowUp({ ...deps, persist, reapply, onChange: reportRefusals })
   const { enqueue } = relay
 
   async function keep(id: string): Promise<void> {
     await persist((envelope) => markKept(envelope, id))
-    refusalsChanged()
+    reportRefusals()
   }
 
-  /** Puts a payment whose money is there into the list of refusals: this till knows by itself that the shop would refuse it. */
+  /** Lists a received payment as refused without sending it, if this till knows that the shop would refuse it. */
   async function keepRefused(command: ClientCommand, { code, table }: { code: string; table?: string | undefined }) {
     await persist((latest) => {
       const next = quarantine({ ...latest, outbox: [...latest.outbox, command] }, [{ id: command.id, code }], now())
-      return table ? marked(next, new Set([command.id]), { table }) : next
+      return table ? markRefusals(next, new Set([command.id]), { table }) : next
     })
-    refusalsChanged()
+    reportRefusals()
   }
 
-  /** Takes the till's own receipt prefix; its waiting sales get new numbers, with nothing asked of the operator. @public */
+  /** Sets the till's own receipt prefix and renumbers its waiting sales. @public */
   async function adoptPrefix(prefix: string, old: readonly string[] = [], tell = false): Promise<number> {
     let renumbered = 0
     await persist((latest) => {
@@ -173,14 +173,14 @@ export function createSync(deps: SyncDeps) {
       renumbered = count
       const sales = new Set(envelope.state.sales.map((sale) => sale.id))
       const missing = moved.filter((command) => !sales.has(String(command.data.id ?? command.id)))
-      const state = missing.reduce((current, command) => reapplied(envelope, current, command), envelope.state)
+      const state = missing.reduce((current, command) => reapply(envelope, current, command), envelope.state)
       return state === envelope.state ? envelope : { ...envelope, state }
     })
     if (renumbered && tell) toast(t('sync.prefixRenumbered', { prefix, count: renumbered }))
     return renumbered
   }
 
-  /** Sends commands. Null where the server lacks what came before these, and has to tell its state first. */
+  /** Returns null if the server lacks earlier commands, so that its state has to be pulled first. */
   async function send({ commands, ...more }: PushRequest): Promise<PushAnswer | null> {
     try {
       return readPush(await request('POST', '/api/commands', { commands, ...more }), commands)
@@ -188,141 +188,151 @@ export function createSync(deps: SyncDeps) {
       const body = judgedBody(error)
       if (body) return readPush(body, commands)
       const { code } = error as ServerError
-      // A server that somebody else wrote may stand at this address by now, and refuse our own words: its state tells.
+      // A third-party server may have replaced ours and refuse our own fields. The next pull shows it.
       if (code === 'SERVER_PUT_BACK' || (code === 'UNKNOWN_FIELD' && more.shop)) return null
       throw error
     }
   }
 
-  function failures({ errors }: PushAnswer): string {
-    const text = ({ code, error, message }: PushAnswer['errors'][number]) =>
+  function failureText({ errors }: PushAnswer): string {
+    const textOf = ({ code, error, message }: PushAnswer['errors'][number]) =>
       errorText(Object.assign(new Error(String(error ?? message ?? code)), { code, name: 'EngineError' }))
-    return errors.map(text).join('; ')
+    return errors.map(textOf).join('; ')
   }
 
   async function push(): Promise<void> {
-    const brought = new Set<string>()
-    let isFresh = false
+    const carriedIds = new Set<string>()
+    let hasFreshState = false
     for (let round = 0; round < PUSH_ROUNDS; round++) {
       const envelope = getEnvelope()
-      // A demo may have taken the workspace's place while an answer was under way.
+      // A demo may have been opened during a request.
       if (!envelope || envelope.demo) return
-      const waiting = relay.waiting(envelope)
+      const waiting = relay.waitingIds(envelope)
       const ready = envelope.outbox.filter(({ id }) => !waiting.has(id))
       if (!ready.length) return
-      const isOurs = isOwnServer(envelope)
+      const isOwn = isOwnServer(envelope)
       const head = syncBatch(ready, envelope.deviceId)
-      const asked = withCarried(envelope, isOurs ? head : upToShares(head), new Set([...brought, ...waiting]))
-      const batch = asked.commands
-      // Where the server has just told all it has, nothing waits for what this device believed to be there.
-      const after = isFresh ? [] : lastTaken(envelope)
-      const { carried } = asked
-      const told = isOurs
+      const pushRequest = withCarried(
+        envelope,
+        isOwn ? head : independentHead(head),
+        new Set([...carriedIds, ...waiting]),
+      )
+      const batch = pushRequest.commands
+      // After a pull, the server need not be checked for earlier commands.
+      const after = hasFreshState ? [] : lastTakenIds(envelope)
+      const { carried } = pushRequest
+      const serverFields = isOwn
         ? envelope.shop && { shop: envelope.shop, after }
         : { commands: batch.map(inPlainWords), ...(carried && { carried: carried.map(({ after: _, ...row }) => row) }) }
-      const answer = await send({ ...asked, ...told })
+      const answer = await send({ ...pushRequest, ...serverFields })
       if (!answer) {
-        // The server may give its state the same tag as before: without one, it tells the whole state.
+        // Without a tag the server sends its whole state, even if the tag would be the same.
         await persist((latest) => ({ ...latest, pullTag: null }))
         await pull()
-        isFresh = true
+        hasFreshState = true
         continue
       }
-      for (const { command } of carried ?? []) brought.add(command.id)
+      for (const { command } of carried ?? []) carriedIds.add(command.id)
       const { accepted, rejected, errors, error } = answer
       if (!accepted.length && !rejected.length) throw new Error(error || t('sync.noneAccepted'))
       const at = now()
-      const taken = await toRemember(batch, accepted)
+      const remembered = await commandsToRemember(batch, accepted)
       const isReordered = carried !== undefined || waiting.size > 0
-      await persist((latest) => withJudged(latest, answer, { batch, taken, isReordered }, at))
+      await persist((latest) => withPushAnswer(latest, answer, { batch, remembered, isReordered }, at))
       const prefix = prefixToAdopt(answer, batch)
       if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
-      if (errors.length) throw new Error(failures(answer))
+      if (errors.length) throw new Error(failureText(answer))
     }
   }
 
-  /** What the server has of all that it once had, where it was put back from a copy. */
-  async function knownAgain(envelope: Envelope, pulled: State): Promise<Judged | null> {
-    const ids = toAskFor(envelope, pulled)
-    return ids.length ? relay.askKnown(ids) : null
-  }
-
-  /** Hears what others have brought again, and sends what can follow that now. */
-  async function hearOfOthers(): Promise<void> {
-    const envelope = getEnvelope()
-    const ids = envelope?.putBack?.gone.map(({ id }) => id) ?? []
-    if (!envelope || !ids.length) return
-    if (beganBy(envelope, now()) !== envelope) await persist((latest) => beganBy(latest, now()))
-    // A till that is switched off may come tomorrow: the state tells by then.
-    const asked = isComingBack(envelope, now()) ? await relay.askKnown(ids) : null
-    const there = new Set([...(asked?.known ?? []), ...(asked?.refused ?? [])])
-    // What the room told stands here too, before the server has it.
-    const ofRoom = new Set(envelope.relay?.peers?.map(({ id }) => id))
-    const isPulled = (id: string) => !ofRoom.has(id) && rowById(envelope.state.audit, id) !== undefined
-    for (const id of ids) if (isPulled(id)) there.add(id)
-    // What was refused follows the tables as they are then: the next pull tells of these.
-    const isTold = (id: string) => asked?.refused.has(id) || isPulled(id)
-    const due = new Set([...there].filter((id) => isTold(id) || !refusedBehind(envelope, new Set([id])).length))
-    if (!due.size) return
-    const refused = asked?.refused ?? new Set()
-    const heard = (latest: Envelope) => withoutGone(withRefusedOrders(latest, latest.putBack?.gone, refused), due)
-    const whyWaits = createWhyWaits(heard(envelope), now())
-    for (const row of refusedBehind(envelope, due)) if (!isEarly(whyWaits(row))) await requeue(row.id)
-    await persist(heard)
+  /** Asks which commands a restored server still has. Returns null if it lacks none. */
+  async function askAboutLost(envelope: Envelope, pulled: State): Promise<JudgedIds | null> {
+    const ids = idsToAskFor(envelope, pulled)
+    return ids.length ? relay.askJudged(ids) : null
   }
 
   /**
-   * One pull, and how many commands that wait no longer apply; null when another window pushed or signed in meanwhile, so that the
-   * answer is of the past.
+   * After the server was restored: finds what other tills have sent again, and sends refused commands that waited for
+   * it.
+   */
+  async function resumeAfterOthers(): Promise<void> {
+    const envelope = getEnvelope()
+    const ids = envelope?.putBack?.gone.map(({ id }) => id) ?? []
+    if (!envelope || !ids.length) return
+    if (withWaitFrom(envelope, now()) !== envelope) await persist((latest) => withWaitFrom(latest, now()))
+    // After the wait, a till that was off may still send its commands. The pulled state then shows them.
+    const answer = isBeingRestored(envelope, now()) ? await relay.askJudged(ids) : null
+    const arrivedIds = new Set([...(answer?.known ?? []), ...(answer?.refused ?? [])])
+    // Commands known from the room are in the local state before the server has them.
+    const roomIds = new Set(envelope.relay?.peers?.map(({ id }) => id))
+    const isPulled = (id: string) => !roomIds.has(id) && rowById(envelope.state.audit, id) !== undefined
+    for (const id of ids) if (isPulled(id)) arrivedIds.add(id)
+    // Refused commands are adapted to the current tables, so they wait until those are pulled.
+    const isFinal = (id: string) => answer?.refused.has(id) || isPulled(id)
+    const doneIds = new Set(
+      [...arrivedIds].filter((id) => isFinal(id) || !refusedWithout(envelope, new Set([id])).length),
+    )
+    if (!doneIds.size) return
+    const refused = answer?.refused ?? new Set()
+    const withoutDone = (latest: Envelope) =>
+      withoutGone(withRefusedOrders(latest, latest.putBack?.gone, refused), doneIds)
+    const waitReasonOf = createWaitReasons(withoutDone(envelope), now())
+    for (const row of refusedWithout(envelope, doneIds)) if (!isAwaitingOthers(waitReasonOf(row))) await requeue(row.id)
+    await persist(withoutDone)
+  }
+
+  /**
+   * Returns how many waiting commands no longer apply, or null if another window pushed or signed in during the
+   * request, which makes the answer outdated.
    */
   async function pullOnce(): Promise<number | null> {
-    const ofRoom = await relay.knownIds()
-    const asked = getEnvelope()
-    if (!asked || asked.demo) return 0
-    const { pullTag } = asked
-    const mark = pullMark(asked)
-    const known = pullTag && lastPull?.tag === pullTag ? lastPull : null
+    const knownIds = await relay.knownIds()
+    const envelope = getEnvelope()
+    if (!envelope || envelope.demo) return 0
+    const { pullTag } = envelope
+    const key = pullKey(envelope)
+    const previous = pullTag && lastPull?.tag === pullTag ? lastPull : null
     const body = await request('GET', '/api/bootstrap', undefined, {
       ...(pullTag && { ifNoneMatch: pullTag }),
-      forms: known ? ['pieces', 'changes'] : ['pieces'],
+      forms: previous ? ['pieces', 'changes'] : ['pieces'],
     })
-    const answer = readPull(body, known)
-    if (isElsewhere(asked, answer)) throw failure('error.OTHER_SHOP', { code: 'OTHER_SHOP' })
+    const answer = readPull(body, previous)
+    if (isOtherShop(envelope, answer)) throw failure('error.OTHER_SHOP', { code: 'OTHER_SHOP' })
     const { principal } = answer
     const profile = deviceProfileOf(principal?.profile)
-    const isOther = principal?.kind === 'device' && profile !== deviceProfileOf(asked.principal?.profile)
-    // A till that was made something else first ends the payment that is open on it.
-    if (isOther && deps.isPaying()) return 0
-    await readAhead(asked.state)
-    const state = answer.state && (await shareAhead(asked.state, answer.state))
-    // A server that only tells the changes since its last answer has all that was in that answer.
+    const hasNewProfile = principal?.kind === 'device' && profile !== deviceProfileOf(envelope.principal?.profile)
+    // An open payment is finished before the device changes its purpose.
+    if (hasNewProfile && deps.isPaying()) return 0
+    await readAhead(envelope.state)
+    const state = answer.state && (await shareRowsAhead(envelope.state, answer.state))
+    // A server that sends only changes still has everything from its last answer.
     const isWhole =
-      asked.shop !== undefined && asked.shop === answer.shop && !isPlainObject((body as PlainObject).changes)
-    const has = state && isWhole ? await knownAgain(asked, state) : null
-    // Commands that were refused to this till, and taken when another one brought them.
-    const broughtIn = (asked.rejected ?? []).filter(({ id }) => state && rowById(state.audit, id))
-    const taken = await toRemember(
-      broughtIn.map(({ command }) => command),
-      broughtIn.map(({ id }) => id),
+      envelope.shop !== undefined && envelope.shop === answer.shop && !isPlainObject((body as PlainObject).changes)
+    const judged = state && isWhole ? await askAboutLost(envelope, state) : null
+    // Commands that the server refused from this till, but accepted from another one.
+    const takenAnyway = (envelope.rejected ?? []).filter(({ id }) => state && rowById(state.audit, id))
+    const remembered = await commandsToRemember(
+      takenAnyway.map(({ command }) => command),
+      takenAnyway.map(({ id }) => id),
     )
     const unchanged = answer.notModified && Boolean(pullTag)
     if (!unchanged && !state) throw new Error(t('sync.invalidCatalog'))
-    let current = true
+    let isCurrent = true
     await persist((latest) => {
-      current = pullMark(latest) === mark
-      if (!current) return latest
-      if (unchanged || !state) return { ...prunePeers(latest, ofRoom), lastSync: now() }
-      const whole = has ? broughtBack(latest, state, has, now()) : latest
-      again ||= whole.outbox.length > latest.outbox.length
-      const sent = { ...whole, ...withSent(whole, taken, now()) }
-      return rebuilt(sent, { ...answer, state }, now(), deps, ofRoom)
+      isCurrent = pullKey(latest) === key
+      if (!isCurrent) return latest
+      if (unchanged || !state) return { ...prunePeers(latest, knownIds), lastSync: now() }
+      const completed = judged ? requeueLost(latest, state, judged, now()) : latest
+      needsRerun ||= completed.outbox.length > latest.outbox.length
+      const updated = { ...completed, ...withSent(completed, remembered, now()) }
+      return rebuildWorkspace(updated, { ...answer, state }, now(), deps, knownIds)
     })
-    if (!current) return null
+    if (!isCurrent) return null
     if (state) lastPull = { tag: answer.etag ?? '', state }
-    if (isOther) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
+    if (hasNewProfile) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
     const latest = getEnvelope()
-    const early = latest ? relay.waiting(latest) : null
-    return unchanged ? 0 : (latest?.conflicts?.filter(({ id }) => !early?.has(id)).length ?? 0)
+    const waiting = latest ? relay.waitingIds(latest) : null
+    return unchanged ? 0 : (latest?.conflicts?.filter(({ id }) => !waiting?.has(id)).length ?? 0)
   }
 
   async function pull(): Promise<number> {
@@ -333,63 +343,63 @@ export function createSync(deps: SyncDeps) {
     return 0
   }
 
-  /** Sales refused for another till's prefix wait until the pull has told this till its own. */
-  async function followPrefix(): Promise<void> {
+  /** Sends sales again that were refused for another till's prefix, once the pull has brought this till's own. */
+  async function renumberRefused(): Promise<void> {
     const envelope = getEnvelope()
     const prefix = envelope?.receiptPrefix ?? ''
-    if (!envelope || !RECEIPT_PREFIX.test(prefix) || !wronglyNumbered(envelope, prefix).length) return
-    if (await adoptPrefix(prefix, [], true)) again = true
+    if (!envelope || !RECEIPT_PREFIX.test(prefix) || !misnumberedSales(envelope, prefix).length) return
+    if (await adoptPrefix(prefix, [], true)) needsRerun = true
   }
 
-  async function noteElsewhere(isElsewhere: boolean): Promise<void> {
-    if (Boolean(getEnvelope()?.elsewhere) === isElsewhere) return
-    await persist(({ elsewhere: _, ...latest }) => ({ ...latest, ...(isElsewhere && { elsewhere: true }) }))
+  async function setElsewhere(elsewhere: boolean): Promise<void> {
+    if (Boolean(getEnvelope()?.elsewhere) === elsewhere) return
+    await persist(({ elsewhere: _, ...latest }) => ({ ...latest, ...(elsewhere && { elsewhere: true }) }))
   }
 
-  /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */
+  /** Pushes the queue, then pulls the state. It never rejects: failures are shown in the status. */
   function sync(manual = true): Promise<void> {
     if (running) {
-      again = true
-      // What comes too late for the sync under way goes with the next.
-      return underWay.then(() => underWay)
+      needsRerun = true
+      // Later commands are sent by a second sync.
+      return currentSync.then(() => currentSync)
     }
-    underWay = exchange(manual)
-    return underWay
+    currentSync = runSync(manual)
+    return currentSync
   }
 
-  async function exchange(manual: boolean): Promise<void> {
+  async function runSync(manual: boolean): Promise<void> {
     const envelope = getEnvelope()
     if (envelope?.demo && manual) toast(t('sync.demoLocal'))
     if (!envelope?.state || envelope.demo) return
     running = true
-    again = false
-    report()
-    let failed = false
+    needsRerun = false
+    reportStatus()
+    let hasFailed = false
     try {
-      await hearOfOthers()
+      await resumeAfterOthers()
       await push()
       const conflicts = await pull()
       if (conflicts) throw new Error(t('sync.conflicts', { count: conflicts }))
-      await noteElsewhere(false)
-      await followPrefix()
-      if (await follow(() => !isComingBack(getEnvelope() as Envelope, now()))) again = true
+      await setElsewhere(false)
+      await renumberRefused()
+      if (await followUp(() => !isBeingRestored(getEnvelope() as Envelope, now()))) needsRerun = true
       lastError = refusalText()
       if (manual) toast(t('sync.done'))
     } catch (error) {
-      failed = true
-      if (codeOf(error) === 'OTHER_SHOP') await noteElsewhere(true).catch(console.error)
+      hasFailed = true
+      if (codeOf(error) === 'OTHER_SHOP') await setElsewhere(true).catch(console.error)
       lastError = getEnvelope() ? errorText(error) : ''
       if (manual) onError(error)
     } finally {
       running = false
-      report()
+      reportStatus()
       onRender()
     }
-    const left = getEnvelope()
-    if (!left?.outbox.length || left.demo) return
-    // Also after a failure: what was stored meanwhile may be what a new rule forbids, or the network has just come back.
-    if (again) return void sync(false)
-    const wait = !failed && relay.nextLook(left)
+    const latest = getEnvelope()
+    if (!latest?.outbox.length || latest.demo) return
+    // Also after a failure, which the commands queued since may not cause again.
+    if (needsRerun) return void sync(false)
+    const wait = !hasFailed && relay.nextRetryMs(latest)
     if (wait) setTimeout(() => void sync(false), wait)
   }
 

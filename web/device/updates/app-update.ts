@@ -6,14 +6,14 @@ import { type Content, html, joined, type Markup } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
 import { askApp, type BridgeHost, createBridge } from '../hardware/bridge.ts'
-import { type NoteStore, notesOf } from '../notes.ts'
+import { createNotes, type NoteStore } from '../notes.ts'
 import { compareVersions } from '../version.ts'
 import type { BuildInfo } from './build-info.ts'
 import { notesIn, type Release, type ReleaseInfo, releasesBetween, selfVersion, updateState } from './update-state.ts'
 
 /**
- * Keeps a till up to date, and never in the way of a sale: a new client waits until nobody works here, or until somebody
- * says so, and the app takes it back where it doesn't start.
+ * Updates the till without disturbing sales. A new client is applied when nobody works here, or on request. The app
+ * reverts it if it doesn't start.
  */
 
 export const SEEN_KEY = 'tobrena-seen-version'
@@ -38,8 +38,8 @@ interface Progress {
 const STATES = ['starting', 'permission', 'verifying', 'installing', 'confirm', 'success'] as const
 
 function progressText({ state, progress, error }: Progress): string {
-  const known = STATES.find((name) => name === state)
-  if (known) return t(`update.state.${known}`)
+  const knownState = STATES.find((name) => name === state)
+  if (knownState) return t(`update.state.${knownState}`)
   if (state === 'failed') return t('update.state.failed', { error: String(error || '—') })
   if (state !== 'downloading') return ''
   const percent = typeof progress === 'number' && Number.isFinite(progress) && progress >= 0
@@ -59,17 +59,17 @@ function releaseList(releases: readonly Release[]): Markup {
 
 export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
   const { win, page, now } = deps
-  const notes = notesOf(deps.storage)
+  const notes = createNotes(deps.storage)
   let info: ReleaseInfo | null = null
-  let readAt = Number.NEGATIVE_INFINITY
-  let reading = false
-  let unread = false
+  let checkedAt = Number.NEGATIVE_INFINITY
+  let isChecking = false
+  let hasCheckFailed = false
   let progress: Progress | null = null
   let build: BuildInfo | null = null
-  let loading = false
-  let healthy = false
-  /** A new client that the app has ready. */
-  let staged: string | null = null
+  let isLoadingBuild = false
+  let hasReportedHealth = false
+  /** The version of a downloaded client that isn't applied yet. */
+  let stagedVersion: string | null = null
   let updatedFrom = 0
 
   const facts = () => (win ? selfVersion(win) : null)
@@ -78,46 +78,46 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
 
   const ask = (name: string, ...args: string[]) => askApp(createBridge(win as BridgeHost), name, ...args)
 
-  // ---------- what runs, and what there is ----------
+  // ---------- versions ----------
 
   async function loadBuild(): Promise<void> {
-    if (loading) return
-    loading = true
+    if (isLoadingBuild) return
+    isLoadingBuild = true
     build = await deps.loadBuild().catch(() => ({}))
     const { versionCode = 0 } = build ?? {}
-    const seen = Number(notes.read(SEEN_KEY)) || 0
+    const lastSeen = Number(notes.read(SEEN_KEY)) || 0
     if (versionCode) {
-      if (seen && versionCode > seen) updatedFrom = seen
-      if (versionCode !== seen) notes.write(SEEN_KEY, String(versionCode))
+      if (lastSeen && versionCode > lastSeen) updatedFrom = lastSeen
+      if (versionCode !== lastSeen) notes.write(SEEN_KEY, String(versionCode))
     }
     client.render()
   }
 
   async function check({ force = false } = {}): Promise<ReleaseInfo | null> {
-    if (reading || (!force && now() - readAt < CHECK_EVERY_MS)) return info
-    reading = true
-    readAt = now()
-    const own = facts()
+    if (isChecking || (!force && now() - checkedAt < CHECK_EVERY_MS)) return info
+    isChecking = true
+    checkedAt = now()
+    const app = facts()
     let changed = force
     try {
       const answer = (await client.request('GET', '/api/app/latest')) as ReleaseInfo
       changed ||= JSON.stringify(answer) !== JSON.stringify(info)
       info = answer
-      unread = false
-      const running = build?.versionCode || own?.versionCode || 0
-      if (own?.bundles && Number(answer?.bundle?.versionCode) > running) ask('bundleCheck')
+      hasCheckFailed = false
+      const running = build?.versionCode || app?.versionCode || 0
+      if (app?.bundles && Number(answer?.bundle?.versionCode) > running) ask('bundleCheck')
     } catch {
-      changed ||= !unread
-      unread = true
+      changed ||= !hasCheckFailed
+      hasCheckFailed = true
     } finally {
-      reading = false
+      isChecking = false
     }
     if (changed) client.render()
     return info
   }
 
-  /** Looks for news once the page that shows them is drawn. */
-  const lookLater = () => setTimeout(() => Promise.all([check(), loadBuild()]))
+  /** After the current rendering. */
+  const checkLater = () => setTimeout(() => Promise.all([check(), loadBuild()]))
 
   function latestVersion(): string | null {
     const names = [info?.bundle?.versionName, info?.latest?.versionName].filter((name) => typeof name === 'string')
@@ -128,20 +128,20 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
 
   function apply(): void {
     if (ask('bundleApply').ok !== true) return
-    staged = null
+    stagedVersion = null
     client.render()
   }
 
-  /** After each drawing; `idle` where nobody works. */
+  /** Called after each rendering. `idle` is true if nobody is working. */
   function rendered({ idle = false } = {}): void {
-    const own = facts()
-    if (!own) return
-    if (!healthy) {
-      healthy = true
+    const app = facts()
+    if (!app) return
+    if (!hasReportedHealth) {
+      hasReportedHealth = true
       ask('bundleHealthy')
       void loadBuild()
     }
-    if (idle && (staged !== null || own.pendingBundle > 0)) apply()
+    if (idle && (stagedVersion !== null || app.pendingBundle > 0)) apply()
   }
 
   // ---------- the Android app ----------
@@ -157,10 +157,10 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
 
   function open(): void {
     const { available, latest, releases } = state()
-    const own = facts()
-    if (!available || !latest || !own || !canShow()) return
-    const from = build?.versionName || own.versionName || '—'
-    const body = html`<p>${t('update.fromTo', { from, to: latest.versionName })}</p><h3>${t('update.whatsNew')}</h3>${releaseList(releases.length ? releases : [latest])}<p>${t('update.reopen')}</p>${!own.silent && html`<p>${t('update.firstTime')}</p>`}`
+    const app = facts()
+    if (!available || !latest || !app || !canShow()) return
+    const from = build?.versionName || app.versionName || '—'
+    const body = html`<p>${t('update.fromTo', { from, to: latest.versionName })}</p><h3>${t('update.whatsNew')}</h3>${releaseList(releases.length ? releases : [latest])}<p>${t('update.reopen')}</p>${!app.silent && html`<p>${t('update.firstTime')}</p>`}`
     const submit = () => {
       client.closeModal()
       start()
@@ -187,17 +187,17 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     client.render()
   }
 
-  // ---------- what people see ----------
+  // ---------- banners and settings ----------
 
   function banner(code: string, tone: Tone | 'info', icon: IconName, words: string, button?: [string, string]): Markup {
-    const act =
+    const action =
       button && html`<button type="button" class="ghost small" data-app-update="${button[0]}">${button[1]}</button>`
-    return html`<div class="banner is-${tone}" role="status" data-notice="${code}">${uiIcon(icon)}<span>${words}</span>${act}</div>`
+    return html`<div class="banner is-${tone}" role="status" data-notice="${code}">${uiIcon(icon)}<span>${words}</span>${action}</div>`
   }
 
   function notice({ demo = client.envelope?.demo === true } = {}): Markup | false {
     if (demo || !facts()) return false
-    lookLater()
+    checkLater()
     const { available, required, latest } = state()
     const text = progress && progress.state !== 'success' ? progressText(progress) : ''
     if (progress && text) {
@@ -210,50 +210,53 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
       const view: [string, string] = ['open', t('update.view')]
       return banner('available', required ? 'error' : 'info', required ? 'alert' : 'sync', words, view)
     }
-    if (staged !== null) {
-      return banner('ready', 'info', 'sync', t('update.ready', { version: staged }), ['apply', t('update.apply')])
+    if (stagedVersion !== null) {
+      return banner('ready', 'info', 'sync', t('update.ready', { version: stagedVersion }), [
+        'apply',
+        t('update.apply'),
+      ])
     }
-    // Whoever asks at once what is new would read that nothing is known.
-    if (!updatedFrom || (!info && !unread)) return false
+    // Waits for the release notes that the button shows.
+    if (!updatedFrom || (!info && !hasCheckFailed)) return false
     const version = build?.versionName ?? ''
     return banner('updated', 'ok', 'check', t('update.updated', { version }), ['updated', t('update.view')])
   }
 
-  function versionRow(own: NonNullable<ReturnType<typeof facts>>): Markup {
+  function versionRow(app: NonNullable<ReturnType<typeof facts>>): Markup {
     const { versionName, revision, builtAt } = build ?? {}
-    const about = [
-      versionName && versionName !== own.versionName
-        ? t('update.panel.apk', { version: own.versionName })
-        : t('update.panel.build', { code: own.versionCode || '—' }),
+    const details = [
+      versionName && versionName !== app.versionName
+        ? t('update.panel.apk', { version: app.versionName })
+        : t('update.panel.build', { code: app.versionCode || '—' }),
       revision && t('update.panel.commit', { revision: revision.slice(0, 7) }),
       builtAt && t('update.panel.builtAt', { date: formatDate(builtAt) }),
     ]
-    const title = t('update.panel.version', { version: versionName || own.versionName || '—' })
-    return listRow({ title, subtitle: joined(about) })
+    const title = t('update.panel.version', { version: versionName || app.versionName || '—' })
+    return listRow({ title, subtitle: joined(details) })
   }
 
-  function latestRow(own: NonNullable<ReturnType<typeof facts>>): Markup {
+  function latestRow(app: NonNullable<ReturnType<typeof facts>>): Markup {
     const version = latestVersion()
-    if (!version) return listRow({ title: t(unread ? 'update.panel.unknown' : 'update.panel.checking') })
-    const behind = compareVersions(build?.versionName || own.versionName, version) < 0
-    const trailing = behind
+    if (!version) return listRow({ title: t(hasCheckFailed ? 'update.panel.unknown' : 'update.panel.checking') })
+    const isBehind = compareVersions(build?.versionName || app.versionName, version) < 0
+    const trailing = isBehind
       ? statusLine(t('update.panel.behind'), 'warn')
       : statusLine(t('update.panel.upToDate'), 'ok')
     return listRow({ title: t('update.panel.latest', { version }), trailing })
   }
 
   function panel(): Content {
-    const own = facts()
-    if (!own) return null
-    lookLater()
+    const app = facts()
+    if (!app) return null
+    checkLater()
     const row = (name: string, title: string, subtitle?: string) =>
       listRow({ title, subtitle, chevron: false, tap: { 'data-app-update': name } })
     const rows = [
-      versionRow(own),
-      latestRow(own),
+      versionRow(app),
+      latestRow(app),
       state().available && row('open', t('update.install')),
-      staged !== null && row('apply', t('update.ready', { version: staged }), t('update.apply')),
-      row('check', t(reading ? 'update.panel.checking' : 'update.panel.check')),
+      stagedVersion !== null && row('apply', t('update.ready', { version: stagedVersion }), t('update.apply')),
+      row('check', t(isChecking ? 'update.panel.checking' : 'update.panel.check')),
     ]
     const text = progress ? progressText(progress) : ''
     return html`<div data-application>${fieldGroup(t('update.panel.title'), listGroup(rows))}${text && html`<p role="status">${text}</p>`}</div>`
@@ -263,8 +266,8 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     const { detail } = event as CustomEvent<unknown>
     if (!isPlainObject(detail)) return
     const name = String(detail.state ?? '')
-    if (name === 'bundle-ready') staged = String(detail.versionName ?? '')
-    // The app has taken the new client back, or will try again: no matter of a cashier's.
+    if (name === 'bundle-ready') stagedVersion = String(detail.versionName ?? '')
+    // The app reverted the new client or will retry, which doesn't concern cashiers.
     else if (name.startsWith('bundle-')) return
     else progress = { ...detail, state: name }
     client.render()

@@ -1,10 +1,10 @@
-/** What the offline worker answers; nothing where it is of a release that doesn't know the question, or takes too long. */
-export async function askWorker(worker: ServiceWorker, type: string, patience: number): Promise<unknown> {
+/** Returns undefined if the worker is of an older release that doesn't know the question, or too slow. */
+export async function askWorker(worker: ServiceWorker, type: string, timeoutMs: number): Promise<unknown> {
   const { port1, port2 } = new MessageChannel()
   let timer: ReturnType<typeof setTimeout> | undefined
   try {
     return await new Promise((resolve) => {
-      timer = setTimeout(resolve, patience)
+      timer = setTimeout(resolve, timeoutMs)
       port1.onmessage = ({ data }) => resolve(data)
       worker.postMessage({ type }, [port2])
     })

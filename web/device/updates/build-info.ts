@@ -1,16 +1,16 @@
-/** What the build wrote into this client of itself. */
+/** Written into the client by the build. */
 export interface BuildInfo {
   versionCode?: number
   versionName?: string
-  /** Of the source, where it is known. */
+  /** The source revision. */
   revision?: string
-  /** When that was written. */
+  /** The time of that revision. */
   builtAt?: string
-  /** The native code of the Android app that it was built for. */
+  /** Identifies the native code of the matching Android app. */
   nativeHash?: string
 }
 
 declare const BUILD_INFO: BuildInfo | undefined
 
-/** Empty where nobody built it. */
+/** Empty during development. */
 export const buildInfo = async (): Promise<BuildInfo> => (typeof BUILD_INFO === 'undefined' ? {} : BUILD_INFO)

@@ -8,7 +8,7 @@ const refusal = (status: number) => Response.json({ error: `refused: ${status}` 
 const page = (status = 200) =>
   new Response('<!doctype html>Wi-Fi', { status, headers: { 'content-type': 'text/html' } })
 
-/** The part of the browser's cache that the worker uses. */
+/** An in-memory `CacheStorage` with the methods that the worker uses. */
 function cacheStorage() {
   const stores = new Map<string, Map<string, Response>>()
   const urlOf = (key: RequestInfo | URL) => (key instanceof Request ? key.url : String(key))
@@ -97,7 +97,7 @@ test('a window opens the pages of its own release until it leaves, and one that 
   const before = await worker('two', caches, running)
   const { ask, offline } = await worker('three', caches, running)
   const kept = async () => (await caches.keys()).map((name) => name.replace('tobrena-pos-', ''))
-  // The one before still answers while the newest is being installed.
+  // The previous release still answers while the newest is being installed.
   await before.ask('/', 'navigate')
   expect(await kept()).toEqual(['shell-one', 'media', 'shell-two', 'shell-three'])
 
@@ -126,7 +126,7 @@ test('a photo stays visible offline until the server or a sign-out takes it away
   network.answer = () => refusal(404)
   expect([await ask(PHOTO), await stored()]).toEqual(['{"error":"refused: 404"}', false])
 
-  // Read for one party, arriving after another has signed in.
+  // The photo arrives after another business has signed in.
   network.answer = async () => {
     await clearMedia()
     return photo('theirs')

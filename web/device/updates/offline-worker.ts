@@ -1,20 +1,20 @@
 import { asksDisplay, DISPLAY_PAGE, shortCut } from '../../../shared/wire/short-cuts.ts'
-import { isOwnResponse } from '../own-answer.ts'
+import { isShopResponse } from '../own-answer.ts'
 
-/** Keeps the application and its photos at hand, so that a till starts at once and without a network. */
+/** Caches the application and its photos, so that a till starts fast and offline. */
 
 const SHELL_CACHES = 'tobrena-pos-shell-'
 export const MEDIA_CACHE = 'tobrena-pos-media'
 const MEDIA_PATH = /\/api\/media\/[0-9a-f]{64}$/
-/** The server's word that a photo is not, or no longer, the caller's to see. */
-const GONE = [401, 403, 404]
-/** Whoever sells waits no longer for what this device has too. */
-const PATIENCE_MS = 1_000
+/** The photo doesn't exist, or the device may not see it any more. */
+const DENIED_STATUSES = [401, 403, 404]
+/** After this, the cached copy is used. */
+const NETWORK_WAIT_MS = 1_000
 
-/** What a release consists of; its version changes with any of its files. */
+/** The version changes with any of the files. */
 export interface ClientRelease {
   version: string
-  /** Paths under the application's folder; the page itself is the empty one. */
+  /** Paths relative to the application's folder. The empty one is the page. */
   files: readonly string[]
 }
 
@@ -22,7 +22,7 @@ interface WorkerDeps {
   root: URL
   release: ClientRelease
   caches: CacheStorage
-  /** Each open window holds a lock with the address of the program that it runs. */
+  /** Each open window holds a lock with the address of its main module. */
   locks: Pick<LockManager, 'query'>
   fetch(request: Request | string): Promise<Response>
 }
@@ -36,43 +36,40 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
   const accountPages = new URL('console/', root).pathname
   let mediaEpoch = 0
 
-  /** A hotel answers each address with its own sign-in page, which must not open in the till's place for weeks. */
-  async function isOfProgram(response: Response, address: string): Promise<boolean> {
+  /** A hotel's network may answer with its sign-in page, which must not be cached as the till. */
+  async function isProgramFile(response: Response, address: string): Promise<boolean> {
     if (!response.headers.get('content-type')?.startsWith('text/html')) return true
     return /(\/|\.html)$/.test(address) && (await response.clone().text()).includes('assets/')
   }
 
-  /** All or nothing: when one file is missing, the release before keeps serving. */
+  /** Throws if a file is missing, so that the previous release stays active. */
   async function install(): Promise<void> {
     const cache = await caches.open(shellCache)
     const files = release.files.map((file) => new Request(new URL(file, root), { cache: 'reload' }))
     await cache.addAll(files)
     for (const file of files) {
       const response = await cache.match(file)
-      if (response && (await isOfProgram(response, file.url))) continue
-      await Promise.all(files.map((one) => cache.delete(one)))
+      if (response && (await isProgramFile(response, file.url))) continue
+      await Promise.all(files.map((entry) => cache.delete(entry)))
       throw new Error(`The shop did not give ${file.url}`)
     }
   }
 
-  /** A browser short of room drops files, and this worker stays: whether all of them are here again. */
-  async function keepProgram(): Promise<boolean> {
+  /** Restores files that the browser deleted to free space. Returns whether all are present. */
+  async function restoreProgram(): Promise<boolean> {
     const cache = await caches.open(shellCache)
-    const found = await Promise.all(release.files.map((file) => cache.match(new URL(file, root).href)))
-    if (found.every(Boolean)) return true
+    const responses = await Promise.all(release.files.map((file) => cache.match(new URL(file, root).href)))
+    if (responses.every(Boolean)) return true
     return install().then(
       () => true,
       () => false,
     )
   }
 
-  /**
-   * A till that stays open opens pages of its own release, however many came since: that one is kept until it leaves. The release
-   * before this one always stays, since a page that is still loading holds no lock yet.
-   */
+  /** Keeps old releases that are still open in a window. */
   async function dropOldReleases(): Promise<void> {
     const names = await caches.keys()
-    // In the order they came: behind this one may stand a release that is just being installed.
+    // Caches are listed by age. A later one may be a release that is being installed.
     const older = names.slice(0, names.indexOf(shellCache)).filter((name) => name.startsWith(SHELL_CACHES))
     const { held = [] } = await locks.query()
     for (const name of older.slice(0, -1)) {
@@ -82,83 +79,86 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     }
   }
 
-  /** A full disk keeps nobody from the answer itself. */
+  /** A full disk is no reason to fail the request. */
   const store = (cache: Cache, key: RequestInfo, response: Response): Promise<void> =>
     cache.put(key, response.clone()).catch(() => undefined)
 
-  /** Files of a release never change, so a slow network never delays the start. */
+  /** Cache first, since files of a release never change. */
   async function fromShell(request: Request, key: string): Promise<Response> {
     const cache = await caches.open(shellCache)
     const stored = await cache.match(key)
     if (stored) return stored
     const response = await fetch(request)
     const isWhole = response.ok && response.type === 'basic' && !response.redirected
-    if (isWhole && (await isOfProgram(response, key))) await store(cache, key, response)
+    if (isWhole && (await isProgramFile(response, key))) await store(cache, key, response)
     return response
   }
 
-  /** The server holds the files of the newest release only. */
+  /** The server only has the files of the newest release. */
   const fromOldRelease = async (request: Request): Promise<Response> =>
     (await caches.match(request.url)) ?? (await fetch(request))
 
-  const later = (response: Response): Promise<Response> =>
-    new Promise((resolve) => setTimeout(() => resolve(response), PATIENCE_MS))
+  const afterWait = (response: Response): Promise<Response> =>
+    new Promise((resolve) => setTimeout(() => resolve(response), NETWORK_WAIT_MS))
 
-  /** A page that breaks off, or isn't there, is none. */
-  async function pageAt(request: Request): Promise<Response> {
+  /** Throws if the page is missing or cut off. */
+  async function fetchPage(request: Request): Promise<Response> {
     const response = await fetch(request)
     const text = await response.clone().text()
     if (response.type === 'opaqueredirect' || (response.ok && text)) return response
     throw new Error(`No page: HTTP ${response.status}`)
   }
 
-  /** The program opens at any address. What else stands there is kept nowhere: it may be a hotel's sign-in. */
+  /**
+   * Any address opens the program, unless the server has another page there. Such pages aren't cached, since they may
+   * be a hotel's sign-in.
+   */
   async function otherPage(request: Request): Promise<Response> {
     const { pathname, search } = new URL(request.url)
     const target = shortCut(pathname, search)
     if (target) return Response.redirect(new URL(target, root))
-    const kept = await (await caches.open(shellCache)).match(page)
-    if (!kept) return fetch(request)
-    return Promise.race([pageAt(request), later(kept)]).catch(() => kept)
+    const cached = await (await caches.open(shellCache)).match(page)
+    if (!cached) return fetch(request)
+    return Promise.race([fetchPage(request), afterWait(cached)]).catch(() => cached)
   }
 
   async function photo(request: Request): Promise<Response> {
     const epoch = mediaEpoch
-    const found = await caches.match(request.url, { cacheName: MEDIA_CACHE })
-    // A clearing meanwhile means another party: the photo of the one before must not come back.
-    const kept = () => (epoch === mediaEpoch ? found : undefined)
-    // It is named by its bytes, so that a newer one can't be better.
-    const asked = found ? new Request(request, { signal: AbortSignal.timeout(PATIENCE_MS) }) : request
+    const cached = await caches.match(request.url, { cacheName: MEDIA_CACHE })
+    // If the cache was cleared meanwhile, another business uses this device and must not see the photo.
+    const cachedPhoto = () => (epoch === mediaEpoch ? cached : undefined)
+    // A photo never changes, so with a cached copy the request may be cut short.
+    const limited = cached ? new Request(request, { signal: AbortSignal.timeout(NETWORK_WAIT_MS) }) : request
     let response: Response
     try {
-      response = await fetch(asked)
-      if (!(await isOwnResponse(response, request.url))) return kept() ?? response
+      response = await fetch(limited)
+      if (!(await isShopResponse(response, request.url))) return cachedPhoto() ?? response
     } catch {
-      return kept() ?? Response.error()
+      return cachedPhoto() ?? Response.error()
     }
-    const cache = response.ok || GONE.includes(response.status) ? await caches.open(MEDIA_CACHE) : null
+    const cache = response.ok || DENIED_STATUSES.includes(response.status) ? await caches.open(MEDIA_CACHE) : null
     if (cache && response.ok && epoch === mediaEpoch) await store(cache, request.url, response)
-    if (GONE.includes(response.status)) await cache?.delete(request.url)
+    if (DENIED_STATUSES.includes(response.status)) await cache?.delete(request.url)
     return response
   }
 
-  /** The answer to a request, or null when it goes to the network as if there were no worker. */
+  /** Returns null if the browser should handle the request itself. */
   function answer(request: Request, keepAlive: (work: Promise<unknown>) => void): Promise<Response> | null {
     const url = new URL(request.url)
     const { pathname } = url
-    const navigation = request.mode === 'navigate'
-    const own = request.method === 'GET' && url.origin === root.origin
-    if (own && MEDIA_PATH.test(pathname)) return photo(request)
-    if (!own || pathname.includes('/api/')) return null
-    // The addresses in mails hold a secret, and what passes here is stored.
+    const isNavigation = request.mode === 'navigate'
+    const isOwn = request.method === 'GET' && url.origin === root.origin
+    if (isOwn && MEDIA_PATH.test(pathname)) return photo(request)
+    if (!isOwn || pathname.includes('/api/')) return null
+    // Links in mails contain secrets, which must not be cached.
     if (pathname.startsWith(accountPages) && pathname !== accountPages) return null
-    if (navigation && pages.has(pathname)) {
+    if (isNavigation && pages.has(pathname)) {
       keepAlive(dropOldReleases())
       return fromShell(request, asksDisplay(url.search) ? new URL(DISPLAY_PAGE, root).href : page)
     }
-    if (!navigation && shell.has(pathname)) return fromShell(request, new URL(pathname, root).href)
-    if (!navigation && pathname.startsWith(modules)) return fromOldRelease(request)
-    return navigation ? otherPage(request) : null
+    if (!isNavigation && shell.has(pathname)) return fromShell(request, new URL(pathname, root).href)
+    if (!isNavigation && pathname.startsWith(modules)) return fromOldRelease(request)
+    return isNavigation ? otherPage(request) : null
   }
 
   async function clearMedia(): Promise<void> {
@@ -166,5 +166,5 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     await caches.delete(MEDIA_CACHE)
   }
 
-  return { install, keepProgram, answer, clearMedia }
+  return { install, restoreProgram, answer, clearMedia }
 }

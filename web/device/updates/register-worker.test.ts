@@ -31,7 +31,7 @@ test.each([
   expect([refused.mock.calls.length, register.mock.calls.length]).toEqual([refusals, tries])
 })
 
-/** A page that its worker holds only later, if at all. */
+/** Opens a page whose worker takes control later, or never. */
 function openPage(active?: object) {
   vi.useFakeTimers()
   const [update, reload] = [vi.fn(async () => undefined), vi.fn()]
@@ -52,22 +52,22 @@ function openPage(active?: object) {
 }
 
 test('a page takes the newer release where nobody works, and never under somebody’s hands', async () => {
-  const { drawn, pin, reload, takesOver, update } = openPage()
+  const { afterRender, pin, reload, takesOver, update } = openPage()
   let isAtRest = true
   const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * 60_000)
-  // Locked, it is drawn no more.
-  drawn(() => isAtRest)
-  // The first worker comes once the network has brought the page.
+  // A locked till isn't rendered any more.
+  afterRender(() => isAtRest)
+  // On the first visit, the worker starts after the page.
   await pass(1)
   takesOver('old')
   await pass(70)
   expect([update.mock.calls.length, reload.mock.calls.length]).toEqual([3, 0])
 
-  drawn(false)
+  afterRender(false)
   takesOver('new')
   await pass(5)
   isAtRest = false
-  drawn(() => isAtRest)
+  afterRender(() => isAtRest)
   await pass(5)
   isAtRest = true
   pin.value = '12'
@@ -80,11 +80,11 @@ test('a page takes the newer release where nobody works, and never under somebod
 
 test('a page that was reloaded past its worker takes the newer release too', async () => {
   vi.stubEnv('PROD', true)
-  const { drawn, registerWorker, reload, takesOver } = openPage({ postMessage: () => undefined })
+  const { afterRender, registerWorker, reload, takesOver } = openPage({ postMessage: () => undefined })
   registerWorker(() => undefined)
   await vi.advanceTimersByTimeAsync(1_000)
   takesOver('new')
-  drawn(() => true)
+  afterRender(() => true)
   await vi.advanceTimersByTimeAsync(30_000)
   expect(reload).toHaveBeenCalledOnce()
 })

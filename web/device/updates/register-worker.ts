@@ -4,40 +4,40 @@ import { askWorker } from './ask-worker.ts'
 
 const DISPLAY_ONLY = '?display'
 
-/** A worker that lacks files fetches them all, on any network. */
-const FETCHED_MS = 120_000
-const TRY_AGAIN = 60_000
+/** Enough to download all files on a slow network. */
+const INSTALL_TIMEOUT_MS = 120_000
+const RETRY_MS = 60_000
 
-/** A browser that nobody reloads asks for a newer release once a day at best. */
-const LOOK_EVERY = 1_800_000
-/** Whoever has just locked the till may come back, and what they did is stored and printed meanwhile. */
-const QUIET = 10_000
+/** Without a reload, browsers check for a new worker at most once a day. */
+const UPDATE_CHECK_MS = 1_800_000
+/** Somebody who locked the till may return, and their last sale is still being stored and printed. */
+const IDLE_MS = 10_000
 
 /**
- * Lets this page open without a network. The build makes the worker: it knows the files of the release. A browser refuses
- * it at an address that it doesn't trust, also where somebody tapped past the warning.
+ * Registers the worker with which this page opens offline. The build creates it, with the files of the release.
+ * Browsers refuse it at untrusted addresses, even if the user ignored the warning.
  */
 export function createOffline() {
-  let look = async (): Promise<void> => undefined
+  let register = async (): Promise<void> => undefined
   const workers = globalThis.navigator?.serviceWorker
-  /** The worker of this page's release. Another one answers as soon as all files of a newer release are here. */
-  let own = workers?.controller
-  // On the very first page it comes after the page.
-  const noteOwn = () => {
-    own ??= workers.controller
+  /** The worker of this page's release. It is replaced once a newer release is downloaded. */
+  let ownWorker = workers?.controller
+  // On the first visit, the page loads before the worker.
+  const setOwnWorker = () => {
+    ownWorker ??= workers.controller
   }
-  workers?.addEventListener('controllerchange', noteOwn, { once: true })
-  let lookedAt = 0
-  let leaving: ReturnType<typeof setInterval> | undefined
+  workers?.addEventListener('controllerchange', setOwnWorker, { once: true })
+  let checkedAt = 0
+  let idleTimer: ReturnType<typeof setInterval> | undefined
 
-  /** The newer page is there without a network too. Where none has come, this one stays. */
-  function leave(): void {
-    if (own && workers.controller && workers.controller !== own) {
+  /** Reloads the page if a newer release is downloaded, and otherwise checks for one. */
+  function updatePage(): void {
+    if (ownWorker && workers.controller && workers.controller !== ownWorker) {
       if ([...document.querySelectorAll<FieldElement>(FIELDS)].some(isTyped)) return
-      clearInterval(leaving)
+      clearInterval(idleTimer)
       location.reload()
-    } else if (Date.now() - lookedAt > LOOK_EVERY) {
-      lookedAt = Date.now()
+    } else if (Date.now() - checkedAt > UPDATE_CHECK_MS) {
+      checkedAt = Date.now()
       workers
         ?.getRegistration(appRoot())
         .then((registration) => registration?.update())
@@ -46,62 +46,62 @@ export function createOffline() {
   }
 
   /**
-   * After each drawing: a page at which nobody works makes room for a newer one where it loses nothing. A till that is locked
-   * overnight is drawn no more, and looks by itself.
+   * Called after each rendering. An idle page updates itself if that loses nothing. A till that is locked overnight
+   * isn't rendered, so a timer checks it.
    */
-  function drawn(isAtRest: false | (() => boolean)): void {
-    if (isAtRest) leaving ??= setInterval(() => isAtRest() && leave(), QUIET)
+  function afterRender(isAtRest: false | (() => boolean)): void {
+    if (isAtRest) idleTimer ??= setInterval(() => isAtRest() && updatePage(), IDLE_MS)
     else {
-      clearInterval(leaving)
-      leaving = undefined
+      clearInterval(idleTimer)
+      idleTimer = undefined
     }
   }
 
-  /** `tell` hears whether the page would open. */
-  function registerWorker(tell: (isKept: boolean) => void): void {
+  /** `onResult` gets whether the page would open offline. */
+  function registerWorker(onResult: (isKept: boolean) => void): void {
     if (!import.meta.env.PROD) return
     if (!('serviceWorker' in navigator)) {
-      tell(false)
+      onResult(false)
       return
     }
-    // As long as this window is open, the worker keeps the files of its release.
+    // While this window is open, the worker keeps the files of its release.
     void navigator.locks.request(import.meta.url, { mode: 'shared' }, () => new Promise(() => undefined))
     const root = appRoot()
-    look = async () => {
+    register = async () => {
       try {
         const registration = await navigator.serviceWorker.register(`${root}sw.js`, { scope: root })
-        // A page that was reloaded with Shift has no worker until that of the next release takes it over.
-        own ??= registration.active
-        const isKept = registration.active && (await askWorker(registration.active, 'program-keep', FETCHED_MS))
+        // After a reload with Shift, a page has no worker until the next release.
+        ownWorker ??= registration.active
+        const isKept = registration.active && (await askWorker(registration.active, 'program-keep', INSTALL_TIMEOUT_MS))
         if (typeof isKept !== 'boolean') return
-        tell(isKept)
+        onResult(isKept)
         if (isKept) return
-        setTimeout(look, TRY_AGAIN)
-        // The server may have the files of a newer release only.
+        setTimeout(register, RETRY_MS)
+        // The server may only have the files of a newer release.
         await registration.update()
       } catch (error) {
-        // Anything else is the network's doing.
-        if ((error as Error).name !== 'SecurityError') addEventListener('online', look, { once: true })
-        else if (!(await navigator.serviceWorker.getRegistration(root))?.active) tell(false)
+        // Other errors are caused by the network.
+        if ((error as Error).name !== 'SecurityError') addEventListener('online', register, { once: true })
+        else if (!(await navigator.serviceWorker.getRegistration(root))?.active) onResult(false)
       }
     }
-    void look()
+    void register()
   }
 
-  /** A browser that runs out of space empties what it may: the sales that still wait, and the program. */
-  function spare(): void {
+  /** Asks the browser not to delete queued sales and the program if it runs out of space. */
+  function protectStorage(): void {
     globalThis.navigator?.storage?.persist?.().catch(console.error)
-    void look()
+    void register()
   }
 
-  return { registerWorker, spare, drawn }
+  return { registerWorker, protectStorage, afterRender }
 }
 
-/** For the customer's display alone, unless this device is a till as well. */
+/** For customer displays. Does nothing if this device is also a till. */
 export async function registerDisplayWorker(): Promise<void> {
   if (!import.meta.env.PROD || !('serviceWorker' in navigator)) return
   const root = appRoot()
-  const known = await navigator.serviceWorker.getRegistration(root)
-  if (known?.active && !known.active.scriptURL.endsWith(DISPLAY_ONLY)) return
+  const registration = await navigator.serviceWorker.getRegistration(root)
+  if (registration?.active && !registration.active.scriptURL.endsWith(DISPLAY_ONLY)) return
   await navigator.serviceWorker.register(`${root}sw.js${DISPLAY_ONLY}`, { scope: root })
 }

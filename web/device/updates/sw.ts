@@ -8,7 +8,7 @@ interface WorkerEvent extends Event {
   ports: readonly MessagePort[]
 }
 
-/** What a worker has that a page lacks; the types of both cannot stand in one program. */
+/** TypeScript can't combine the types of workers and pages in one program. */
 interface WorkerScope extends Pick<typeof globalThis, 'caches' | 'fetch' | 'location' | 'navigator'> {
   skipWaiting(): Promise<void>
   clients: { claim(): Promise<void> }
@@ -16,10 +16,10 @@ interface WorkerScope extends Pick<typeof globalThis, 'caches' | 'fetch' | 'loca
 }
 
 declare const self: WorkerScope
-/** Put in by the build, which knows the files. */
+/** Defined by the build. */
 declare const RELEASE: ClientRelease & { display: readonly string[] }
 
-/** A phone that shows customers what they pay keeps no till. */
+/** A customer display doesn't cache the whole till. */
 const files = self.location.search === '?display' ? RELEASE.display : RELEASE.files
 
 const worker = createOfflineWorker({
@@ -37,6 +37,8 @@ self.addEventListener('fetch', (event) => {
   if (answer) event.respondWith(answer)
 })
 self.addEventListener('message', (event) => {
-  const work = { 'media-cache-clear': worker.clearMedia, 'program-keep': worker.keepProgram }[String(event.data?.type)]
+  const work = { 'media-cache-clear': worker.clearMedia, 'program-keep': worker.restoreProgram }[
+    String(event.data?.type)
+  ]
   if (work) event.waitUntil(work().then((answer) => event.ports[0]?.postMessage(answer)))
 })

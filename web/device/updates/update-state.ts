@@ -2,7 +2,7 @@ import { isPlainObject } from '../../../shared/core/validate.ts'
 import { appFacts, type BridgeHost, createBridge } from '../hardware/bridge.ts'
 import { compareVersions } from '../version.ts'
 
-/** What runs on this till, what the server publishes, and what follows from the two. */
+/** Compares this till's version with the releases on the server. */
 
 export interface Release {
   versionCode: number
@@ -14,18 +14,18 @@ export interface Release {
 export interface ReleaseInfo {
   /** The Android app. */
   latest?: (Release & { sha256?: string; nativeHash?: string }) | null
-  /** The client alone, which the app fetches by itself. */
+  /** The client without the app, which the app downloads by itself. */
   bundle?: { versionCode: number; versionName: string } | null
   minVersion?: string
   releases?: Release[]
 }
 
-const NOTE_LANGS = ['en', 'fr', 'id']
+const NOTE_LANGUAGES = ['en', 'fr', 'id']
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-const whole = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
+const integer = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
 
-/** The Android app around this page; null in a browser. */
+/** Reads the version of the Android app. Null in a browser. */
 export function selfVersion(win: BridgeHost) {
   const bridge = createBridge(win)
   if (!bridge.native()) return null
@@ -33,10 +33,10 @@ export function selfVersion(win: BridgeHost) {
   const version = text(status.versionName) ? status : appFacts(bridge, 'appInfo')
   const bundle = appFacts(bridge, 'bundleStatus')
   return {
-    versionCode: whole(version.versionCode),
+    versionCode: integer(version.versionCode),
     versionName: text(version.versionName) || '0',
     canInstall: status.canInstall !== false,
-    /** Android installs later updates without asking. */
+    /** Android installs further updates without asking. */
     silent: status.silent === true,
     updater: bridge.offers('installUpdate'),
     bundles: bridge.offers('bundleCheck'),
@@ -51,10 +51,11 @@ export function updateState(facts: NativeFacts | null, info: ReleaseInfo | null,
   const { latest = null, minVersion = '', releases = [] } = info ?? {}
   if (!facts) return { available: false, required: false, latest, releases: [] }
   const isNewer = Number.isSafeInteger(latest?.versionCode) && Number(latest?.versionCode) > facts.versionCode
-  // Its web part alone comes by itself.
-  const isOther = !facts.bundles || !facts.nativeHash || !latest?.nativeHash || facts.nativeHash !== latest.nativeHash
+  // If only the client changed, the app downloads it by itself.
+  const needsNewApp =
+    !facts.bundles || !facts.nativeHash || !latest?.nativeHash || facts.nativeHash !== latest.nativeHash
   return {
-    available: isNewer && isOther,
+    available: isNewer && needsNewApp,
     required: minVersion !== '' && compareVersions(running || facts.versionName || '0', minVersion) < 0,
     latest,
     releases: releases.filter(({ versionCode }) => versionCode > facts.versionCode),
@@ -63,9 +64,9 @@ export function updateState(facts: NativeFacts | null, info: ReleaseInfo | null,
 
 export function notesIn(notes: unknown, language: string): string[] {
   if (!isPlainObject(notes)) return []
-  const lists = [language, ...NOTE_LANGS].map((name) => notes[name])
-  const found = lists.find((list) => Array.isArray(list) && list.length > 0) as unknown[] | undefined
-  return (found ?? []).filter((note): note is string => typeof note === 'string')
+  const lists = [language, ...NOTE_LANGUAGES].map((name) => notes[name])
+  const lines = lists.find((list) => Array.isArray(list) && list.length > 0) as unknown[] | undefined
+  return (lines ?? []).filter((note): note is string => typeof note === 'string')
 }
 
 export const releasesBetween = (releases: readonly Release[], from: number, to: number): Release[] =>

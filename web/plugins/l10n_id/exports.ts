@@ -1,7 +1,7 @@
 import { ppnTable, sptpdRows } from '../../../shared/plugins/l10n_id/exports.ts'
 import type { PpnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
-import { type Bridge, doInApp } from '../../device/hardware/bridge.ts'
+import { type Bridge, callApp } from '../../device/hardware/bridge.ts'
 import { withParams } from '../../device/transport.ts'
 import { t } from '../../i18n.ts'
 import { download } from '../../shell/files.ts'
@@ -119,7 +119,7 @@ export function createExports(client: ExportsClient, { document, bridge, shown }
       return
     }
     const job = { text: made.text, html: made.html.text, css: FISCAL_PRINT_CSS, printer: { type: 'system' } }
-    const { warning } = doInApp(bridge, 'print', 'printer.failed', job)
+    const { warning } = callApp(bridge, 'print', 'printer.failed', job)
     if (warning) client.toast(String(warning), { error: true })
     else client.toast(t('printer.dialogOpen'))
   }

@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { Bridge } from '../../device/hardware/bridge.ts'
-import { parsed } from '../../device/parsed.ts'
+import { parseIfJson } from '../../device/parsed.ts'
 import { randomId } from '../../device/random-id.ts'
 
 /** A printer that every till of the shop reaches. The app prints in its own time, and tells by an event how it went. */
@@ -28,9 +28,9 @@ export function createNetworkPrinter(bridge: Pick<Bridge, 'offers' | 'bridgeCall
         resolve(problem)
       }
       function heard(event: Event): void {
-        const detail = parsed((event as CustomEvent).detail)
+        const detail = parseIfJson((event as CustomEvent).detail)
         if (!isPlainObject(detail) || detail.id !== id) return
-        const problem = problemOf(parsed(detail.result))
+        const problem = problemOf(parseIfJson(detail.result))
         if (!waiting && !problem) late()
         answered(problem)
       }
