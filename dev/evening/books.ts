@@ -1,7 +1,7 @@
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import { sum, sumsBy } from '../../shared/core/money.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
-import { isCredit, moved } from '../../shared/receipts/records.ts'
+import { amountWithExtras, isCredit } from '../../shared/receipts/records.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import { PIECE_TYPES } from '../../shared/value/pieces.ts'
@@ -29,7 +29,10 @@ function booked({ state, tables, guests }: House): Map<string, number> {
   const pieces = [...valueReceipts, ...accountPayments].map((row) => {
     const { customerId, payments = [] } = row as { customerId?: string | null; payments?: PaymentRow[] }
     const sign = PIECE_TYPES[row.type as keyof typeof PIECE_TYPES] ?? 0
-    return [partyOf(customerId ?? ''), sign * sum(payments, (one) => (isCredit(one) ? 0 : moved(one)))] as const
+    return [
+      partyOf(customerId ?? ''),
+      sign * sum(payments, (one) => (isCredit(one) ? 0 : amountWithExtras(one))),
+    ] as const
   })
   return sumsBy([...receipts, ...pieces], (row) => row)
 }

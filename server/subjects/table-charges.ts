@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import type { AttemptStart } from '../../shared/payments/rows.ts'
-import { billOf, partsOfSale } from '../../shared/receipts/held-parts.ts'
+import { findOpenTicket, partsOfSale } from '../../shared/receipts/held-parts.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -12,7 +12,7 @@ import type { Shop } from '../shop.ts'
 /** One table is charged once, at whichever tills its guests stand. */
 
 /** The table that its guests sit at by now: theirs may have joined another. */
-export const tableNow = (state: State, ticketId: string): string => billOf(state, ticketId)?.id ?? ticketId
+export const tableNow = (state: State, ticketId: string): string => findOpenTicket(state, ticketId)?.id ?? ticketId
 
 export const isBillClosed = (state: State, { ticketId, apart }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
   ticketId !== undefined && isOrderClosed(state, ticketId, apart)

@@ -3,7 +3,7 @@ import type { Shift } from '../cash/rows.ts'
 import { fail } from '../core/errors.ts'
 import { prorate } from '../core/money.ts'
 import { allowKeys, assertId, assertMoney, findById } from '../core/validate.ts'
-import { ofDrawer } from '../receipts/shift.ts'
+import { drawerFields } from '../receipts/shift.ts'
 import type { PaymentRow, RefundPaymentInput } from '../sale/rows.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -70,7 +70,7 @@ export function refundSettlement(state: State, command: Command<SettlementRefund
   const shift = receivingShift(state, settlement)
   const drawer = payments
     ? resolveDrawerShift(state, data.shiftId, settlement.storeId, command)
-    : ofDrawer(shift, command)
+    : drawerFields(shift, command)
 
   let remaining = amount
   // If a whole group was paid for, the named account is refunded first.

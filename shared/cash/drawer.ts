@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById, isGiven, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
-import { shiftAtWork } from '../receipts/shift.ts'
+import { shiftAtCommand } from '../receipts/shift.ts'
 import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { openStoreNamed } from '../state/named.ts'
@@ -22,7 +22,7 @@ function noSaleSource(state: State, data: PlainObject, command: Command): Openin
   if (isGiven(data.refId)) fail('INVALID_DRAWER_OPENING', 'A no-sale opening has no operation')
   const storeId = openStoreNamed(state, data.storeId ?? MAIN_STORE).id
   if (!isGiven(data.shiftId)) {
-    return { refId: null, storeId, shiftId: shiftAtWork(state, storeId, command)?.id ?? null }
+    return { refId: null, storeId, shiftId: shiftAtCommand(state, storeId, command)?.id ?? null }
   }
   const shift = findById(state.shifts, assertId(data.shiftId, 'data.shiftId'))
   if (shift?.storeId !== storeId) return fail('UNKNOWN_SHIFT', 'Unknown shift for this store')

@@ -2,7 +2,7 @@ import { refuseQris } from '../checkout/refund-payments.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { allowKeys, assertArray, assertEach, assertId, assertMoney, findById, optionalText } from '../core/validate.ts'
-import { ofDrawer, resolveShift } from '../receipts/shift.ts'
+import { drawerFields, resolveShift } from '../receipts/shift.ts'
 import type { TakenMoney } from '../sale/rows.ts'
 import { MAX_PAYMENTS, settlePayments } from '../sale/settlement.ts'
 import type { Command, DrawerTrace } from '../state/command.ts'
@@ -29,7 +29,7 @@ export const SETTLEMENT_REFUSAL = [
 ] as const
 
 export function resolveDrawerShift(state: State, shiftId: unknown, storeId: string, command: Command): DrawerShift {
-  return ofDrawer(resolveShift(state, shiftId, storeId, command.deviceId), command)
+  return drawerFields(resolveShift(state, shiftId, storeId, command.deviceId), command)
 }
 
 /** Throws unless the payments cover the amount. Doesn't need an open shift. */

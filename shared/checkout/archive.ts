@@ -33,8 +33,8 @@ import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 
 /**
- * Receipts that a shop brings from the till it had before. Each becomes a row like any other, whose amounts hold
- * together; stock, points, accounts and shifts stay as they are.
+ * Imports receipts of the system that a shop used before. They become ordinary rows with consistent amounts, and don't
+ * change stock, points, accounts or shifts.
  */
 
 const RECEIPT_KEYS = [
@@ -82,20 +82,20 @@ function archivedTax(state: State, value: unknown, path: string): TaxDetail {
   const data = allowKeys(value, ['taxId', 'name', 'rate', 'included', 'amount'], path)
   const taxId = idOrNull(data.taxId, `${path}.taxId`)
   const name = assertString(data.name, `${path}.name`, { min: 1, max: 80 })
-  const known = findById(state.taxes, taxId)
+  const tax = findById(state.taxes, taxId)
   return {
     taxId: taxId ?? `archived:${name}`,
     name,
     rate: assertFiniteNumber(data.rate, `${path}.rate`, { min: 0, max: 100 }),
     included: assertBoolean(data.included, `${path}.included`),
-    // The month in which the shop moved declares the regional tax of both systems.
-    ...(known && isOrderTax(known) && { kind: known.kind === 'pb1' ? ('pb1' as const) : ('order' as const) }),
+    // The tax declaration of the month of the change includes the regional tax of both systems.
+    ...(tax && isOrderTax(tax) && { kind: tax.kind === 'pb1' ? ('pb1' as const) : ('order' as const) }),
     amount: assertMoney(data.amount, `${path}.amount`),
   }
 }
 
-/** The line of the refunded sale lends its item, so that both are counted under the same one. */
-function refundedLine(sale: SaleRow, lineId: unknown, path: string): SaleLine {
+/** Finds the sold line. A refund takes its item from there, so that reports count both under the same item. */
+function findRefundedLine(sale: SaleRow, lineId: unknown, path: string): SaleLine {
   const line = isGiven(lineId) ? sale.lines.find((row) => String(row.id) === idText(lineId)) : undefined
   return line ?? fail('UNKNOWN_LINE', `${path}.lineId "${idText(lineId)}" is not on sale "${sale.id}"`)
 }
@@ -116,7 +116,7 @@ function archivedLine(state: State, refunded: SaleRow | null, value: unknown, in
   const taxInclusive = sum(taxDetails, (tax) => (tax.included ? tax.amount : 0))
   const taxExclusive = sum(taxDetails, (tax) => (tax.included ? 0 : tax.amount))
   if (taxInclusive > taxable) fail('INVALID_ARCHIVE', `${path}: included taxes exceed the line amount`)
-  const sold = refunded && refundedLine(refunded, data.lineId, path)
+  const sold = refunded && findRefundedLine(refunded, data.lineId, path)
   return {
     id: index + 1,
     ...(sold && { lineId: data.lineId as number }),
@@ -166,7 +166,7 @@ function archivedPayment(state: State, value: unknown, path: string): PaymentRow
   }
 }
 
-/** Money that was taken in full, and never a debt that the customer would still owe here. */
+/** Archived receipts are fully paid, and never a debt on a customer's account here. */
 function archivedPayments(state: State, value: unknown, total: number): PaymentRow[] {
   const payments = assertEach(value, 'data.payments', { max: MAX_PAYMENTS }, (payment, at) =>
     archivedPayment(state, payment, at),
@@ -189,7 +189,7 @@ function archivedSource(value: unknown) {
   }
 }
 
-function refundedSale(state: State, value: unknown, storeId: string): SaleRow {
+function findRefundedSale(state: State, value: unknown, storeId: string): SaleRow {
   const sale = rowById(state.sales, assertId(value, 'data.originalSaleId'))
   if (sale?.type !== 'SALE' || sale.storeId !== storeId) {
     return fail('UNKNOWN_SALE', 'An archived refund needs its archived sale in the same store')
@@ -197,34 +197,40 @@ function refundedSale(state: State, value: unknown, storeId: string): SaleRow {
   return sale
 }
 
-/** No more comes back of a line than was sold, the earlier refunds and the lines before it counted. */
+/** Counts earlier refunds, and the previous lines of this one. */
 function assertWithinSold(state: State, sale: SaleRow, lines: readonly ArchivedLine[]): void {
   const refunds = refundedSoFar(state, sale.id)
   for (const [index, { lineId }] of lines.entries()) {
     const sold = sale.lines.find((line) => String(line.id) === String(lineId))?.quantity ?? 0
-    const here = lines.slice(0, index + 1).filter((line) => String(line.lineId) === String(lineId))
-    const refunded = refundedQuantity(refundsOfLine(refunds, lineId as number)) + sum(here, (line) => line.quantity)
+    const sameLines = lines.slice(0, index + 1).filter((line) => String(line.lineId) === String(lineId))
+    const refunded =
+      refundedQuantity(refundsOfLine(refunds, lineId as number)) + sum(sameLines, (line) => line.quantity)
     if (roundQuantity(refunded) > sold) {
       fail('REFUND_EXCEEDS_SOLD', `archived refund line ${lineId} exceeds the ${sold} sold`)
     }
   }
 }
 
-function known<T extends { id: string }>(rows: readonly T[], value: unknown, key: string, what: string): T | null {
+function findReference<T extends { id: string }>(
+  rows: readonly T[],
+  value: unknown,
+  key: string,
+  what: string,
+): T | null {
   const id = idOrNull(value, `data.${key}`)
   if (id === null) return null
   return findById(rows, id) ?? fail('UNKNOWN_REFERENCE', `data.${key} references unknown ${what} "${id}"`)
 }
 
-/** `sale.archive`: one receipt of the system that the shop used before. No screen sends it. */
+/** `sale.archive`: imports one receipt of the previous system. No screen sends it. */
 export function archiveCommand(state: State, command: Command): ReceiptRow {
   const data = allowKeys(command.data, RECEIPT_KEYS, 'data')
   const id = assertSaleIdFree(state, assertId(data.id, 'data.id'), 'data.id')
   const type = isGiven(data.type) ? assertEnum(data.type, ['SALE', 'REFUND'], 'data.type') : 'SALE'
   const { id: storeId, name: storeName } = rowNamed('store', state.stores, data.storeId, 'data.storeId')
-  const original = type === 'REFUND' ? refundedSale(state, data.originalSaleId, storeId) : null
-  const customer = known(state.customers, data.customerId, 'customerId', 'customer')
-  const staff = known(state.staff, data.staffId, 'staffId', 'staff')
+  const original = type === 'REFUND' ? findRefundedSale(state, data.originalSaleId, storeId) : null
+  const customer = findReference(state.customers, data.customerId, 'customerId', 'customer')
+  const staff = findReference(state.staff, data.staffId, 'staffId', 'staff')
   const at = assertISODate(data.at, 'data.at')
   const entries = assertArray(data.lines, 'data.lines', { min: 1, max: MAX_LINES })
   const lines = entries.map((line, index) => archivedLine(state, original, line, index))
@@ -266,7 +272,7 @@ export function archiveCommand(state: State, command: Command): ReceiptRow {
     ...(source && { source, number: source.ref }),
   }
   if (original) assertWithinSold(state, original, lines)
-  // It lacks what only this till knows of a line, which every reader of receipts takes as absent.
+  // The lines lack members that only this system has. All readers of receipts treat them as absent.
   const receipt = row as unknown as ReceiptRow
   state.sales.push(receipt)
   return receipt
@@ -276,8 +282,8 @@ const archivedReason = (data: PlainObject) =>
   isGiven(data.reason) ? assertString(data.reason, 'data.reason', { min: 1, max: 300 }) : 'archived refund'
 
 /**
- * The shop server's guard: the figures of a month that was declared to the tax office stay as declared. Tills know of
- * no closed months, so the command itself never asks.
+ * Refuses receipts of a month that was declared to the tax office. Only the shop server calls this, since tills don't
+ * know which months are closed.
  */
 export function assertArchiveOpen(
   state: State,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { shiftExpected } from '../cash/expected.ts'
 import type { State } from '../state/model.ts'
 import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
-import { seenOf } from './as-seen.ts'
+import { knownChangeIds } from './as-seen.ts'
 
 const cash = (amount: number) => [{ methodId: 'cash', amount }]
 const lines = [1, 2].map((lineId) => ({ lineId, quantity: 1 }))
@@ -20,15 +20,15 @@ const sold = run(
   }),
 )
 const drawer = (state: State) => shiftExpected(state, openShift('s'))
-const back = (data: object) => command('sale.refund', { saleId: 's1', shiftId: 's', reason: 'Cold', ...data })
-const dish = (place: 0 | 1) => back({ lines: [lines[place]], payments: cash(12_300) })
-const voided = back({ lines, void: true, payments: cash(24_600) })
+const refundCommand = (data: object) => command('sale.refund', { saleId: 's1', shiftId: 's', reason: 'Cold', ...data })
+const dish = (place: 0 | 1) => refundCommand({ lines: [lines[place]], payments: cash(12_300) })
+const voided = refundCommand({ lines, void: true, payments: cash(24_600) })
 
 test.each([
   ['of a tip', command('sale.tip', { saleId: 's1', methodId: 'cash', amount: 2_000 }), voided],
   ['that the other dish was given back', dish(0), dish(1)],
 ])('a till that did not know %s books what it handed over', (_what, meanwhile, { data, ...record }) => {
-  const given = { ...record, data: { ...data, seen: seenOf(sold, 's1') } }
+  const given = { ...record, data: { ...data, seen: knownChangeIds(sold, 's1') } }
   const others = run(sold, meanwhile)
   expect(drawer(run(others, given)) - drawer(others)).toBe(drawer(run(sold, given)) - drawer(sold))
 })

@@ -5,14 +5,14 @@ import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { EffectiveSale, RefundLine } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { closingRow } from './refund-payments.ts'
+import { balancingRow } from './refund-payments.ts'
 
 /**
- * Whoever gives money back hands over what their till says. Another till may have added a tip meanwhile, or given back other
- * dishes of the receipt: the refund is booked as it was handed over, so that the drawer holds what is expected of it.
+ * Cashiers hand out the refund that their till shows. Another till may have added a tip or refunded other dishes in the
+ * meantime: the refund is booked as it was handed out, so that the drawer's expected cash stays right.
  */
 
-function sinceSale(state: State, saleId: string) {
+function changesSinceSale(state: State, saleId: string) {
   return {
     refunds: refundedSoFar(state, saleId),
     tips: rowsWith(state.tips, 'saleId', saleId),
@@ -20,17 +20,17 @@ function sinceSale(state: State, saleId: string) {
   }
 }
 
-/** What has happened to a sale that this till knows of. */
-export function seenOf(state: State, saleId: string): string[] {
-  const { refunds, tips, corrections } = sinceSale(state, saleId)
+/** Ids of the refunds, tips and corrections of a sale that this till knows. */
+export function knownChangeIds(state: State, saleId: string): string[] {
+  const { refunds, tips, corrections } = changesSinceSale(state, saleId)
   return [...refunds, ...tips, ...corrections].map(({ id }) => id)
 }
 
-/** The state in which a sale has only met what a till had seen; a refund that doesn't say knew it all. */
-export function asSeen(state: State, saleId: string, seen: unknown): State {
+/** The state with only those changes of a sale that its till knew. A refund without `seen` knew all of them. */
+export function stateAsSeen(state: State, saleId: string, seen: unknown): State {
   if (seen === undefined) return state
   const ids = new Set(assertEach(seen, 'data.seen', {}, assertId))
-  const { refunds, tips, corrections } = sinceSale(state, saleId)
+  const { refunds, tips, corrections } = changesSinceSale(state, saleId)
   const isKnown = ({ id }: { id: string }) => ids.has(id)
   if ([...refunds, ...tips, ...corrections].every(isKnown)) return state
   const sale = rowById(state.sales, saleId)
@@ -43,21 +43,21 @@ export function asSeen(state: State, saleId: string, seen: unknown): State {
 }
 
 /**
- * Of several like dishes each goes back for what was sold less what went back before, so a till that knew of other
- * refunds, or of fewer, may be a rupiah off in each figure of a line that goes back in parts.
+ * Returns by how much the payments of a refund may be off. A line that is refunded in parts rounds each figure by what
+ * was refunded before, so that a till that knew of other refunds may differ by Rp 1 in each.
  */
-export function slackOf(sale: EffectiveSale, lines: readonly RefundLine[]): number {
-  const inParts = lines.filter(
+export function roundingSlack(sale: EffectiveSale, lines: readonly RefundLine[]): number {
+  const partialLines = lines.filter(
     (line) => !sale.lines.some(({ id, quantity }) => id === line.lineId && quantity === line.quantity),
   )
-  // Beside its taxes a line has its revenue, its service charge and its order fee.
-  return sum(inParts, ({ taxDetails }) => taxDetails.length + 3)
+  // Each tax, and also the revenue, the service charge and the order fee.
+  return sum(partialLines, ({ taxDetails }) => taxDetails.length + 3)
 }
 
-/** The money stays as it was handed over: the difference to what is due stands as rounding, which this returns. */
-export function closeOnSold(rows: readonly PaymentRow[], due: number): number {
+/** Keeps the money as it was handed out, and books the difference to `due` as rounding. Returns that rounding. */
+export function bookDifferenceAsRounding(rows: readonly PaymentRow[], due: number): number {
   const difference = due - sum(rows, ({ amount }) => amount)
-  const money = closingRow(rows)
+  const money = balancingRow(rows)
   if (!money || !difference) return 0
   money.amount += difference
   const rounding = (money.rounding ?? 0) - difference

@@ -6,7 +6,7 @@ import { anyShop, ofDataAnd, ofSale } from '../state/shops.ts'
 import { archiveCommand } from './archive.ts'
 import { saleApproval, saleComplete } from './complete.ts'
 import { repaySale } from './corrections.ts'
-import { paidTooMuch } from './pay-basket.ts'
+import { surplusToReturn } from './pay-basket.ts'
 import { refundPreview } from './refund-preview.ts'
 import { refundSale } from './refunds.ts'
 
@@ -18,7 +18,7 @@ export const SALE_COMMANDS = {
     cashier: 'money',
     shops: ofDataAnd('tickets', 'ticketId'),
     approval: saleApproval,
-    givesBack: paidTooMuch,
+    givesBack: surplusToReturn,
     practised: true,
     endsBasket: true,
     relayed: { atomic: true },

@@ -104,13 +104,14 @@ describe('completing a sale', () => {
     const here = after.ticketPayments?.filter(({ shiftId, type }) => shiftId === 'morning' && type === 'cash')
     expect(here?.map(({ kind, amount }) => (kind === 'refund' ? -amount : amount))).toEqual(moved)
     expect(moved.reduce((all, amount) => all + amount, lastSale(after).sharesBack ?? 0)).toBe(0)
-    // Whoever hands it out writes it down.
+    // The cashier who hands it out records it.
     expect(lastSale(after).sharesOwed?.[0]?.amount).toBe(owed)
-    // A till that says nothing of the shares may have heard of none: no drawer counts cash as handed out.
+    // Without `expectedPaid`, the till may not have known the shares: no drawer counts cash as handed out.
     expect(refusal(() => run(start, sell({ ticketId: 't1', payments: seen(25_000) })))).toContain('OVERPAYMENT')
     const inCash = { ticketId: 't1', payments: cash(25_000), expectedPaid: 0 }
     expect(refusal(() => run(start, sell(inCash)))).toContain('TICKET_REVISION_CONFLICT')
-    // A till without its network could not know, and its guests are gone: each is owed their own. It knew what it took itself.
+    // An offline till couldn't know the other shares, and its guests have left: each is owed their own. It knew those
+    // that it took itself.
     const theirs = { methodId: 'qris', name: 'QRIS', type: 'qris', deviceId: 'till-2' }
     const all = [
       { ...ticketPayments[0], deviceId: 'till-2' },
@@ -196,7 +197,7 @@ describe('completing a sale', () => {
       'TICKET_TOTAL_BELOW_PAID: the 25000 of this receipt is below the 25001 already paid on its ticket',
     )
     expect(pay({ orderTypeId: 'takeaway' })).toContain('ORDER_TYPE_PAID')
-    // Somebody has read it, and says why the difference goes back.
+    // The cashier saw the difference, and gives a reason for the refund.
     const after = run(start, sell({ ticketId: 't1', payments: [], expectedPaid: 25_001, givesBack: 'Cold soup' }))
     expect(lastSale(after)).toMatchObject({ sharesBack: 1, payments: [{ amount: 25_000 }] })
     expect(after.ticketPayments?.at(-1)).toMatchObject({ refundOf: 'p1', amount: 1, reason: 'Cold soup' })

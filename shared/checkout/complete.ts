@@ -7,7 +7,7 @@ import { allowKeys, assertId, assertString, findById } from '../core/validate.ts
 import { countSale } from '../customers/sale-customer.ts'
 import { assertSaleIdFree, RECEIPT_NUMBER } from '../receipts/records.ts'
 import type { SaleRow } from '../receipts/rows.ts'
-import { ofDrawer, resolveShift } from '../receipts/shift.ts'
+import { drawerFields, resolveShift } from '../receipts/shift.ts'
 import { computeBasket, SALE_KEYS } from '../sale/basket.ts'
 import { discountNeeds } from '../sale/discount-approval.ts'
 import { assertSaleReasons, lineTaxClass } from '../sale/discounts.ts'
@@ -26,7 +26,7 @@ import { pickupComplete } from '../value/engagements.ts'
 import { valueSalePiece } from '../value/value-lines.ts'
 import { payBasket } from './pay-basket.ts'
 
-/** The plugin whose fiscal classes a sale freezes on its lines. */
+/** With this plugin, sales store the fiscal class of each line. */
 export const FISCAL_CLASS_PLUGIN = 'l10n_id'
 
 export function freezesTaxClass(state: State, storeId: string): boolean {
@@ -34,8 +34,8 @@ export function freezesTaxClass(state: State, storeId: string): boolean {
 }
 
 /**
- * A receipt keeps the number its till printed: a taken one refuses the sale, and is never changed to fit. The numbers of
- * the system that the shop had before are no till's of today.
+ * Receipts keep the number that their till printed, so that a duplicate refuses the sale. Numbers of archived receipts
+ * may occur again.
  */
 export function assertReceiptNumber(state: State, value: unknown): string {
   const number = assertString(value, 'data.number', { min: 3, max: 18 })
@@ -53,9 +53,9 @@ function priceSale(state: State, data: SalePayload, at: string): PricedBasket {
 }
 
 function rewardCustomer(state: State, basket: PricedBasket, at: string): void {
-  const known = findById(state.customers, basket.customerId)
+  const customer = findById(state.customers, basket.customerId)
   const points = basket.loyaltyEarned - basket.redeemedPoints
-  if (known) countSale(state, known, 1, points, basket.total).lastVisitAt = at
+  if (customer) countSale(state, customer, 1, points, basket.total).lastVisitAt = at
 }
 
 function storeValueLines(state: State, sale: SaleRow): void {
@@ -66,13 +66,13 @@ function storeValueLines(state: State, sale: SaleRow): void {
   }
 }
 
-/** Turns a paid basket into a stored sale: everything is judged before anything is written. */
+/** Stores a paid basket as a sale. All checks come before the first change. */
 export function completeSale(
   state: State,
   command: Command<SalePayload>,
   { batch = false }: { batch?: boolean } = {},
 ): SaleRow {
-  // Pricing judges the whole payload before anything else reads it.
+  // Pricing validates the whole payload before anything else reads it.
   const data = allowKeys(command.data, SALE_KEYS, 'data') as unknown as SalePayload
   const { at } = command
   const basket = priceSale(state, data, at)
@@ -102,9 +102,9 @@ export function completeSale(
     change: settlement.change,
     ...(settlement.surcharge && { surcharge: settlement.surcharge }),
     ...(settlement.rounding && { rounding: settlement.rounding }),
-    ...(settlement.back.amount && { sharesBack: settlement.back.amount }),
-    ...(settlement.back.owed.length > 0 && { sharesOwed: settlement.back.owed }),
-    ...ofDrawer(shift, command),
+    ...(settlement.sharesBack.amount && { sharesBack: settlement.sharesBack.amount }),
+    ...(settlement.sharesBack.owed.length > 0 && { sharesOwed: settlement.sharesBack.owed }),
+    ...drawerFields(shift, command),
     ...traceOf(command),
     ...(data.offlineAt && { offlineAt: data.offlineAt }),
   }
@@ -113,20 +113,20 @@ export function completeSale(
   Object.assign(sale, saleTip(state, basket, settlement.payments, data, sale))
   storeValueLines(state, sale)
   recordSaleAvailability(state, sale, command)
-  state.ticketPayments?.push(...settlement.back.rows)
+  state.ticketPayments?.push(...settlement.sharesBack.rows)
   state.sales.push(sale)
   pickupComplete(state, sale, command)
   return sale
 }
 
-/** The command a till sends: the sale, then what closes the ticket it was paid from. */
+/** `sale.complete`: stores the sale and closes the ticket that it pays. */
 export function saleComplete(state: State, command: Command<SalePayload>): void {
   const sale = completeSale(state, command)
   runHooks('sale.afterComplete', state, sale, { storeId: sale.storeId, command })
   payOpenTicket(state, sale, command)
 }
 
-/** Discounts beyond the role's, comps, and dishes that the kitchen already had. */
+/** Managers approve discounts above the role's limit, comps, and removed dishes that the kitchen already had. */
 export const saleApproval: ApprovalRule = (state, sending) => [
   ...discountNeeds(state, sending),
   ...voidNeeds(state, sending.data.ticketId, sending.data),

@@ -22,14 +22,14 @@ import { isChargeSettled } from '../value/paid-charges.ts'
 
 export const REPAY_KEYS = ['id', 'saleId', 'payments', 'reason', 'reasonId', 'note'] as const
 
-const MAX_REASON = 300
+const MAX_REASON_LENGTH = 300
 
-/** Equal for the same payments, in whatever order they stand. */
+/** Ignores the order of the payments. */
 export function paymentKey(rows: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'amount'>>): string {
   return JSON.stringify(rows.map(({ methodId, amount }) => [methodId, amount]).sort())
 }
 
-/** A sale whose money can still be put down to other methods: nothing else has happened to it yet. */
+/** Finds a sale whose payments can be corrected, since it hasn't been changed or settled yet. */
 function correctableSale(state: State, value: unknown): SaleRow {
   const refuse = (detail: string) => fail('REPAY_NOT_ALLOWED', detail)
   const sale = receiptNamed(state, value)
@@ -51,11 +51,10 @@ function correctableSale(state: State, value: unknown): SaleRow {
   return sale
 }
 
-/** Whether a till offers to put the money of a receipt down to another method. */
 export const isCorrectable = (state: State, saleId: string): boolean =>
   nullIfRefused(() => correctableSale(state, saleId)) !== null
 
-/** A drawer that was counted, or a day that is over, is never rewritten. */
+/** Payments can't be corrected after their drawer was counted, or their day is over. */
 function assertStillOpen(state: State, sale: SaleRow, at: string): void {
   if (isDrawerOpen(state, sale, at)) return
   fail(
@@ -66,13 +65,13 @@ function assertStillOpen(state: State, sale: SaleRow, at: string): void {
   )
 }
 
-function settleAgain(state: State, sale: SaleRow, value: unknown): SaleSettlement {
+function settleCorrection(state: State, sale: SaleRow, value: unknown): SaleSettlement {
   const path = 'data.payments'
   const payments = assertArray(value, path, { min: 1, max: MAX_PAYMENTS })
-  const others = payments.filter(
+  const nonCash = payments.filter(
     (payment) => isPlainObject(payment) && rowById(state.paymentMethods, payment.methodId)?.type !== 'cash',
   ) as Array<{ amount?: unknown }>
-  if (sum(others, ({ amount }) => (Number.isSafeInteger(amount) ? (amount as number) : 0)) > sale.total) {
+  if (sum(nonCash, ({ amount }) => (Number.isSafeInteger(amount) ? (amount as number) : 0)) > sale.total) {
     fail('REPAY_TOTAL_MISMATCH', `the payments exceed the ${sale.total} of the receipt`)
   }
   const rounding = storeCashRounding(state, sale.storeId)
@@ -92,20 +91,20 @@ interface PaymentChange {
   note?: string | null
 }
 
-/** `sale.repay`: the money of a receipt was put down to the wrong method. The sale itself never changes. */
+/** `sale.repay`: corrects the payment methods of a receipt. The row of the sale never changes. */
 export function repaySale(state: State, command: Command<PaymentChange>): PaymentCorrection {
   const data = allowKeys(command.data, REPAY_KEYS, 'data')
   const id = data.id == null ? command.id : assertId(data.id, 'data.id')
   if (rowById(state.paymentCorrections, id)) fail('CORRECTION_EXISTS', `data.id: correction "${id}" already exists`)
   const sale = correctableSale(state, data.saleId)
   assertStillOpen(state, sale, command.at)
-  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON_LENGTH }).trim()
   if (!reason) fail('INVALID_STRING', 'data.reason is required')
   const reasonId = reasonIdOf(state, data.reasonId, reason, 'void')
   const note = optionalText(data.note, 'data.note', { max: 1000 })
 
-  const { payments: to, tendered, change, surcharge, rounding } = settleAgain(state, sale, data.payments)
-  // The customer may have been put right since the sale, and it is that one who owes what is charged now.
+  const { payments: to, tendered, change, surcharge, rounding } = settleCorrection(state, sale, data.payments)
+  // If the customer was corrected, too, the new one owes what is charged now.
   const current = effectiveSale(state, sale)
   if (to.some((row) => row.type === 'account' && !row.accountId) && !current.customerId) {
     fail('ACCOUNT_CUSTOMER_REQUIRED', 'An account payment needs a customer attached to the sale')

@@ -17,16 +17,16 @@ import { busyShop, dice, GIFT_COST, nextCommand, refundRest } from '../testing/r
 import { command, NOON, run } from '../testing/shop.ts'
 
 /**
- * Whole days of mixed trade, drawn from seeds. Whatever was sold, given back, put right or tipped, everything adds up to
- * the last unit, and once all of it is given back the shop stands where it began.
+ * Whole days of random trade. After all sales, refunds, corrections and tips, every figure adds up exactly, and once
+ * everything is refunded the shop is as it was in the morning.
  */
 
 const STEPS = 110
-const minute = (step: number) => new Date(Date.parse(NOON) + step * 60_000).toISOString()
+const timeOfStep = (step: number) => new Date(Date.parse(NOON) + step * 60_000).toISOString()
 const add = (totals: Map<string, number>, key: string, amount: number) =>
   totals.set(key, roundQuantity((totals.get(key) ?? 0) + amount))
 
-/** What a receipt holds, figure by figure, so that two receipts can be compared or added. */
+/** Sums all figures of receipts by name, so that receipts can be compared. */
 function figures(receipts: readonly ReceiptRow[]): Record<string, number> {
   const totals = new Map<string, number>()
   for (const receipt of receipts) {
@@ -50,10 +50,11 @@ function figures(receipts: readonly ReceiptRow[]): Record<string, number> {
   return Object.fromEntries([...totals].filter(([, amount]) => amount !== 0))
 }
 
-/** What really changed hands: cash is rounded beside its share of the total, and tips lie on top. */
-const handed = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0))
+/** The money that changed hands, with cash rounding and tips. */
+const handedOver = (rows: readonly PaymentRow[]) =>
+  sum(rows, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0))
 
-/** A receipt is the sum of its lines, is paid in full, and its taxes and tips are shared out whole. */
+/** A receipt is the sum of its lines and paid in full, and its taxes and tips are shared out completely. */
 function checkReceipt(state: State, receipt: ReceiptRow): void {
   const { lines, payments } = receipt
   const line = (key: 'total' | 'subtotal' | 'taxable' | 'tax' | 'serviceCharge' | 'costTotal') =>
@@ -75,13 +76,13 @@ function checkReceipt(state: State, receipt: ReceiptRow): void {
   expect(sum(receipt.tipStaff ?? [], (share) => share.amount)).toBe(receipt.tip ?? 0)
   for (const row of payments) {
     expect(row.amount).toBeGreaterThanOrEqual(0)
-    expect(handed([row])).toBeGreaterThanOrEqual(0)
+    expect(handedOver([row])).toBeGreaterThanOrEqual(0)
   }
   const printed = documentModel('receipt', receipt, { state }).totals.filter((row) => row.key !== 'total')
   expect(sum(printed, (row) => (row.included ? 0 : row.amount))).toBe(total)
 }
 
-/** A sale costs what its goods were worth on the shelf, and the boxes around them. */
+/** The cost of a sale is the value of its goods in stock and of their gift boxes. */
 function checkCost(state: State, { id, lines, costTotal }: SaleRow): void {
   const left = state.stockMovements.filter((row) => row.refId === id)
   const boxed = lines.flatMap((line) => [line, ...(line.menu?.parts ?? [])])
@@ -90,14 +91,14 @@ function checkCost(state: State, { id, lines, costTotal }: SaleRow): void {
   expect(Math.abs(costTotal - worth)).toBeLessThanOrEqual((lines.length + left.length) / 2)
 }
 
-/** What happened to the goods, the points and the cash, kept apart from the engine's own books. */
+/** Goods, points and cash, counted independently of the engine. */
 interface Books {
   stock: Map<string, number>
-  /** What was sold of each item, alone or in a set menu, and not voided. */
+  /** Portions sold of each item, alone or in a set menu, without voided sales. */
   portions: Map<string, number>
   points: Map<string, number>
   spent: Map<string, number>
-  /** Cash by receipt, as a correction replaces that of its sale. */
+  /** Cash by receipt, since a correction replaces that of its sale. */
   cash: Map<string, { shiftId: string | null; amount: number }>
 }
 
@@ -137,18 +138,18 @@ function moveCustomer(books: Books, receipt: ReceiptRow): void {
 }
 
 const isCash = ({ type }: { type: string }) => type === 'cash'
-const cashOf = (rows: readonly PaymentRow[]) => handed(rows.filter(isCash))
+const cashTotal = (rows: readonly PaymentRow[]) => handedOver(rows.filter(isCash))
 
-/** The cash that changed hands: what was put on the counter less the change, or what was given back. */
+/** The cash that changed hands: cash received less change, or refunded. */
 function moveCash(books: Books, { type, data, id }: Command, after: State): void {
-  const given = () => sum(data.payments as PaymentInput[], (row) => (row.methodId === 'cash' ? row.amount : 0))
+  const tendered = () => sum(data.payments as PaymentInput[], (row) => (row.methodId === 'cash' ? row.amount : 0))
   const receipt = after.sales.at(-1) as ReceiptRow
   const { shiftId } = receipt
-  if (type === 'sale.complete') books.cash.set(id, { shiftId, amount: given() - (receipt as SaleRow).change })
-  if (type === 'sale.refund') books.cash.set(id, { shiftId, amount: -cashOf(receipt.payments) })
+  if (type === 'sale.complete') books.cash.set(id, { shiftId, amount: tendered() - (receipt as SaleRow).change })
+  if (type === 'sale.refund') books.cash.set(id, { shiftId, amount: -cashTotal(receipt.payments) })
   const correction = after.paymentCorrections?.at(-1)
   if (type === 'sale.repay' && correction) {
-    books.cash.set(correction.saleId, { shiftId: correction.shiftId, amount: given() - correction.change })
+    books.cash.set(correction.saleId, { shiftId: correction.shiftId, amount: tendered() - correction.change })
   }
   const tip = after.tips?.at(-1)
   if (type === 'sale.tip' && tip?.type === 'cash') books.cash.set(id, { shiftId: tip.shiftId, amount: tip.amount })
@@ -162,9 +163,9 @@ function checkBooks(books: Books, start: State, state: State): void {
   }
   for (const { storeId, itemId } of state.availability ?? []) {
     const left = portionsLeft(state, storeId, itemId, null, NOON)?.left
-    expect([itemId, left]).toEqual([itemId, COUNTED - (books.portions.get([itemId, storeId].join()) ?? 0)])
+    expect([itemId, left]).toEqual([itemId, PORTIONS_PER_DAY - (books.portions.get([itemId, storeId].join()) ?? 0)])
   }
-  // Nothing is bought during the day, so whatever comes back leaves each cost as it was.
+  // Nothing is bought during the day, so that returned goods leave each cost unchanged.
   for (const { id, cost = 0, variants = [] } of state.items) {
     for (const [storeId, slots] of Object.entries(state.stockCosts?.[id] ?? {})) {
       for (const [slot, known] of Object.entries(slots)) {
@@ -183,35 +184,35 @@ function checkBooks(books: Books, start: State, state: State): void {
 }
 
 /**
- * Cash lands on the coins that the shop gives, and never more goes back than was taken: exactly that where all of it was
- * cash. What a method gave back in full also brought back its surcharge.
+ * Cash refunds are rounded to the shop's coins, and never exceed what was paid. If everything was paid in cash, they
+ * equal it. A method that returned its whole amount also returned its surcharge.
  */
-function checkMoneyBack(state: State, sale: SaleRow, refunds: readonly RefundRow[]): void {
+function checkRefunds(state: State, sale: SaleRow, refunds: readonly RefundRow[]): void {
   const paid = effectiveSale(state, sale).payments
   const returned = refunds.flatMap((refund) => refund.payments)
   const tips = (state.tips ?? []).filter((row) => row.saleId === sale.id)
   const step = findById(state.stores, sale.storeId)?.cashRounding ?? 1
-  for (const { payments } of refunds) expect(cashOf(payments) % step).toBe(0)
-  const kept = saleTipTotal(state, sale)
-  const lost = handed(paid) + sum(tips, (row) => row.amount) - handed(returned) - kept
-  expect(lost).toBeGreaterThanOrEqual(0)
-  expect(lost).toBeLessThan([...paid, ...returned, ...tips].every(isCash) ? 1 : step)
+  for (const { payments } of refunds) expect(cashTotal(payments) % step).toBe(0)
+  const keptTips = saleTipTotal(state, sale)
+  const difference = handedOver(paid) + sum(tips, (row) => row.amount) - handedOver(returned) - keptTips
+  expect(difference).toBeGreaterThanOrEqual(0)
+  expect(difference).toBeLessThan([...paid, ...returned, ...tips].every(isCash) ? 1 : step)
   for (const methodId of new Set(paid.map((row) => row.methodId))) {
-    const [one, other] = [paid, returned].map((rows) => rows.filter((row) => row.methodId === methodId))
+    const [ofSale, ofRefunds] = [paid, returned].map((rows) => rows.filter((row) => row.methodId === methodId))
     const total = (rows: PaymentRow[] = [], key: 'amount' | 'surcharge') => sum(rows, (row) => row[key])
-    if (total(one, 'amount') !== total(other, 'amount')) continue
-    expect(total(other, 'surcharge')).toBe(total(one, 'surcharge'))
+    if (total(ofSale, 'amount') !== total(ofRefunds, 'amount')) continue
+    expect(total(ofRefunds, 'surcharge')).toBe(total(ofSale, 'surcharge'))
   }
 }
 
-const COUNTED = 50_000
+const PORTIONS_PER_DAY = 50_000
 const ROUNDINGS = [
   { cashRounding: 100, cashRoundingMode: 'nearest' },
   { cashRounding: 500, cashRoundingMode: 'up' },
   { cashRounding: 1_000, cashRoundingMode: 'down' },
 ] as const
 
-/** The shop in the morning: its goods were bought at many prices, and the portions of the day are counted. */
+/** The shop in the morning. Its goods were bought at many prices, and the day's portions are limited. */
 function morning(seed: number): State {
   const shop = busyShop(seed % 2 ? 'average' : 'standard')
   const stores = shop.stores.map((store, index) => ({ ...store, ...ROUNDINGS[(seed + index) % ROUNDINGS.length] }))
@@ -221,7 +222,9 @@ function morning(seed: number): State {
     ...Object.entries(costs).map(([itemId, unitCost]) =>
       command('stock.cost.correct', { itemId, unitCost, reason: 'Invoices' }),
     ),
-    ...['cake', 'water'].map((itemId) => command('availability.portions', { storeId: 'main', itemId, count: COUNTED })),
+    ...['cake', 'water'].map((itemId) =>
+      command('availability.portions', { storeId: 'main', itemId, count: PORTIONS_PER_DAY }),
+    ),
   )
 }
 
@@ -235,7 +238,7 @@ it.each([1, 2, 3])('a day of trade adds up (seed %i)', (seed) => {
     spent: new Map(),
     cash: new Map(),
   }
-  const seen = new Set<string>()
+  const commandTypes = new Set<string>()
   let state = start
 
   const apply = (record: Command) => {
@@ -249,21 +252,21 @@ it.each([1, 2, 3])('a day of trade adds up (seed %i)', (seed) => {
     }
     moveCash(books, record, after)
     checkBooks(books, start, after)
-    seen.add(record.data.void ? 'void' : record.type)
+    commandTypes.add(record.data.void ? 'void' : record.type)
     state = after
   }
 
-  for (let step = 0; step < STEPS; step++) apply(nextCommand(state, draw, minute(step)))
-  expect([...seen].sort()).toEqual(['sale.complete', 'sale.refund', 'sale.repay', 'sale.tip', 'void'])
+  for (let step = 0; step < STEPS; step++) apply(nextCommand(state, draw, timeOfStep(step)))
+  expect([...commandTypes].sort()).toEqual(['sale.complete', 'sale.refund', 'sale.repay', 'sale.tip', 'void'])
 
   const sales = state.sales.filter((row) => row.type === 'SALE') as SaleRow[]
   for (const sale of sales) {
-    const rest = refundRest(state, sale, minute(STEPS))
+    const rest = refundRest(state, sale, timeOfStep(STEPS))
     if (rest) apply(rest)
     const refunds = refundedSoFar(state, sale.id)
     expect(figures(refunds)).toEqual(figures([sale]))
     expect(refundStatus(state, sale.id)?.remainingTotal).toBe(0)
-    checkMoneyBack(state, sale, refunds)
+    checkRefunds(state, sale, refunds)
   }
   for (const { points, totalSpent = 0 } of state.customers) expect([points, totalSpent]).toEqual([50_000, 0])
 })

@@ -5,7 +5,7 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, run, shop } from '../testing/shop.ts'
 import { receivableBalance } from '../value/ledger.ts'
-import { AS_PAID, isOpenWay, wayBack } from './way-back.ts'
+import { AS_PAID, canRefundBy, planRefund } from './way-back.ts'
 
 const METHODS = (['cash', 'card', 'account'] as const).map(
   (type): PaymentMethod => ({ id: type, name: type, type, active: true }),
@@ -20,14 +20,14 @@ const dish = (lineId: number, quantity = 1) => ({ lineId, quantity })
 
 const saleOf = (state: State) => effectiveSale(state, state.sales[0] as SaleRow)
 
-/** What goes back of some dishes, by which method. */
-function back(state: State, goods: ReturnType<typeof dish>[], by = AS_PAID) {
-  const { payments, rows } = wayBack(state, saleOf(state), { lines: goods, by, at: NOON })
+/** Refunds some dishes. `ways` has the amounts by method. */
+function refundedMethods(state: State, goods: ReturnType<typeof dish>[], by = AS_PAID) {
+  const { payments, rows } = planRefund(state, saleOf(state), { lines: goods, by, at: NOON })
   const after = run(state, command('sale.refund', { saleId: 's', lines: goods, payments, reason: 'Cold' }))
   return { after, ways: Object.fromEntries(rows.map((paid) => [paid.methodId, paid.amount])) }
 }
 
-/** Anna has the soup and a beer on her room, Budi a beer by card; what is left is paid in cash. */
+/** Anna charges the soup and a beer to her room, Budi pays a beer by card, and the rest is paid in cash. */
 function divided(): State {
   const payments = [
     { methodId: 'account', accountId: 'room', amount: 50_000, part: { lineShares: [dish(1), dish(2)] } },
@@ -44,14 +44,14 @@ test.each<[what: string, goods: ReturnType<typeof dish>[], ways: object]>([
   ['a beer of two guests', [dish(2)], { account: 10_000, card: 10_000 }],
   ['all of it', [dish(1), dish(2, 2), dish(3)], { account: 50_000, card: 20_000, cash: 45_000 }],
 ])('%s goes back to whoever paid it', (_what, goods, ways) => {
-  expect(back(divided(), goods).ways).toEqual(ways)
+  expect(refundedMethods(divided(), goods).ways).toEqual(ways)
 })
 
 test('one dish after the other gives each guest their own', () => {
   let state = divided()
   const total: Record<string, number> = {}
   for (const goods of [dish(2), dish(1), dish(2), dish(3)]) {
-    const { after, ways } = back(state, [goods])
+    const { after, ways } = refundedMethods(state, [goods])
     state = after
     for (const [way, amount] of Object.entries(ways)) total[way] = (total[way] ?? 0) + Number(amount)
   }
@@ -61,9 +61,9 @@ test('one dish after the other gives each guest their own', () => {
 
 test('a room can be chosen alone for as much as it was charged, and no more', () => {
   const state = divided()
-  expect(back(state, [dish(3)], 'account').ways).toEqual({ account: 45_000 })
+  expect(refundedMethods(state, [dish(3)], 'account').ways).toEqual({ account: 45_000 })
   const isOpen = (goods: ReturnType<typeof dish>[]) =>
-    isOpenWay(state, saleOf(state), { lines: goods, by: 'account', at: NOON }, false)
+    canRefundBy(state, saleOf(state), { lines: goods, by: 'account', at: NOON }, false)
   expect([isOpen([dish(3)]), isOpen([dish(1), dish(3)])]).toEqual([true, false])
 })
 
@@ -76,6 +76,6 @@ test('guests who paid their dishes at the table and left get them back as well',
     command('ticket.save', { id: 't', name: 'Table 1', lines }),
     ...[pay('card', 'a', 30_000), pay('card', 'b', 20_000), command('sale.complete', { id: 's', lines, ...cash })],
   )
-  expect(back(state, [dish(1)]).ways).toEqual({ card: 30_000 })
-  expect(back(state, [dish(3)]).ways).toEqual({ cash: 45_000 })
+  expect(refundedMethods(state, [dish(1)]).ways).toEqual({ card: 30_000 })
+  expect(refundedMethods(state, [dish(3)]).ways).toEqual({ cash: 45_000 })
 })

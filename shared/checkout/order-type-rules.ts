@@ -11,15 +11,15 @@ import type { State } from '../state/model.ts'
 import { tableOf } from '../tickets/seats.ts'
 import { isStoredValue } from '../value/payments.ts'
 
-/** What a sale of an order type must name, and how it may be paid. */
+/** An order type may require some fields of a sale, and limit its payment methods. */
 
 function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket, data: SalePayload): void {
   const refuse = (at: string, what: string) =>
     fail('ORDER_TYPE_FIELD_REQUIRED', `${at}: order type "${labelOf(type)}" needs ${what}`)
   const needs = new Set(type.requires)
-  // Guests who pay before their order is saved are found by their table.
-  const isNamed = findById(state.tickets, data.ticketId)?.name?.trim() || tableOf(data)
-  if (needs.has('ticketName') && !isNamed) refuse('data', 'a ticket name')
+  // Guests may pay before their order is saved: then their table counts.
+  const hasTicketName = findById(state.tickets, data.ticketId)?.name?.trim() || tableOf(data)
+  if (needs.has('ticketName') && !hasTicketName) refuse('data', 'a ticket name')
   if (needs.has('phone') && !findById(state.customers, sale.customerId)?.phone?.trim()) {
     refuse('data', 'a customer with a phone number')
   }
@@ -32,7 +32,7 @@ function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], 
   const refuse = (detail: string) => fail('PAYMENT_METHOD_NOT_ALLOWED', `data.payments${detail}`)
   const label = labelOf(type)
   for (const [index, row] of payments.entries()) {
-    // Taken on the open ticket, while the type still took it.
+    // Shares were taken while the order type still accepted their method.
     if (heldPart(row)) continue
     const method = row.name || row.methodId
     if (type.kind === 'platform' && row.type !== 'account') {
@@ -48,25 +48,23 @@ function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], 
   }
 }
 
-/** However it was typed. */
-const platformNumber = (number?: string | null): string => (number ?? '').trim().toUpperCase()
+const normalizePlatformNumber = (number?: string | null): string => (number ?? '').trim().toUpperCase()
 
-/** Platforms use short numbers again: a till and the shop server both look these days around the sale, which both hold. */
+/** Platforms reuse their short order numbers. Tills and the shop server both have the sales of these days. */
 const SAME_REF_DAYS = 3
 
-/** The same platform number twice is a double entry, also when it was typed in another case. */
+/** Refuses a platform order that was entered twice. */
 function assertFreshRef(state: State, sale: PricedBasket, at: string): void {
-  const number = platformNumber(sale.externalRef)
+  const number = normalizePlatformNumber(sale.externalRef)
   if (!number) return
   const [from, to] = [addDays(at, -SAME_REF_DAYS), addDays(at, SAME_REF_DAYS)]
-  const isSame = (row: ReceiptRow) =>
-    row.type === 'SALE' && row.storeId === sale.storeId && platformNumber(row.externalRef) === number
-  if (rowsBetween(state.sales, 'at', from, to).some(isSame)) {
+  const hasSameNumber = (row: ReceiptRow) =>
+    row.type === 'SALE' && row.storeId === sale.storeId && normalizePlatformNumber(row.externalRef) === number
+  if (rowsBetween(state.sales, 'at', from, to).some(hasSameNumber)) {
     fail('EXTERNAL_REF_TAKEN', `data.externalRef: order number ${sale.externalRef} is already on a sale of this store`)
   }
 }
 
-/** What the type of a sale asks for at payment. */
 export function assertOrderTypeRules(
   state: State,
   sale: PricedBasket,

@@ -8,7 +8,7 @@ import { isQris, refuseQris } from './refund-payments.ts'
 import { refundableSale, refundPreview } from './refund-preview.ts'
 import { impliedRefundPayments } from './refund-shares.ts'
 
-/** The payments that a refund would have without naming any; none when the engine will refuse it anyway. */
+/** The payments of a refund that doesn't name any. Empty if the engine will refuse it anyway. */
 function paymentsAsPaid(state: State, data: unknown): PaymentRow[] {
   const implied = nullIfRefused(() => {
     const { saleId, total, valueTotal = 0, lines } = refundPreview(state, data)
@@ -18,8 +18,8 @@ function paymentsAsPaid(state: State, data: unknown): PaymentRow[] {
 }
 
 /**
- * Judges a new command before it is queued or applied. The engine itself lets a refund flow back through a QRIS payment,
- * so that commands accepted before this rule replay unchanged.
+ * Checks a new command before it is queued or applied. The engine itself still accepts refunds to QRIS, so that older
+ * commands can be replayed.
  */
 export function assertRefundAdmissible(state: State, command: Command): void {
   assertCardAdmissible(state, command)

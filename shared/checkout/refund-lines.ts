@@ -19,19 +19,19 @@ import { valueRefundLines } from '../value/value-lines.ts'
 
 export const REFUND_LINE_KEYS = ['lineId', 'itemId', 'quantity', 'restock'] as const
 
-/** An entry with its place in the command, which every refusal names. */
+/** An entry of the command, with its path for refusals. */
 interface SentEntry {
   entry: unknown
   path: string
 }
 
-/** An entry that gives back value sold with the goods. */
+/** An entry that refunds prepaid value. */
 interface ValueEntry extends SentEntry {
   entry: PlainObject
   line: ValueLine
 }
 
-function namedValueLine(sale: EffectiveSale, entry: unknown): ValueLine | undefined {
+function findValueLine(sale: EffectiveSale, entry: unknown): ValueLine | undefined {
   if (!isPlainObject(entry)) return undefined
   const { lineId, itemId } = entry
   if (lineId !== undefined) return sale.valueLines?.find((line) => String(line.id) === idText(lineId))
@@ -44,14 +44,14 @@ function splitValueEntries(sale: EffectiveSale, entries: readonly unknown[]): [V
   const goods: SentEntry[] = []
   for (const [index, entry] of entries.entries()) {
     const path = `data.lines[${index}]`
-    const line = namedValueLine(sale, entry)
+    const line = findValueLine(sale, entry)
     if (line) value.push({ entry: allowKeys(entry, REFUND_LINE_KEYS, path), path, line })
     else goods.push({ entry, path })
   }
   return [value, goods]
 }
 
-function soldLine(sale: EffectiveSale, { lineId, itemId }: PlainObject, path: string): SaleLine {
+function findSoldLine(sale: EffectiveSale, { lineId, itemId }: PlainObject, path: string): SaleLine {
   if (lineId !== undefined) {
     if (typeof lineId !== 'number' && typeof lineId !== 'string') {
       fail('INVALID_TYPE', `${path}.lineId must be a line id`)
@@ -71,25 +71,26 @@ function returnedComponents(earlier: ReadonlyArray<readonly FrozenComponent[] | 
 }
 
 /**
- * Gives back so much of one sold line. Each figure is the line's share for everything returned so far, less what earlier
- * refunds took, so that the refunds of a line close exactly on what was sold.
+ * Refunds a quantity of one sold line. Each figure is the share of everything refunded so far, less earlier refunds, so
+ * that all refunds of a line add up exactly to what was sold.
  */
 function refundLine(sold: SaleLine, quantity: number, earlier: readonly RefundLine[]): Omit<RefundLine, 'id'> {
   const cumulative = roundQuantity(refundedQuantity(earlier) + quantity)
-  const share = (amount: number | undefined, taken: (line: RefundLine) => number | undefined) =>
-    prorate(amount ?? 0, cumulative, sold.quantity) - sum(earlier, taken)
+  const share = (amount: number | undefined, refundedAmount: (line: RefundLine) => number | undefined) =>
+    prorate(amount ?? 0, cumulative, sold.quantity) - sum(earlier, refundedAmount)
   const components = (kind: 'stockComponents' | 'optionComponents') =>
     refundComponents(sold[kind], sold, returnedComponents(earlier.map((line) => line[kind])), cumulative)
 
-  const taxOf = (line: RefundLine, taxId: string) => line.taxDetails.find((detail) => detail.taxId === taxId)?.amount
+  const taxAmount = (line: RefundLine, taxId: string) =>
+    line.taxDetails.find((detail) => detail.taxId === taxId)?.amount
   const taxDetails = sold.taxDetails.map((detail) => ({
     ...detail,
-    amount: share(detail.amount, (line) => taxOf(line, detail.taxId)),
+    amount: share(detail.amount, (line) => taxAmount(line, detail.taxId)),
   }))
   const included = sold.taxDetails.filter((detail) => detail.included)
   const revenue = share(
     sold.taxable - sold.taxInclusive,
-    (line) => line.taxable - sum(included, ({ taxId }) => taxOf(line, taxId)),
+    (line) => line.taxable - sum(included, ({ taxId }) => taxAmount(line, taxId)),
   )
   const taxInclusive = sum(taxDetails, (detail) => (detail.included ? detail.amount : 0))
   const taxExclusive = sum(taxDetails, (detail) => (detail.included ? 0 : detail.amount))
@@ -134,22 +135,25 @@ function refundLine(sold: SaleLine, quantity: number, earlier: readonly RefundLi
   }
 }
 
-/** Beside what was weighed, what another system had sold in part. */
-export const comesInParts = ({ soldByWeight, quantity }: SaleLine) => soldByWeight || !Number.isInteger(quantity)
+/** Archived receipts may have fractions of items that aren't weighed. */
+export const isDivisible = ({ soldByWeight, quantity }: SaleLine) => soldByWeight || !Number.isInteger(quantity)
 
 function refundLines(sale: EffectiveSale, refunds: readonly RefundRow[], entries: readonly SentEntry[]): RefundLine[] {
-  const named = new Set<number>()
+  const lineIds = new Set<number>()
   return entries.map(({ entry, path }, index) => {
     const data = allowKeys(entry, REFUND_LINE_KEYS, path)
-    const sold = soldLine(sale, data, path)
-    if (named.has(sold.id)) fail('DUPLICATE_LINE', `${path} targets line ${sold.id} twice`)
-    named.add(sold.id)
-    const quantity = assertQuantity(data.quantity, `${path}.quantity`, { integer: !comesInParts(sold) })
+    const sold = findSoldLine(sale, data, path)
+    if (lineIds.has(sold.id)) fail('DUPLICATE_LINE', `${path} targets line ${sold.id} twice`)
+    lineIds.add(sold.id)
+    const quantity = assertQuantity(data.quantity, `${path}.quantity`, { integer: !isDivisible(sold) })
     const restock = data.restock === undefined || assertBoolean(data.restock, `${path}.restock`)
     const earlier = refundsOfLine(refunds, sold.id)
-    const before = refundedQuantity(earlier)
-    if (roundQuantity(before + quantity) > sold.quantity) {
-      fail('REFUND_EXCEEDS_SOLD', `${path}: ${quantity} + ${before} already refunded exceeds the ${sold.quantity} sold`)
+    const refunded = refundedQuantity(earlier)
+    if (roundQuantity(refunded + quantity) > sold.quantity) {
+      fail(
+        'REFUND_EXCEEDS_SOLD',
+        `${path}: ${quantity} + ${refunded} already refunded exceeds the ${sold.quantity} sold`,
+      )
     }
     return {
       id: index + 1,
@@ -161,7 +165,7 @@ function refundLines(sale: EffectiveSale, refunds: readonly RefundRow[], entries
   })
 }
 
-/** Works out what the entries of a refund give back, on top of what earlier refunds of the sale gave. */
+/** Computes the lines of a refund, given the earlier refunds of the sale. */
 export function refundedLines(
   state: State,
   sale: EffectiveSale,
@@ -180,5 +184,4 @@ export function refundedLines(
   }
 }
 
-/** What a refund gives back, before the question of how the money goes. */
 export type RefundedLines = ReturnType<typeof refundedLines>

@@ -32,7 +32,7 @@ function sold(payments: Paid[], { quantity = 100, price = 1_000, cashRounding = 
 
 const give = (quantity: number, data = {}) =>
   command('sale.refund', { saleId: 's1', lines: [{ lineId: 1, quantity }], reason: 'Unwanted', ...data })
-const back = (state: State): PaymentRow[] => state.sales.at(-1)?.payments ?? []
+const refundRows = (state: State): PaymentRow[] => state.sales.at(-1)?.payments ?? []
 const amounts = (rows: readonly PaymentRow[] | null) => rows?.map((row) => [row.methodId, row.amount])
 
 describe('refund payments', () => {
@@ -63,7 +63,7 @@ describe('refund payments', () => {
       ],
     ],
   ])('follow the sale %s', (_name, paid, quantities, expected) => {
-    expect(amounts(back(run(sold(paid), ...quantities.map((quantity) => give(quantity)))))).toEqual(expected)
+    expect(amounts(refundRows(run(sold(paid), ...quantities.map((quantity) => give(quantity)))))).toEqual(expected)
   })
 
   it('give a unit left over to the largest remainder', () => {
@@ -74,7 +74,7 @@ describe('refund payments', () => {
       ],
       { quantity: 3, price: 1 },
     )
-    expect(amounts(back(run(state, give(2))))).toEqual([
+    expect(amounts(refundRows(run(state, give(2))))).toEqual([
       ['cash', 1],
       ['card', 1],
     ])
@@ -84,13 +84,13 @@ describe('refund payments', () => {
     const state = sold([['card', 100_000]])
     const byCard = run(state, give(50), give(50))
     expect(byCard.sales.slice(1).map((row) => row.surcharge)).toEqual([1_000, 1_000])
-    expect(back(byCard)[0]).toMatchObject({ surcharge: 1_000, surchargeRate: 2 })
+    expect(refundRows(byCard)[0]).toMatchObject({ surcharge: 1_000, surchargeRate: 2 })
     expect(run(state, give(50, { payments: named(['cash', 50_000]) })).sales.at(-1)).not.toHaveProperty('surcharge')
   })
 
   it('bring back the coins that cash rounding took', () => {
     const state = sold([['cash', 12_400]], { quantity: 1, price: 12_350, cashRounding: 100 })
-    expect(back(run(state, give(1)))).toMatchObject([{ amount: 12_350, rounding: 50 }])
+    expect(refundRows(run(state, give(1)))).toMatchObject([{ amount: 12_350, rounding: 50 }])
   })
 
   it('never give back more than was taken, nor less than nothing', () => {
@@ -99,10 +99,10 @@ describe('refund payments', () => {
       return refunds.map((by) => {
         const payments = named(...Object.entries(by))
         state = run(state, give(sum(payments, (row) => row.amount) / 50, { payments }))
-        return back(state).map((row) => row.amount + (row.rounding ?? 0))
+        return refundRows(state).map((row) => row.amount + (row.rounding ?? 0))
       })
     }
-    // Other money than coins is exact until the last of it.
+    // Other methods than cash are exact until the last refund.
     expect(moved(46_000, 919, [{ cash: 600 }, { card: 300 }, { card: 45_050 }])).toEqual([[1_000], [300], [44_700]])
     expect(moved(1_000, 22, [{ cash: 600 }, { card: 400, cash: 100 }])).toEqual([[1_000], [0, 0]])
   })
@@ -148,7 +148,7 @@ describe('refund payments', () => {
       'data.payments[0].issue: a new card is a prepaid refund with its code',
     ],
   ])('refuse money back %s', (_name, paid, data, detail) => {
-    expect(refusal(() => back(run(sold(paid), give(10, data))))).toContain(detail)
+    expect(refusal(() => refundRows(run(sold(paid), give(10, data))))).toContain(detail)
   })
 
   it('name the attempt that returns integrated money', () => {
@@ -157,7 +157,7 @@ describe('refund payments', () => {
     const state = { ...start, sales: start.sales.map((row) => ({ ...row, payments })) }
     expect(refusal(() => run(state, give(10)))).toContain('PAYMENT_ATTEMPT_REQUIRED')
     const attempt = [{ methodId: 'online', amount: 10_000, attemptId: 'attempt-1' }]
-    expect(back(run(state, give(10, { payments: attempt })))).toMatchObject([
+    expect(refundRows(run(state, give(10, { payments: attempt })))).toMatchObject([
       { attemptId: 'attempt-1', provider: 'fake' },
     ])
   })
@@ -173,7 +173,7 @@ describe('admitting a refund', () => {
     expect(refusal(() => assertRefundAdmissible(state, give(10)))).toBe(
       'REFUND_METHOD_NOT_REFUNDABLE: data.payments[1].methodId "qris" is a QRIS method, which cannot return money',
     )
-    expect(amounts(back(run(state, give(10))))).toEqual([
+    expect(amounts(refundRows(run(state, give(10))))).toEqual([
       ['cash', 4_000],
       ['qris', 6_000],
     ])

@@ -16,26 +16,26 @@ import type { EffectiveSale } from '../receipts/rows.ts'
 import { storeCashRounding } from '../sale/cash-rounding.ts'
 import type { PaymentRow, RefundPaymentInput } from '../sale/rows.ts'
 import { MAX_PAYMENTS, PAYMENT_KEYS } from '../sale/settlement.ts'
-import { assertValueKeys, shareValue } from '../sale/value-rows.ts'
+import { assertValueKeys, spreadValue } from '../sale/value-rows.ts'
 import { paymentProvider } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import { refundAccountRows } from '../value/charges.ts'
 import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
-import { impliedRefundPayments, type Returned } from './refund-shares.ts'
+import { impliedRefundPayments, type ReturnedLine } from './refund-shares.ts'
 
-/** The way the money of a refund goes back, and what goes back with it beside the total. */
+/** Payments of a refund, with the surcharge, tip and rounding that return with them. */
 
 export const REFUND_PAYMENT_KEYS = [...PAYMENT_KEYS, 'accountId', 'issue'] as const
 
-const MAX_CODE = 200
+const MAX_CODE_LENGTH = 200
 
-const amountOf = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount)
+const totalAmount = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount)
 
 function returnedRows(state: State, sale: EffectiveSale): PaymentRow[] {
   return refundedSoFar(state, sale.id).flatMap((refund) => refund.payments)
 }
 
-/** A static QRIS code only takes money. */
+/** A static QRIS code can only receive money. */
 export function refuseQris(methodId: string, path: string): never {
   return fail(
     'REFUND_METHOD_NOT_REFUNDABLE',
@@ -47,7 +47,7 @@ export function isQris(state: State, row: PaymentRow): boolean {
   return (row.type || findById(state.paymentMethods, row.methodId)?.type) === 'qris'
 }
 
-function namedRow(state: State, value: unknown, path: string): PaymentRow {
+function parsePayment(state: State, value: unknown, path: string): PaymentRow {
   const payment = allowKeys(value as RefundPaymentInput, REFUND_PAYMENT_KEYS, path) as unknown as RefundPaymentInput
   const id = assertId(payment.methodId, `${path}.methodId`)
   const method = findById(state.paymentMethods, id) ?? valueMethod(id)
@@ -74,7 +74,7 @@ function namedRow(state: State, value: unknown, path: string): PaymentRow {
     ...(note && { reference: note }),
     ...(confirmed && { verified: true }),
     ...(depositId !== undefined && { depositId }),
-    ...(code !== undefined && { code: assertString(code, `${path}.code`, { min: 1, max: MAX_CODE }) }),
+    ...(code !== undefined && { code: assertString(code, `${path}.code`, { min: 1, max: MAX_CODE_LENGTH }) }),
     ...(newCard && { issue: true }),
     ...(accountId !== undefined && { accountId: assertId(accountId, `${path}.accountId`) }),
     ...paymentProof(method, payment, path),
@@ -82,33 +82,33 @@ function namedRow(state: State, value: unknown, path: string): PaymentRow {
 }
 
 /**
- * Money goes back to an account only as far as the sale was charged to one. Whoever knew of other refunds may have split this
- * one a rupiah differently: then the account takes what is left, and the money beside it the difference.
+ * Refunds to an account at most what was charged to it. A till that knew of other refunds may be off by Rp 1 per
+ * payment: that difference moves to the other payments.
  */
-function keepAccountShare(state: State, sale: EffectiveSale, rows: readonly PaymentRow[], isExact: boolean): void {
-  const onAccount = (list: readonly PaymentRow[]) => amountOf(list.filter((row) => row.type === 'account'))
+function limitAccountRefund(state: State, sale: EffectiveSale, rows: readonly PaymentRow[], isExact: boolean): void {
+  const onAccount = (list: readonly PaymentRow[]) => totalAmount(list.filter((row) => row.type === 'account'))
   const refunded = onAccount(rows)
   if (refunded === 0 || refundAccountRows(state, sale, rows)) return
   const charged = sale.customerId ? Math.max(0, onAccount(sale.payments) - onAccount(returnedRows(state, sale))) : 0
-  const over = refunded - charged
-  if (over <= 0) return
-  const account = rows.find((row) => row.type === 'account' && row.amount > over)
-  if (isExact || !account || over >= rows.length || rows.every(isCredit)) {
+  const excess = refunded - charged
+  if (excess <= 0) return
+  const account = rows.find((row) => row.type === 'account' && row.amount > excess)
+  if (isExact || !account || excess >= rows.length || rows.every(isCredit)) {
     fail(
       'ACCOUNT_REFUND_EXCEEDS_CHARGE',
       `refund to account ${refunded} exceeds the ${charged} charged to the customer account`,
     )
   }
-  account.amount -= over
+  account.amount -= excess
 }
 
-/** Which payment takes up a difference: money first, and the largest of it. */
-export function closingRow(rows: readonly PaymentRow[]): PaymentRow | undefined {
+/** The payment that takes up differences: the largest one in money, else the largest. */
+export function balancingRow(rows: readonly PaymentRow[]): PaymentRow | undefined {
   const money = rows.filter((row) => !isCredit(row))
   return [...(money.length ? money : rows)].sort((a, b) => b.amount - a.amount)[0]
 }
 
-function namedPayments(
+function parsePayments(
   state: State,
   sale: EffectiveSale,
   payments: unknown,
@@ -117,30 +117,30 @@ function namedPayments(
 ): PaymentRow[] {
   const path = 'data.payments'
   const inputs = assertArray(payments, path, { max: MAX_PAYMENTS })
-  const rows = inputs.map((input, index) => namedRow(state, input, `${path}[${index}]`))
-  const off = due - amountOf(rows)
-  const closing = closingRow(rows)
-  if (off && (Math.abs(off) > (slack ?? 0) || !closing || closing.amount + off < 0)) {
+  const rows = inputs.map((input, index) => parsePayment(state, input, `${path}[${index}]`))
+  const difference = due - totalAmount(rows)
+  const balancing = balancingRow(rows)
+  if (difference && (Math.abs(difference) > (slack ?? 0) || !balancing || balancing.amount + difference < 0)) {
     fail('REFUND_PAYMENT_MISMATCH', `refund payments must total exactly ${due}`)
   }
-  // Where no money was handed over, a debt or balance takes what the dishes really come to.
-  if (closing && isCredit(closing)) closing.amount += off
-  keepAccountShare(state, sale, rows, slack === undefined)
+  // No money was handed out, so the exact amount goes to the account or balance.
+  if (balancing && isCredit(balancing)) balancing.amount += difference
+  limitAccountRefund(state, sale, rows, slack === undefined)
   return rows
 }
 
-/** The payments that a refund names, or those that its sale implies. */
+/** Returns the payments that the refund names, else those that its sale implies. */
 export function refundPayments(
   state: State,
   sale: EffectiveSale,
   payments: unknown,
   due: number,
-  lines: readonly Returned[],
+  lines: readonly ReturnedLine[],
   valueTotal = 0,
-  /** By how much the payments of a till that may not know of other refunds can be off. */
+  /** Tolerance for a till that may not know of other refunds. */
   slack?: number,
 ): PaymentRow[] {
-  if (payments !== undefined && payments !== null) return namedPayments(state, sale, payments, due, slack)
+  if (payments !== undefined && payments !== null) return parsePayments(state, sale, payments, due, slack)
   const rows = impliedRefundPayments(state, sale, due, lines, valueTotal)
   if (rows.some((row) => row.accountId)) refundAccountRows(state, sale, rows)
   if (rows.some((row) => paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual')) {
@@ -149,32 +149,32 @@ export function refundPayments(
   return rows
 }
 
-/** Value goes back in money; what balances paid is for the goods. Only a batch of cards was charged to an account. */
-export function returnValueMoney(sale: EffectiveSale, rows: readonly PaymentRow[], valueTotal: number): void {
+/**
+ * Prepaid value is refunded in money, since only money can buy it. A batch of cards was charged to an account, and
+ * returns there.
+ */
+export function assignReturnedValue(sale: EffectiveSale, rows: readonly PaymentRow[], valueTotal: number): void {
   if (valueTotal === 0) return
   if (sale.batch && rows.some((row) => row.type !== 'account')) {
     fail('VALUE_PAYMENT_METHOD', 'a card of a batch is refunded to the account it was charged to')
   }
   const money = sale.batch ? rows : rows.filter((row) => !isCredit(row))
-  if (amountOf(money) < valueTotal) {
+  if (totalAmount(money) < valueTotal) {
     fail('VALUE_PAYMENT_METHOD', 'prepaid value is given back in money; name the payments')
   }
-  shareValue(money, valueTotal)
+  spreadValue(money, valueTotal)
 }
 
-/**
- * The surcharge that the refunded rows of each method bring back, less what earlier refunds did. Another method than the
- * sale's brings back none.
- */
+/** Refunds surcharges in proportion, by the methods that the sale was paid with. Other methods return none. */
 export function refundSurcharges(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
   const returned = returnedRows(state, sale)
   let total = 0
   for (const methodId of new Set(rows.map((row) => row.methodId))) {
     const ofMethod = (list: readonly PaymentRow[]) => list.filter((row) => row.methodId === methodId)
     const [paid, before, now] = [ofMethod(sale.payments), ofMethod(returned), ofMethod(rows)]
-    const cumulative = amountOf(before) + amountOf(now)
+    const cumulative = totalAmount(before) + totalAmount(now)
     const collected = sum(paid, (row) => row.surcharge)
-    const due = Math.max(0, prorate(collected, cumulative, amountOf(paid)) - sum(before, (row) => row.surcharge))
+    const due = Math.max(0, prorate(collected, cumulative, totalAmount(paid)) - sum(before, (row) => row.surcharge))
     const rate = paid.find((row) => row.surchargeRate !== undefined)?.surchargeRate
     spreadByAmount(due, now, (row, surcharge) => {
       Object.assign(row, { surcharge }, rate !== undefined && { surchargeRate: rate })
@@ -185,74 +185,74 @@ export function refundSurcharges(state: State, sale: EffectiveSale, rows: readon
 }
 
 const isCash = (row: PaymentRow) => row.type === 'cash'
-/** What really moved: the rounding of cash stands beside its share of the total. */
-const movedBy = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0))
+/** The money that was really handed over, including cash rounding. */
+const movedTotal = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0))
 
-/** How much of what these rows give back had been paid in cash: each other method first returns its own. */
+/** The part of a refund that had been paid in cash. Other methods first return what was paid by them. */
 function drawnFromCash(sale: EffectiveSale, rows: readonly PaymentRow[]): number {
-  const others = sale.payments.filter((row) => !isCash(row))
-  const paid = sumsBy(others, ({ methodId, amount }) => [methodId, amount])
-  let own = 0
+  const nonCash = sale.payments.filter((row) => !isCash(row))
+  const paid = sumsBy(nonCash, ({ methodId, amount }) => [methodId, amount])
+  let returnedDirectly = 0
   for (const row of rows) {
-    const left = paid.get(row.methodId) ?? 0
-    const part = Math.min(left, row.amount)
-    paid.set(row.methodId, left - part)
-    own += part
+    const unreturned = paid.get(row.methodId) ?? 0
+    const part = Math.min(unreturned, row.amount)
+    paid.set(row.methodId, unreturned - part)
+    returnedDirectly += part
   }
-  return Math.min(amountOf(sale.payments.filter(isCash)), amountOf(rows) - own)
+  return Math.min(totalAmount(sale.payments.filter(isCash)), totalAmount(rows) - returnedDirectly)
 }
 
-/** What these rows should bring back: their amounts, with the rounding that the sale took on the cash they draw on. */
-function owedBy(sale: EffectiveSale, rows: readonly PaymentRow[]): number {
+/** The amounts of these rows, with their share of the rounding when the sale was paid in cash. */
+function owedTotal(sale: EffectiveSale, rows: readonly PaymentRow[]): number {
   const cash = sale.payments.filter(isCash)
   const rounding = sum(cash, (row) => row.rounding)
-  return amountOf(rows) + prorate(rounding, drawnFromCash(sale, rows), amountOf(cash))
+  return totalAmount(rows) + prorate(rounding, drawnFromCash(sale, rows), totalAmount(cash))
 }
 
-/** What may still go back in all, once the accounts that the rest may go to are kept whole. */
-function leftToReturn(sale: EffectiveSale, before: readonly PaymentRow[], rows: readonly PaymentRow[]): number {
-  const returned = [...before, ...rows]
-  const open = amountOf(sale.payments) - amountOf(returned)
-  const onAccounts = amountOf(sale.payments.filter(isCredit)) - amountOf(returned.filter(isCredit))
-  return movedBy(sale.payments) - movedBy(before) - Math.min(open, Math.max(0, onAccounts))
+/** The money that can still be refunded, less what is reserved for accounts. */
+function leftToReturn(sale: EffectiveSale, earlier: readonly PaymentRow[], rows: readonly PaymentRow[]): number {
+  const returned = [...earlier, ...rows]
+  const open = totalAmount(sale.payments) - totalAmount(returned)
+  const onAccounts = totalAmount(sale.payments.filter(isCredit)) - totalAmount(returned.filter(isCredit))
+  return movedTotal(sale.payments) - movedTotal(earlier) - Math.min(open, Math.max(0, onAccounts))
 }
 
-/** Rounding stands on the cash first; no row brings back less than nothing. */
+/** Writes the rounding on cash rows first. No row becomes negative. */
 function placeRounding(rows: readonly PaymentRow[], rounding: number): void {
-  let rest = rounding
+  let remaining = rounding
   for (const row of [...rows.filter(isCash), ...rows.filter((other) => !isCash(other))]) {
-    const part = Math.max(rest, -row.amount - (row.tip ?? 0))
+    const part = Math.max(remaining, -row.amount - (row.tip ?? 0))
     if (part) row.rounding = part
-    rest -= part
+    remaining -= part
   }
 }
 
 /**
- * The rounding that goes back with a refund. Cash, with the tip in it, lands on the shop's step, whatever the sale was
- * paid with, and all refunds together never give back more than was taken: the last of them closes on it.
+ * Rounds a refund. Cash and its tip are rounded to the shop's step, even if the sale was paid otherwise. The last
+ * refund of a sale returns exactly what is left, so that all of them never exceed what was paid.
  */
 export function refundRoundings(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
   const money = rows.filter((row) => !isCredit(row))
   if (!money.length) return 0
-  const before = returnedRows(state, sale)
-  const due = amountOf(rows)
-  const left = leftToReturn(sale, before, rows)
-  const closes = amountOf(before) + due === amountOf(sale.payments)
+  const earlier = returnedRows(state, sale)
+  const due = totalAmount(rows)
+  const limit = leftToReturn(sale, earlier, rows)
+  const isLast = totalAmount(earlier) + due === totalAmount(sale.payments)
   const cash = rows.filter(isCash)
-  // Coins also make up for what earlier refunds rounded; other money is exact until the last of it.
-  const open = owedBy(sale, [...before, ...rows]) - (cash.length ? movedBy(before) : owedBy(sale, before))
-  let back = closes ? left : Math.min(left, Math.max(0, open))
+  // Cash also evens out the rounding of earlier refunds. Other money is exact, except in the last refund.
+  const open = owedTotal(sale, [...earlier, ...rows]) - (cash.length ? movedTotal(earlier) : owedTotal(sale, earlier))
+  let returned = isLast ? limit : Math.min(limit, Math.max(0, open))
 
   const step = storeCashRounding(state, sale.storeId)?.step ?? 0
-  // A sale may have taken coins below the step: then its last refund hands them back too.
-  const exact = closes && movedBy(sale.payments.filter(isCash)) % step !== 0
-  if (cash.length && step && !exact) {
-    const others = Math.min(due - amountOf(cash), back)
+  // If the sale took coins below the step, its last refund returns them.
+  const isExact = isLast && movedTotal(sale.payments.filter(isCash)) % step !== 0
+  if (cash.length && step && !isExact) {
+    const nonCash = Math.min(due - totalAmount(cash), returned)
     const tips = sum(cash, (row) => row.tip)
-    const coins = (amount: number, mode: CashRoundingMode) => roundCash(amount + tips, step, mode) - tips
-    const nearest = coins(back - others, 'nearest')
-    back = others + (others + nearest > left ? coins(left - others, 'down') : nearest)
+    const roundToCoins = (amount: number, mode: CashRoundingMode) => roundCash(amount + tips, step, mode) - tips
+    const nearest = roundToCoins(returned - nonCash, 'nearest')
+    returned = nonCash + (nonCash + nearest > limit ? roundToCoins(limit - nonCash, 'down') : nearest)
   }
-  placeRounding(money, back - due)
+  placeRounding(money, returned - due)
   return sum(money, (row) => row.rounding)
 }

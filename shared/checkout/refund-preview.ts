@@ -9,25 +9,24 @@ import { refundTip, type TipFields } from '../sale/tips.ts'
 import type { State } from '../state/model.ts'
 import { receiptNamed } from '../state/named.ts'
 import { type RefundedLines, refundedLines } from './refund-lines.ts'
-import { isQris, refundPayments, refundRoundings, refundSurcharges, returnValueMoney } from './refund-payments.ts'
+import { assignReturnedValue, isQris, refundPayments, refundRoundings, refundSurcharges } from './refund-payments.ts'
 import { impliedRefundPayments } from './refund-shares.ts'
 
-/** What a refund would give back, worked out without writing anything. */
 export interface RefundPreview
   extends Pick<RefundRow, 'lines' | 'total' | 'subtotal' | 'discount' | 'tax' | 'serviceCharge'>,
     Pick<RefundRow, 'valueLines' | 'valueTotal'> {
   saleId: string
-  /** The payments of a refund that names none; null when it has to name them. */
+  /** The payments of a refund that doesn't name any. Null if it must name them. */
   asPaid: PaymentRow[] | null
 }
 
-/** The sale as it reads now: its money goes back by the payments, and its points from the customer, that it has today. */
+/** Returns the sale with its corrected payments and customer, to whom money and points return. */
 export function refundableSale(state: State, value: unknown): EffectiveSale {
   const sale = effectiveSale(state, receiptNamed(state, value))
   return sale.type === 'SALE' ? sale : fail('NOT_REFUNDABLE', `data.saleId: "${sale.id}" is a refund, not a sale`)
 }
 
-function asPaid(
+function paymentsAsPaid(
   state: State,
   sale: EffectiveSale,
   { lines, total, valueTotal }: Omit<RefundedLines, 'valueLines'>,
@@ -56,13 +55,13 @@ export function refundPreview(state: State, value: unknown): RefundPreview {
     discount: sum(lines, (line) => line.discount + line.ticketDiscount),
     tax: sum(lines, (line) => line.tax),
     serviceCharge: sum(lines, (line) => line.serviceCharge),
-    asPaid: asPaid(state, sale, { lines, total, valueTotal }),
+    asPaid: paymentsAsPaid(state, sale, { lines, total, valueTotal }),
     ...(valueLines.length && { valueLines, valueTotal }),
   }
 }
 
-/** What earlier refunds left of the goods, and the value that was sold while some of it is unspent. */
-export function restOfSale(state: State, sale: EffectiveSale, at: string): { lineId: number; quantity: number }[] {
+/** Lines that can still be refunded, including prepaid value that isn't spent. */
+export function remainingLines(state: State, sale: EffectiveSale, at: string): { lineId: number; quantity: number }[] {
   const goods = refundStatus(state, sale.id)?.lines ?? []
   const value = (sale.valueLines ?? []).map(({ id }) => ({ lineId: id, quantity: 1 }))
   return [
@@ -71,7 +70,7 @@ export function restOfSale(state: State, sale: EffectiveSale, at: string): { lin
   ]
 }
 
-/** The money that goes back, with the fees, the coins and, with a void, the tips that go along. */
+/** The payments of a refund with surcharge and rounding and, for a void, tips. */
 export function refundMoney(
   state: State,
   sale: EffectiveSale,
@@ -80,12 +79,12 @@ export function refundMoney(
   voided = false,
 ): PaymentRow[] {
   const rows = refundPayments(state, sale, payments, total + valueTotal, lines, valueTotal)
-  returnValueMoney(sale, rows, valueTotal)
+  assignReturnedValue(sale, rows, valueTotal)
   addExtras(state, sale, rows, {}, { voided, full: voided })
   return rows
 }
 
-/** Puts the fees, the tips and the rounding on the payments that bring them back. */
+/** Adds surcharge, tips and rounding to the payments. Returns their totals. */
 export function addExtras(
   state: State,
   sale: EffectiveSale,

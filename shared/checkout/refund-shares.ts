@@ -10,97 +10,110 @@ import { punchCardRefunds } from '../value/punch-cards.ts'
 import { findMovedDebts } from '../value/taken-over.ts'
 import { paidForDishes } from './dish-payers.ts'
 
-/** How much of each payment of a sale goes back with a refund, and how much earlier ones left of it. */
+/** Divides a refund over the payments of its sale, given earlier refunds. */
 
-/** The account, deposit or card behind a payment, and how much of it: one method may have drawn on several. */
-function sourcesOf(sale: EffectiveSale, row: PaymentRow): Array<{ source: string; amount: number }> {
+/** The accounts, deposits or cards that a payment was charged to, with their amounts. */
+function paymentSources(sale: EffectiveSale, row: PaymentRow): Array<{ source: string; amount: number }> {
   if (row.deposits?.length) return row.deposits.map(({ depositId, amount }) => ({ source: depositId, amount }))
   const account = row.type === 'account' ? rowAccount(sale, row) : (row.depositId ?? row.account)
   return [{ source: account ?? '', amount: row.amount }]
 }
 
-/** Exact shares of what is due, none above what is left of its payment; whole numbers keep the largest sums exact. */
+/**
+ * Spreads an amount in proportion to what remains of each payment, and never exceeds that. BigInt keeps large products
+ * exact.
+ */
 function spreadDue(due: number, remaining: readonly number[]): number[] {
-  const whole = sum(remaining)
-  if (due > whole) fail('REFUND_PAYMENT_MISMATCH', 'Refund exceeds remaining original payments')
+  const total = sum(remaining)
+  if (due > total) fail('REFUND_PAYMENT_MISMATCH', 'Refund exceeds remaining original payments')
   if (due === 0) return remaining.map(() => 0)
   const parts = remaining.map((room) => {
     const product = BigInt(due) * BigInt(room)
-    return { room, share: Number(product / BigInt(whole)), rest: Number(product % BigInt(whole)) }
+    return { room, share: Number(product / BigInt(total)), rest: Number(product % BigInt(total)) }
   })
-  let left = due - sum(parts, (part) => part.share)
+  let missing = due - sum(parts, (part) => part.share)
   for (const part of [...parts].sort((a, b) => b.rest - a.rest)) {
-    if (left === 0) break
+    if (missing === 0) break
     if (part.share === part.room) continue
     part.share += 1
-    left -= 1
+    missing -= 1
   }
-  if (left > 0) fail('REFUND_PAYMENT_MISMATCH', 'Cannot allocate refund to original payments')
+  if (missing > 0) fail('REFUND_PAYMENT_MISMATCH', 'Cannot allocate refund to original payments')
   return parts.map((part) => part.share)
 }
 
 const spreadUpTo = (due: number, remaining: readonly number[]) => spreadDue(Math.min(due, sum(remaining)), remaining)
 
-const less = (rooms: readonly number[], shares: readonly number[]) =>
+const subtractEach = (rooms: readonly number[], shares: readonly number[]) =>
   rooms.map((room, index) => room - (shares[index] ?? 0))
 
-const lowest = (amounts: readonly number[], most: readonly number[]) =>
-  amounts.map((amount, index) => Math.min(amount, most[index] ?? 0))
+const minOfEach = (amounts: readonly number[], limits: readonly number[]) =>
+  amounts.map((amount, index) => Math.min(amount, limits[index] ?? 0))
 
-export type Returned = Pick<RefundLine, 'lineId' | 'quantity' | 'categoryId' | 'total'>
+export type ReturnedLine = Pick<RefundLine, 'lineId' | 'quantity' | 'categoryId' | 'total'>
 
-/** Where an account had sent categories on to others, each line goes back to the account that was charged for it. */
-function followRoutes(sale: EffectiveSale, shares: number[], remaining: readonly number[], lines: readonly Returned[]) {
+/** If an account passes some categories on to others, each line is refunded to the account that paid for it. */
+function followRoutes(
+  sale: EffectiveSale,
+  shares: number[],
+  remaining: readonly number[],
+  lines: readonly ReturnedLine[],
+) {
   const { payments } = sale
   for (const from of new Set(payments.map((row) => row.routedFrom))) {
     if (from === undefined) continue
-    const charged = (row: PaymentRow) => row.type === 'account' && (row.routedFrom ?? rowAccount(sale, row)) === from
-    const places = [...payments.keys()].filter((index) => charged(payments[index] as PaymentRow))
-    const sentOn = new Set(places.flatMap((index) => payments[index]?.routeCategoryIds ?? []))
+    const isCharged = (row: PaymentRow) => row.type === 'account' && (row.routedFrom ?? rowAccount(sale, row)) === from
+    const places = [...payments.keys()].filter((index) => isCharged(payments[index] as PaymentRow))
+    const routedCategories = new Set(places.flatMap((index) => payments[index]?.routeCategoryIds ?? []))
     const weights = places.map((index) => {
-      const own = payments[index]?.routeCategoryIds
+      const ownCategories = payments[index]?.routeCategoryIds
       return sum(lines, ({ categoryId, total }) => {
-        const belongs = own ? own.includes(categoryId ?? '') : !sentOn.has(categoryId ?? '')
+        const belongs = ownCategories
+          ? ownCategories.includes(categoryId ?? '')
+          : !routedCategories.has(categoryId ?? '')
         return belongs ? total : 0
       })
     })
     let rest = sum(places, (index) => shares[index])
-    const wanted = allocate(rest, weights)
+    const amounts = allocate(rest, weights)
     for (const [place, index] of places.entries()) {
-      shares[index] = Math.min(wanted[place] ?? 0, remaining[index] ?? 0)
+      shares[index] = Math.min(amounts[place] ?? 0, remaining[index] ?? 0)
       rest -= shares[index]
     }
     for (const index of places) {
-      const more = Math.min(rest, (remaining[index] ?? 0) - (shares[index] ?? 0))
-      shares[index] = (shares[index] ?? 0) + more
-      rest -= more
+      const extra = Math.min(rest, (remaining[index] ?? 0) - (shares[index] ?? 0))
+      shares[index] = (shares[index] ?? 0) + extra
+      rest -= extra
     }
   }
 }
 
-/** What of each payment punch cards had paid, and comes back with these lines. */
-function redeemedWith(sale: EffectiveSale, earlier: readonly RefundRow[], lines: readonly Returned[]): number[] {
-  const before = earlier.flatMap((refund) => refund.lines)
-  return less(punchCardRefunds(sale, [...before, ...lines]), punchCardRefunds(sale, before))
+/** The part of each punch card payment that returns with these lines. */
+function punchCardShares(sale: EffectiveSale, earlier: readonly RefundRow[], lines: readonly ReturnedLine[]): number[] {
+  const earlierLines = earlier.flatMap((refund) => refund.lines)
+  return subtractEach(punchCardRefunds(sale, [...earlierLines, ...lines]), punchCardRefunds(sale, earlierLines))
 }
 
-interface Due {
-  /** Of the goods and the value. */
+interface RefundDue {
+  /** For goods and prepaid value together. */
   due: number
-  lines: readonly Returned[]
+  lines: readonly ReturnedLine[]
   valueTotal?: number | undefined
-  /** What of each payment was written off: those take back before the others, whose money had paid for the goods that stay. */
+  /** The written-off part of each payment. It is reduced first, since it paid for nothing. */
   lost?: readonly number[]
 }
 
-/** What punch cards paid goes back with its own line, and the money of value that was sold with that value. */
-function spreadBack(
+/**
+ * Punch card payments return with their line, and money for prepaid value with that value. The rest is spread over all
+ * payments.
+ */
+function spreadRefund(
   sale: EffectiveSale,
   remaining: readonly number[],
   earlier: readonly RefundRow[],
-  { due, lines, valueTotal = 0, lost = [] }: Due,
+  { due, lines, valueTotal = 0, lost = [] }: RefundDue,
 ): number[] {
-  const byCards = redeemedWith(sale, earlier, lines).map((amount, index) => {
+  const byCards = punchCardShares(sale, earlier, lines).map((amount, index) => {
     const line = lines.find(({ lineId }) => lineId === sale.payments[index]?.redeem)
     return Math.min(amount, remaining[index] ?? 0, line?.total ?? 0)
   })
@@ -110,104 +123,112 @@ function spreadBack(
   const forValue = allocate(valueLeft, values).map((value, index) => Math.min(remaining[index] ?? 0, value))
   const value = spreadUpTo(valueTotal, forValue)
 
-  const goods = less(remaining, forValue).map((room, index) => (sale.payments[index]?.redeem === undefined ? room : 0))
+  const goods = subtractEach(remaining, forValue).map((room, index) =>
+    sale.payments[index]?.redeem === undefined ? room : 0,
+  )
   const rest = due - valueTotal - sum(byCards)
   const dishes = lines.map(({ lineId, total }) => {
     const redeemed = sum(byCards.filter((_amount, index) => sale.payments[index]?.redeem === lineId))
     return { lineId, total: total - redeemed }
   })
-  const paid = paidForDishes(sale, dishes, goods)
-  const open = less(goods, paid)
-  const offLost = spreadUpTo(
-    rest - sum(paid),
+  const byDishes = paidForDishes(sale, dishes, goods)
+  const open = subtractEach(goods, byDishes)
+  const fromWrittenOff = spreadUpTo(
+    rest - sum(byDishes),
     open.map((room, index) => (lost[index] ? room : 0)),
   )
-  const others = spreadUpTo(rest - sum(paid) - sum(offLost), less(open, offLost))
-  const shares = paid.map((share, index) => share + (offLost[index] ?? 0) + (others[index] ?? 0))
+  const fromOthers = spreadUpTo(rest - sum(byDishes) - sum(fromWrittenOff), subtractEach(open, fromWrittenOff))
+  const shares = byDishes.map((share, index) => share + (fromWrittenOff[index] ?? 0) + (fromOthers[index] ?? 0))
   followRoutes(sale, shares, goods, lines)
-  const all = shares.map((share, index) => share + (byCards[index] ?? 0) + (value[index] ?? 0))
-  // Earlier refunds may have given the money of one part for another.
-  const missing = spreadDue(due - sum(all), less(remaining, all))
-  return all.map((share, index) => share + (missing[index] ?? 0))
+  const amounts = shares.map((share, index) => share + (byCards[index] ?? 0) + (value[index] ?? 0))
+  // Earlier refunds may have used money of one kind for another.
+  const missing = spreadDue(due - sum(amounts), subtractEach(remaining, amounts))
+  return amounts.map((share, index) => share + (missing[index] ?? 0))
 }
 
-/** What went back the way it came: to the same account, deposit or card, else by the same method. */
-function wentBack(
+/** The part of each payment that was refunded to the same account, deposit or card, else by the same method. */
+function returnedSameWay(
   sale: EffectiveSale,
-  left: readonly number[],
+  remaining: readonly number[],
   byCards: readonly number[],
   rows: readonly PaymentRow[],
 ): number[] {
-  const returned = rows.flatMap((row) => sourcesOf(sale, row).map((part) => ({ ...part, methodId: row.methodId })))
-  const back = left.map(() => 0)
-  for (const exactly of [true, false]) {
+  const returned = rows.flatMap((row) => paymentSources(sale, row).map((part) => ({ ...part, methodId: row.methodId })))
+  const amounts = remaining.map(() => 0)
+  for (const isExact of [true, false]) {
     for (const [index, row] of sale.payments.entries()) {
-      const from = sourcesOf(sale, row)[0]?.source
-      const most = exactly && row.redeem !== undefined ? byCards : left
+      const from = paymentSources(sale, row)[0]?.source
+      const limits = isExact && row.redeem !== undefined ? byCards : remaining
       for (const part of returned) {
-        if (part.methodId !== row.methodId || (exactly && part.source !== from)) continue
-        const share = Math.max(0, Math.min(part.amount, (most[index] ?? 0) - (back[index] ?? 0)))
-        back[index] = (back[index] ?? 0) + share
+        if (part.methodId !== row.methodId || (isExact && part.source !== from)) continue
+        const share = Math.max(0, Math.min(part.amount, (limits[index] ?? 0) - (amounts[index] ?? 0)))
+        amounts[index] = (amounts[index] ?? 0) + share
         part.amount -= share
       }
     }
   }
-  return back
+  return amounts
 }
 
-/** For how much of each payment the shop has money: for a debt, as far as somebody paid it. */
-function cameInMoney(state: State, sale: EffectiveSale): number[] {
+/** The money that the shop received for each payment. For a debt, that is what was paid of it. */
+function receivedAmounts(state: State, sale: EffectiveSale): number[] {
   const paid = new Map<string, number>()
   return sale.payments.map((row) => {
     const account = row.type === 'account' ? rowAccount(sale, row) : null
     if (account === null) return row.amount
-    const left = paid.get(account) ?? amountPaidFor(state, account, sale.id)
-    const share = Math.min(left, row.amount)
-    paid.set(account, left - share)
+    const unclaimed = paid.get(account) ?? amountPaidFor(state, account, sale.id)
+    const share = Math.min(unclaimed, row.amount)
+    paid.set(account, unclaimed - share)
     return share
   })
 }
 
 /**
- * What each payment of the sale can still give back. A refund takes its proportion of all of them: what didn't go back the
- * way it came was handed out in the place of those that got less. A debt that nobody paid waits to be taken off its account.
+ * Returns what can still be refunded of each payment. Earlier refunds reduce all payments in proportion; money that was
+ * refunded by another method counts for those payments that returned too little. An unpaid debt stays, to be taken off
+ * its account.
  */
 function remainingAmounts(state: State, sale: EffectiveSale): number[] {
   const refunds = refundedSoFar(state, sale.id)
-  let left = sale.payments.map((row) => row.amount)
+  let remaining = sale.payments.map((row) => row.amount)
   let money: number[] | undefined
   for (const [place, { payments, lines, valueTotal }] of refunds.entries()) {
     const earlier = refunds.slice(0, place)
     const due = sum(payments, (row) => row.amount)
-    const back = wentBack(sale, left, lowest(left, redeemedWith(sale, earlier, lines)), payments)
-    let rest = due - sum(back)
+    const returned = returnedSameWay(
+      sale,
+      remaining,
+      minOfEach(remaining, punchCardShares(sale, earlier, lines)),
+      payments,
+    )
+    let rest = due - sum(returned)
     if (rest > 0) {
-      money ??= cameInMoney(state, sale)
-      const missing = less(spreadBack(sale, left, earlier, { due, lines, valueTotal }), back)
-      for (const most of [lowest(missing, money), money, left]) {
-        const rooms = lowest(less(left, back), most).map((room) => Math.max(0, room))
+      money ??= receivedAmounts(state, sale)
+      const missing = subtractEach(spreadRefund(sale, remaining, earlier, { due, lines, valueTotal }), returned)
+      for (const limits of [minOfEach(missing, money), money, remaining]) {
+        const rooms = minOfEach(subtractEach(remaining, returned), limits).map((room) => Math.max(0, room))
         const handedOut = spreadUpTo(rest, rooms)
         for (const [index, amount] of handedOut.entries()) {
-          back[index] = (back[index] ?? 0) + amount
+          returned[index] = (returned[index] ?? 0) + amount
           money[index] = (money[index] ?? 0) - amount
         }
         rest -= sum(handedOut)
       }
     }
-    left = less(left, back)
+    remaining = subtractEach(remaining, returned)
   }
-  return left
+  return remaining
 }
 
-/** So much of each payment, with the account, deposit or card that it came from. */
-function paymentsOf(sale: EffectiveSale, shares: readonly number[]): PaymentRow[] {
-  const named = sale.payments.some((row) => row.type === 'account' && row.accountId)
+/** Turns amounts per payment into refund payments, with their account, deposit or card. */
+function refundRows(sale: EffectiveSale, shares: readonly number[]): PaymentRow[] {
+  const namesAccounts = sale.payments.some((row) => row.type === 'account' && row.accountId)
   return sale.payments.flatMap((row, index): PaymentRow[] => {
     const { methodId, name, type, depositId, account } = row
     const amount = shares[index]
     if (!amount) return []
-    // Beside a charge to another account, that of the customer has to be named as well.
-    const accountId = named && type === 'account' ? rowAccount(sale, row) : row.accountId
+    // If another account was charged too, the customer's own must be named.
+    const accountId = namesAccounts && type === 'account' ? rowAccount(sale, row) : row.accountId
     const origin = {
       ...(depositId !== undefined && { depositId }),
       ...(account !== undefined && { account }),
@@ -217,34 +238,34 @@ function paymentsOf(sale: EffectiveSale, shares: readonly number[]): PaymentRow[
   })
 }
 
-/** How much of each payment was a debt that somebody wrote off, and that no refund took back since. */
-export const lostDebts = (state: State, sale: EffectiveSale): number[] =>
+/** The written-off debt of each payment, less what refunds have taken off since. */
+export const writtenOffDebts = (state: State, sale: EffectiveSale): number[] =>
   sale.payments.map((row) => {
     const account = row.type === 'account' ? rowAccount(sale, row) : null
     const bills = account === null ? [] : findMovedDebts(state, account, sale.id, row.amount)
     return sum(bills, (bill) => (bill.writtenOff ? bill.amount : 0))
   })
 
-/** The payments of a sale, with what each of them can still give back. */
-export function leftOfPayments(state: State, sale: EffectiveSale): PaymentRow[] {
-  return paymentsOf(sale, remainingAmounts(state, sale))
+/** The payments of a sale, with the amounts that can still be refunded. */
+export function remainingPayments(state: State, sale: EffectiveSale): PaymentRow[] {
+  return refundRows(sale, remainingAmounts(state, sale))
 }
 
 /**
- * The payments of a refund "as paid": a dish goes back to whoever paid it, and all else in the proportions in which the sale
- * was paid. Somebody may want all of it back by one of its methods.
+ * The payments of a refund that doesn't name any: a dish is refunded to the guest who paid for it, and the rest in
+ * proportion to the payments. With `onlyMethodId`, all of it returns by one method of the sale.
  */
 export function impliedRefundPayments(
   state: State,
   sale: EffectiveSale,
   due: number,
-  lines: readonly Returned[],
+  lines: readonly ReturnedLine[],
   valueTotal = 0,
-  by?: string,
+  onlyMethodId?: string,
 ): PaymentRow[] {
   const remaining = remainingAmounts(state, sale).map((room, index) =>
-    by === undefined || sale.payments[index]?.methodId === by ? room : 0,
+    onlyMethodId === undefined || sale.payments[index]?.methodId === onlyMethodId ? room : 0,
   )
-  const goods = { due, lines, valueTotal, lost: lostDebts(state, sale) }
-  return paymentsOf(sale, spreadBack(sale, remaining, refundedSoFar(state, sale.id), goods))
+  const goods = { due, lines, valueTotal, lost: writtenOffDebts(state, sale) }
+  return refundRows(sale, spreadRefund(sale, remaining, refundedSoFar(state, sale.id), goods))
 }

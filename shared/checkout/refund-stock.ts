@@ -16,7 +16,7 @@ const INGREDIENT = 'refund_component'
 
 type Refund = Pick<RefundRow, 'id' | 'originalSaleId' | 'storeId' | 'lines'>
 
-function stillStocked(state: State, { itemId, variantId }: FrozenComponent): boolean {
+function isStillStocked(state: State, { itemId, variantId }: FrozenComponent): boolean {
   const item = findById(state.items, itemId)
   return item !== undefined && (variantId === null || findById(item.variants, variantId) !== undefined)
 }
@@ -26,24 +26,23 @@ type Goods = Pick<StockChange, 'itemId' | 'variantId'>
 function goodsChange(state: State, { itemId, variantId }: RefundLine, storeId: string): Goods | null {
   const item = findById(state.items, itemId)
   if (!item || item.trackStock === false) return null
-  // What was sold before the item had variants goes back where the store still counts them all together.
-  const fits = !itemHasVariants(item) || (variantId ? findById(item.variants, variantId) : pooledAt(item, storeId))
-  return fits ? { itemId, variantId } : null
+  // Goods that were sold before their item had variants return only to stores that don't count them by variant.
+  const canReturn = !itemHasVariants(item) || (variantId ? findById(item.variants, variantId) : pooledAt(item, storeId))
+  return canReturn ? { itemId, variantId } : null
 }
 
-/** What one line puts back: its options' ingredients, then its recipe or, without one, the item itself. */
+/** Stock changes of one line: the ingredients of its options, then its recipe or, without one, the item itself. */
 function lineChanges(state: State, line: RefundLine, { id, originalSaleId, storeId }: Refund): StockChange[] {
   const reason = `refund ${id} of sale ${originalSaleId}`
-  const returned = (components: readonly FrozenComponent[] = []) =>
+  const returnComponents = (components: readonly FrozenComponent[] = []) =>
     componentStockChanges(components, storeId, 1, INGREDIENT, reason)
-  const options = returned(line.optionComponents?.filter((component) => stillStocked(state, component)))
-  if (line.stockComponents?.length) return [...options, ...returned(line.stockComponents)]
+  const options = returnComponents(line.optionComponents?.filter((component) => isStillStocked(state, component)))
+  if (line.stockComponents?.length) return [...options, ...returnComponents(line.stockComponents)]
   const goods = goodsChange(state, line, storeId)
   const delta = line.baseQuantity ?? line.quantity
   return goods ? [...options, { ...goods, storeId, delta, type: 'refund', reason }] : options
 }
 
-/** Costs are kept for each base unit, whatever unit the line was sold in. */
 function costPerBaseUnit(line: RefundLine): RefundedCost {
   const { unitFactor, baseQuantity, optionComponents } = line
   if (unitFactor === undefined || baseQuantity === undefined) return line
@@ -56,39 +55,39 @@ function costPerBaseUnit(line: RefundLine): RefundedCost {
   }
 }
 
-/** Goods come back at what they cost when they left, so that a sale given back whole leaves the average as it was. */
-function atCostThatLeft(state: State, changes: readonly StockChange[], saleId: string): StockChange[] {
+/** Goods return at the cost at which they were sold, so that a full refund restores the average cost. */
+function atSaleCost(state: State, changes: readonly StockChange[], saleId: string): StockChange[] {
   if (!averageCosting(state)) return [...changes]
-  const left = rowsWith(state.stockMovements, 'refId', saleId).filter((movement) => movement.quantity < 0)
+  const soldMovements = rowsWith(state.stockMovements, 'refId', saleId).filter((movement) => movement.quantity < 0)
   return changes.map((change) => {
     const { itemId, variantId } = change
-    const movement = left.find((row) => row.itemId === itemId && (row.variantId ?? variantId) === variantId)
+    const movement = soldMovements.find((row) => row.itemId === itemId && (row.variantId ?? variantId) === variantId)
     if (movement?.unitCost === undefined) return change
-    // What had no cost comes back without one, whatever its options cost.
+    // Goods without a cost return without one, even if their options have a cost.
     return { ...change, unitCost: movement.unitCost, valued: movement.unitCost > 0 }
   })
 }
 
-/** An item that got variants since the sale has no slot that its old stock could go back to. */
+/** Goods without a variant can't return to an item that is counted by variant. */
 function hasSlot(state: State, { itemId, storeId, variantId }: StockChange): boolean {
   const item = findById(state.items, itemId)
   return !item || pooledAt(item, storeId) || findById(item.variants, variantId) !== undefined
 }
 
-/** Puts the goods of a refund back on the shelf, but for the lines whose goods are lost. */
+/** Returns the goods of a refund to stock, except lines that aren't restocked. */
 export function restock(state: State, refund: Refund, command: Command): void {
   const { id, storeId } = refund
   const lines = refund.lines.filter((line) => line.restocked !== false)
   const changes = lines.flatMap((line) => {
     const priced = costRefundChanges(state, lineChanges(state, line, refund), costPerBaseUnit(line))
-    const valued = atCostThatLeft(state, priced, refund.originalSaleId)
+    const valued = atSaleCost(state, priced, refund.originalSaleId)
     return runHooks('stock.lineEffect', state, valued, { storeId, line, kind: 'refund', command })
   })
-  // A recipe goes back whole or not at all: only then does the ledger's refusal stand.
-  const recipes = refund.lines.some((line) => line.stockComponents?.length)
-  const fitting = recipes ? changes : changes.filter((change) => hasSlot(state, change))
+  // A recipe returns completely or not at all, so the ledger may refuse it.
+  const hasRecipes = refund.lines.some((line) => line.stockComponents?.length)
+  const fitting = hasRecipes ? changes : changes.filter((change) => hasSlot(state, change))
   if (!fitting.length) return
-  // Ingredients that are no longer counted still take back what the sale took out of them.
+  // Ingredients that are no longer counted still return what the sale took.
   const ingredients = fitting.filter(({ type }) => type === INGREDIENT).map(({ itemId }) => itemId)
   countingItems(state, ingredients, () => {
     applyStockChanges(state, fitting, command, { refId: id, refType: 'refund' })

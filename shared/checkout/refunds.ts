@@ -15,7 +15,7 @@ import {
 import { assertSaleIdFree } from '../receipts/records.ts'
 import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from '../receipts/rows.ts'
-import { isDrawerOpen, ofDrawer, shiftGivingBack } from '../receipts/shift.ts'
+import { drawerFields, isDrawerOpen, resolveRefundShift } from '../receipts/shift.ts'
 import { lineTotals } from '../sale/line-totals.ts'
 import type { RefundPaymentInput } from '../sale/rows.ts'
 import type { TipFields } from '../sale/tips.ts'
@@ -26,9 +26,9 @@ import { reasonIdOf } from '../state/reasons.ts'
 import { returnDeposits } from '../value/deposits.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
 import { reduceMovedDebts } from '../value/taken-over.ts'
-import { asSeen, closeOnSold, slackOf } from './as-seen.ts'
+import { bookDifferenceAsRounding, roundingSlack, stateAsSeen } from './as-seen.ts'
 import { type RefundedLines, refundedLines } from './refund-lines.ts'
-import { refundPayments, returnValueMoney } from './refund-payments.ts'
+import { assignReturnedValue, refundPayments } from './refund-payments.ts'
 import { addExtras, refundableSale } from './refund-preview.ts'
 import { restock } from './refund-stock.ts'
 
@@ -46,18 +46,18 @@ export const REFUND_KEYS = [
   'seen',
 ] as const
 
-/** A void undoes a sale as if it had never been: nothing may have happened to it yet. */
+/** A void undoes the sale completely, so nothing may have been refunded yet. */
 function assertUntouched(sale: EffectiveSale, refunds: readonly RefundRow[]): void {
   if (sale.archived) fail('VOID_NOT_ALLOWED', 'an archived receipt cannot be voided')
   if (refunds.length) fail('VOID_NOT_ALLOWED', 'this sale was already refunded in part; refund the rest instead')
 }
 
-/** Only a whole sale is voided, and only while its money still lies in the drawer that took it. */
+/** Only a whole sale can be voided, and only while the drawer that took its money is open. */
 function assertVoidable(state: State, sale: EffectiveSale, { lines, valueLines }: RefundedLines, at: string): void {
   const isWhole = (quantity: number, lineId: number) =>
     lines.some((line) => line.lineId === lineId && line.quantity === quantity)
-  const whole = sale.lines.every((line) => isWhole(line.quantity, line.id))
-  if (!whole || valueLines.length !== (sale.valueLines?.length ?? 0)) {
+  const coversSale = sale.lines.every((line) => isWhole(line.quantity, line.id))
+  if (!coversSale || valueLines.length !== (sale.valueLines?.length ?? 0)) {
     fail('VOID_NOT_FULL', 'a void cancels every line of the sale in full')
   }
   const isUnspent = ({ lineId, lotAmount, units }: RefundValueLine) => {
@@ -67,27 +67,30 @@ function assertVoidable(state: State, sale: EffectiveSale, { lines, valueLines }
   if (!valueLines.every(isUnspent))
     fail('VOID_NOT_ALLOWED', 'value of this sale was already spent; refund the rest instead')
   if (isDrawerOpen(state, sale, at)) return
-  const why = sale.shiftId ? 'the shift of this sale is closed' : 'only a sale of today can be voided'
-  fail('VOID_SHIFT_CLOSED', `${why}; refund it instead`)
+  const reason = sale.shiftId ? 'the shift of this sale is closed' : 'only a sale of today can be voided'
+  fail('VOID_SHIFT_CLOSED', `${reason}; refund it instead`)
 }
 
-type Returned = Pick<RefundRow, 'total' | 'subtotal'>
+type RefundedSums = Pick<RefundRow, 'total' | 'subtotal'>
 type ShareOfSale = (
   amount: number,
-  by: keyof Returned,
-  taken: 'channelCommission' | 'loyaltyReversed' | 'redeemedPointsRestored',
+  totalKey: keyof RefundedSums,
+  refundedKey: 'channelCommission' | 'loyaltyReversed' | 'redeemedPointsRestored',
 ) => number
 
-/** Shares of what the whole sale carries, by how much of it is refunded by now, less what earlier refunds took. */
-function sharesOfSale(sale: EffectiveSale, refunds: readonly RefundRow[], now: Returned): ShareOfSale {
-  return (amount, by, taken) => {
-    if (!amount || sale[by] <= 0) return 0
-    const refunded = sum(refunds, (refund) => refund[by]) + now[by]
-    return prorate(amount, refunded, sale[by]) - sum(refunds, (refund) => refund[taken])
+/**
+ * Returns a function that prorates an amount of the whole sale by what is refunded so far, less what earlier refunds
+ * took.
+ */
+function sharesOfSale(sale: EffectiveSale, refunds: readonly RefundRow[], current: RefundedSums): ShareOfSale {
+  return (amount, totalKey, refundedKey) => {
+    if (!amount || sale[totalKey] <= 0) return 0
+    const refunded = sum(refunds, (refund) => refund[totalKey]) + current[totalKey]
+    return prorate(amount, refunded, sale[totalKey]) - sum(refunds, (refund) => refund[refundedKey])
   }
 }
 
-/** Takes back the points and the spending of the customer, and returns the points they had paid with. */
+/** Takes back earned points and spending, and returns the points that paid for the sale. */
 function settleCustomer(
   state: State,
   sale: EffectiveSale,
@@ -97,17 +100,17 @@ function settleCustomer(
   if (!sale.customerId) return { loyaltyReversed: 0, redeemedPointsRestored: 0 }
   const loyaltyReversed = share(sale.loyaltyEarned, 'total', 'loyaltyReversed')
   const redeemedPointsRestored = share(sale.redeemedPoints, 'subtotal', 'redeemedPointsRestored')
-  const known = findById(state.customers, sale.customerId)
-  if (known) {
-    const customer = editRow(state.customers, known)
+  const stored = findById(state.customers, sale.customerId)
+  if (stored) {
+    const customer = editRow(state.customers, stored)
     customer.points = Math.max(0, (customer.points ?? 0) - loyaltyReversed) + redeemedPointsRestored
-    // A deposit that the shop kept never counted as spending.
+    // Deposits that the shop kept didn't count as spending.
     if (!sale.system) customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) - total)
   }
   return { loyaltyReversed, redeemedPointsRestored }
 }
 
-/** The figures of the refunded goods and, of the charges of the sale, those that go with them. */
+/** Totals of the refunded lines, with their part of the sale's charges. */
 function refundFigures(sale: EffectiveSale, lines: readonly RefundLine[]) {
   const { lines: _lines, promotion: _promotion, ticketDiscountDetail: _detail, ...sums } = lineTotals([...lines], null)
   return {
@@ -124,7 +127,7 @@ function refundFigures(sale: EffectiveSale, lines: readonly RefundLine[]) {
   }
 }
 
-/** Store credit put on new bearer cards, which keeps a piece of its own as every card does. */
+/** New cards with store credit get a row in `valueReceipts`, like every card. */
 function issueCards(state: State, refund: RefundRow): void {
   for (const { issue, newLot, account } of refund.payments) {
     if (!issue || !newLot || !account) continue
@@ -142,8 +145,7 @@ function issueCards(state: State, refund: RefundRow): void {
   }
 }
 
-/** What the command asks for, beside the sale that it names. */
-function refundRequest(state: State, data: PlainObject, commandId: string) {
+function parseRequest(state: State, data: PlainObject, commandId: string) {
   const voided = data.void !== undefined && assertBoolean(data.void, 'data.void')
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
   const reasonId = reasonIdOf(state, data.reasonId, reason, voided ? 'void' : 'refund')
@@ -153,7 +155,7 @@ function refundRequest(state: State, data: PlainObject, commandId: string) {
   return { id, voided, reason, reasonId, note, entries }
 }
 
-/** The money that goes back, and with it the fees, the tips and the rounding that its payments had brought. */
+/** Refunds the money with its surcharge, tips and rounding. */
 function returnMoney(
   state: State,
   command: Command,
@@ -161,27 +163,27 @@ function returnMoney(
   { lines, total, valueTotal }: RefundedLines,
   { id, voided, full }: { id: string; voided: boolean; full: boolean },
 ): Pick<RefundRow, 'payments' | 'surcharge' | 'rounding'> & TipFields {
-  const { payments: named, seen } = command.data
+  const { payments: namedPayments, seen } = command.data
   const due = total + valueTotal
-  const slack = seen === undefined ? undefined : slackOf(sale, lines)
-  const payments = refundPayments(state, sale, named, due, lines, valueTotal, slack)
-  returnValueMoney(sale, payments, valueTotal)
+  const slack = seen === undefined ? undefined : roundingSlack(sale, lines)
+  const payments = refundPayments(state, sale, namedPayments, due, lines, valueTotal, slack)
+  assignReturnedValue(sale, payments, valueTotal)
   returnDeposits(state, sale, payments)
   returnPrepaid(state, sale, payments, id, command.at, lines)
   const refund = { original: sale, lines, total, payments }
   runHooks('refund.validate', state, refund, { storeId: sale.storeId, command, voided })
-  const then = asSeen(state, sale.id, seen)
-  const saleThen = refundableSale(then, sale.id)
-  const { rounding = 0, ...extras } = addExtras(then, saleThen, payments, command.data, { voided, full })
-  const closed = rounding + closeOnSold(payments, due)
-  return { payments, ...(closed && { rounding: closed }), ...extras }
+  const stateThen = stateAsSeen(state, sale.id, seen)
+  const saleThen = refundableSale(stateThen, sale.id)
+  const { rounding = 0, ...extras } = addExtras(stateThen, saleThen, payments, command.data, { voided, full })
+  const totalRounding = rounding + bookDifferenceAsRounding(payments, due)
+  return { payments, ...(totalRounding && { rounding: totalRounding }), ...extras }
 }
 
 export interface Refunding {
   id?: string
   saleId: string
   lines: Array<{ lineId?: string | number; itemId?: string; quantity: number; restock?: boolean }>
-  /** Without `payments`, the money goes back as it came. */
+  /** Defaults to the payments of the sale. */
   payments?: RefundPaymentInput[] | null
   reason?: string | null
   reasonId?: string | null
@@ -189,24 +191,24 @@ export interface Refunding {
   shiftId?: string | null
   note?: string | null
   refundTip?: boolean
-  /** What its till knew to have happened to the sale. */
+  /** Ids of the refunds, tips and corrections of the sale that the till knew. */
   seen?: string[]
 }
 
-/** `sale.refund`: gives back part or all of a sale. A void is a refund of the whole, through the shift that took it. */
+/** `sale.refund`: refunds some or all lines of a sale. A void is a full refund from the shift that took the money. */
 export function refundSale(state: State, command: Command<Refunding>): RefundRow {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const { at, deviceId } = command
   const sale = refundableSale(state, data.saleId)
   const { storeId, storeName } = sale
-  const { id, voided, reason, reasonId, note, entries } = refundRequest(state, data, command.id)
+  const { id, voided, reason, reasonId, note, entries } = parseRequest(state, data, command.id)
 
   const refunds = refundedSoFar(state, sale.id)
   if (voided) assertUntouched(sale, refunds)
   const goods = refundedLines(state, sale, refunds, entries, at)
   const { lines, total, valueLines, valueTotal } = goods
   if (voided) assertVoidable(state, sale, goods, at)
-  const shift = shiftGivingBack(state, sale, voided, data.shiftId, deviceId)
+  const shift = resolveRefundShift(state, sale, voided, data.shiftId, deviceId)
 
   const full = sum(refunds, (refund) => refund.total) + total >= sale.total
   const money = returnMoney(state, command, sale, goods, { id, voided, full })
@@ -237,7 +239,7 @@ export function refundSale(state: State, command: Command<Refunding>): RefundRow
     ...(reasonId !== null && { reasonId }),
     ...(voided && { void: true }),
     note,
-    ...ofDrawer(shift, command),
+    ...drawerFields(shift, command),
     ...traceOf(command),
   }
   issueCards(state, refund)

@@ -7,11 +7,11 @@ import type { State } from '../state/model.ts'
 import { saleComplete } from './complete.ts'
 
 /**
- * The receipt that a sale would leave, made on a copy: whoever is about to take money for it hears first what the shop would
- * refuse. Whether a manager has to agree is judged where the sale is sent.
+ * Completes a sale on a copy of the state, so that a till learns of a refusal before it takes money. Approval by a
+ * manager is checked when the sale is sent.
  */
 export function rehearseSale(state: State, command: Command<SalePayload>): SaleRow {
-  // Each digit of an amount is tried on a copy of its own.
+  // Builds the indexes before copying, since the copy of each key press would build them again.
   indexBy(state.sales, 'id', 'number')
   const copy = workingCopy(state)
   saleComplete(copy, command)

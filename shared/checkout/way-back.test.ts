@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { accountPockets } from '../accounts/pockets.ts'
 import { shiftExpected } from '../cash/expected.ts'
 import { sum } from '../core/money.ts'
-import { effectiveSale, moved } from '../receipts/records.ts'
+import { amountWithExtras, effectiveSale } from '../receipts/records.ts'
 import type { SaleRow } from '../receipts/rows.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
@@ -10,7 +10,7 @@ import { dice } from '../testing/random-day.ts'
 import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { receivableBalance } from '../value/ledger.ts'
 import { isCorrectable } from './corrections.ts'
-import { AS_PAID, wayBack } from './way-back.ts'
+import { AS_PAID, planRefund } from './way-back.ts'
 
 const METHODS: PaymentMethod[] = [
   { id: 'cash', name: 'Cash', type: 'cash', active: true },
@@ -37,7 +37,7 @@ type Paid = Record<string, number>
 const VALUE: Record<string, object> = { room: { accountId: 'villa' }, 'value:deposit': { depositId: 'd' } }
 const payments = (paid: Paid) =>
   Object.entries(paid).map(([methodId, amount]) => ({ methodId, amount, ...VALUE[methodId] }))
-/** A thousand a piece, so that any round amount can come back. */
+/** Dishes cost 1,000 each, so that any round amount can be refunded. */
 const sell = (paid: Paid, id = 's', more = {}) => {
   const lines = [{ itemId: 'dish', quantity: sum(Object.values(paid), (amount) => amount) / 1_000 }]
   return command('sale.complete', { id, customerId: 'budi', lines, payments: payments(paid), ...more })
@@ -50,25 +50,25 @@ const recharge = command('sale.complete', {
   lines: [{ itemId: 'credit', quantity: 1 }],
   payments: payments({ cash: 100_000 }),
 })
-const carry = command('account.transfer', { fromAccountId: 'villa', toAccountId: 'cust:budi', reason: 'Agency' })
+const moveToBudi = command('account.transfer', { fromAccountId: 'villa', toAccountId: 'cust:budi', reason: 'Agency' })
 const writeOff = (amount: number, accountId = 'villa') =>
   command('account.writeoff', { accountId, amount, reason: 'Moved away' })
 
 const saleOf = (state: State, id = 's') => effectiveSale(state, state.sales.find((row) => row.id === id) as SaleRow)
 
-/** What was told, and what the engine made of it. */
-function giveBack(state: State, quantity: number | null, by = AS_PAID, id = 's') {
+/** Refunds as planned, and checks that the engine books the same payments. */
+function refundAsPlanned(state: State, quantity: number | null, by = AS_PAID, id = 's') {
   const sale = saleOf(state, id)
   const voided = quantity === null
   const lines = voided
     ? [...sale.lines, ...(sale.valueLines ?? [])].map((line) => ({ lineId: line.id, quantity: line.quantity }))
     : [{ lineId: 1, quantity }]
-  const told = wayBack(state, sale, { lines, by, at: NOON, voided })
-  const data = { saleId: id, lines, payments: told.payments, reason: 'Wrong', ...(voided && { void: true }) }
+  const plan = planRefund(state, sale, { lines, by, at: NOON, voided })
+  const data = { saleId: id, lines, payments: plan.payments, reason: 'Wrong', ...(voided && { void: true }) }
   const after = run(state, command('sale.refund', data))
-  const ways = (rows: typeof told.rows) => rows.map((row) => [row.methodId, moved(row)])
-  expect(ways(after.sales.at(-1)?.payments ?? [])).toEqual(ways(told.rows))
-  return { after, ways: Object.fromEntries(ways(told.rows)) as Paid }
+  const ways = (rows: typeof plan.rows) => rows.map((row) => [row.methodId, amountWithExtras(row)])
+  expect(ways(after.sales.at(-1)?.payments ?? [])).toEqual(ways(plan.rows))
+  return { after, ways: Object.fromEntries(ways(plan.rows)) as Paid }
 }
 
 describe('what goes back', () => {
@@ -83,7 +83,7 @@ describe('what goes back', () => {
       45,
       { room: 45_000 },
     ],
-    ['off the bill that somebody else took over', [sell({ room: 45_000 }), carry], null, { room: 45_000 }],
+    ['off the bill that somebody else took over', [sell({ room: 45_000 }), moveToBudi], null, { room: 45_000 }],
     [
       'to the balance that paid a part',
       [recharge, sell({ 'value:prepaid': 100_000, cash: 50_000 })],
@@ -104,7 +104,7 @@ describe('what goes back', () => {
       { card: 31_850, cash: 210_000 },
     ],
   ])('%s', (_name, before, quantity, expected) => {
-    expect(giveBack(run(house(), ...before), quantity).ways).toEqual(expected)
+    expect(refundAsPlanned(run(house(), ...before), quantity).ways).toEqual(expected)
   })
 
   it.each<[unknown[], Paid]>([
@@ -112,7 +112,7 @@ describe('what goes back', () => {
     [[recharge, sell({ 'value:prepaid': 20_000, cash: 6_000 })], { 'value:prepaid': 6_200, cash: 1_800 }],
   ])('in coins also where the shop rounds nothing', (before, expected) => {
     const exact = house({ stores: [{ id: 'main', name: 'Main' }] as State['stores'] })
-    expect(giveBack(run(exact, ...before), 8).ways).toEqual(expected)
+    expect(refundAsPlanned(run(exact, ...before), 8).ways).toEqual(expected)
   })
 
   it('to each of two deposits what it had paid, and the coins of the rest in cash', () => {
@@ -126,7 +126,7 @@ describe('what goes back', () => {
     ]
     const exact = house({ stores: [{ id: 'main', name: 'Main' }] as State['stores'] })
     const sold = sell({}, 's', { lines: [{ itemId: 'dish', quantity: 26 }], payments: paid })
-    const { after } = giveBack(run(exact, ...paidAhead, sold), 26)
+    const { after } = refundAsPlanned(run(exact, ...paidAhead, sold), 26)
     expect(after.sales.at(-1)?.payments.map(({ amount }) => amount)).toEqual([20_000, 467, 5_533])
   })
 
@@ -143,7 +143,7 @@ describe('what goes back', () => {
     }
     const lines = [{ ...cake, engagementLineId: 1 }]
     const pickup = sell({ 'value:deposit': 40_000, card: 20_000 }, 's', { engagementId: 'o', lines })
-    expect(giveBack(run(house(), command('engagement.save', order), pickup), null).ways).toEqual({
+    expect(refundAsPlanned(run(house(), command('engagement.save', order), pickup), null).ways).toEqual({
       card: 20_400,
       cash: 40_000,
     })
@@ -162,14 +162,14 @@ describe('an order that came by a platform', () => {
 
   it('goes off its next payout, and never touches the drawer', () => {
     const paid = run(house({ orderTypes }), sell({ room: 45_000 }, 's', app()), settled('cust:budi'))
-    const { after, ways } = giveBack(paid, 25)
+    const { after, ways } = refundAsPlanned(paid, 25)
     expect(ways).toEqual({ room: 25_000 })
     expect(receivableBalance(after, 'cust:budi')).toBe(-25_000)
   })
 
   it('goes back in money where a guest had it on the bill of a room, and has paid that', () => {
     const sale = sell({ room: 45_000 }, 's', app({ accountId: 'villa' }))
-    expect(giveBack(run(house({ orderTypes }), sale, settled('villa')), 25).ways).toEqual({ cash: 25_000 })
+    expect(refundAsPlanned(run(house({ orderTypes }), sale, settled('villa')), 25).ways).toEqual({ cash: 25_000 })
   })
 })
 
@@ -206,15 +206,15 @@ describe('two refunds of one bill', () => {
     ],
   ])('give back %s in proportion, and leave nothing', (_name, before, ways) => {
     const state = run(house(), ...before)
-    const first = giveBack(state, 350)
-    const second = giveBack(first.after, 550)
+    const first = refundAsPlanned(state, 350)
+    const second = refundAsPlanned(first.after, 550)
     expect([first.ways, second.ways]).toEqual(ways)
     expect(receivableBalance(second.after, 'villa')).toBe(0)
   })
 
   it('take a debt off its account once somebody wanted all of the first in cash', () => {
-    const { after } = giveBack(run(house(), sell({ card: 100_000, room: 100_000 })), 100, 'cash')
-    expect(giveBack(after, 100).ways).toEqual({ room: 100_000 })
+    const { after } = refundAsPlanned(run(house(), sell({ card: 100_000, room: 100_000 })), 100, 'cash')
+    expect(refundAsPlanned(after, 100).ways).toEqual({ room: 100_000 })
   })
 })
 
@@ -276,7 +276,7 @@ describe('of a debt that was written off, no money goes back for what nobody had
     ],
     [
       'on the bill of somebody else',
-      [sacks, payment, carry, writeOff(200_000, 'cust:budi')],
+      [sacks, payment, moveToBudi, writeOff(200_000, 'cust:budi')],
       [[200, { room: 200_000 }]],
       0,
       0,
@@ -292,7 +292,7 @@ describe('of a debt that was written off, no money goes back for what nobody had
   ])('%s', (_name, before, steps, owed, lost) => {
     let state = run(house(), ...before)
     for (const [quantity, ways] of steps) {
-      const back = giveBack(state, quantity)
+      const back = refundAsPlanned(state, quantity)
       expect(back.ways).toEqual(ways)
       state = back.after
     }
@@ -302,7 +302,7 @@ describe('of a debt that was written off, no money goes back for what nobody had
 
   it('whichever way somebody asks for', () => {
     const state = run(house(), sacks, payment, writeOff(200_000))
-    expect(refusal(() => giveBack(state, 200, 'cash'))).toContain('REFUND_PAYMENT_MISMATCH')
+    expect(refusal(() => refundAsPlanned(state, 200, 'cash'))).toContain('REFUND_PAYMENT_MISMATCH')
   })
 })
 
@@ -315,7 +315,7 @@ it('a bill that took over a part of the other comes back once', () => {
     settle(100_000),
     command('account.transfer', { fromAccountId: 'next', toAccountId: 'villa', amount: 40_000, reason: 'Family' }),
   )
-  const { after, ways } = giveBack(state, 200)
+  const { after, ways } = refundAsPlanned(state, 200)
   expect(ways).toEqual({ cash: 100_000, room: 100_000 })
   expect(['villa', 'next'].map((id) => receivableBalance(after, id))).toEqual([0, 0])
 })
@@ -366,7 +366,7 @@ it('an evening of everything leaves the drawer as the screens told, and a villa 
         const left = open.get(sale)!
         const whole = !touched.has(sale) && draw.chance(0.5)
         const quantity = whole ? null : 1 + draw.below(left)
-        const { after, ways } = giveBack(state, quantity, AS_PAID, sale)
+        const { after, ways } = refundAsPlanned(state, quantity, AS_PAID, sale)
         state = after
         drawer -= ways.cash ?? 0
         touched.add(sale)

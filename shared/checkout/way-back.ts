@@ -4,7 +4,7 @@ import { findById } from '../core/validate.ts'
 import { isCredit } from '../receipts/records.ts'
 import type { EffectiveSale } from '../receipts/rows.ts'
 import { storeCashRounding } from '../sale/cash-rounding.ts'
-import { paysOut } from '../sale/payment-rules.ts'
+import { canPayOut } from '../sale/payment-rules.ts'
 import type { PaymentRow, RefundPaymentInput } from '../sale/rows.ts'
 import { paymentProvider } from '../schemas/hooks.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
@@ -20,34 +20,34 @@ import { returnPrepaid } from '../value/prepaid-payments.ts'
 import { findMovedDebts } from '../value/taken-over.ts'
 import { isQris } from './refund-payments.ts'
 import { type RefundPreview, refundMoney, refundPreview } from './refund-preview.ts'
-import { impliedRefundPayments, leftOfPayments, lostDebts, type Returned } from './refund-shares.ts'
+import { impliedRefundPayments, type ReturnedLine, remainingPayments, writtenOffDebts } from './refund-shares.ts'
 
 /**
- * What goes back of a sale, by which way: said before it is done, named in the command, and booked by the engine with the
- * fees, coins and tips that `refundMoney` works out for all of them.
+ * Plans a refund: by which methods the money returns. The till shows the plan, the command names its payments, and the
+ * engine books them with the surcharge, rounding and tips of `refundMoney`.
  */
 
 export const AS_PAID = 'as-paid'
-/** The shop keeps the money, and the customer may spend it later. */
+/** The shop keeps the money as credit of the customer. */
 export const STORE_CREDIT = 'value:credit'
-/** The smallest coin that people carry. */
+/** Rupiah. The smallest coin in use. */
 const COIN = 100
 
-/** What the shop hands out where money can't go back the way it came. */
-function handedOut(state: State): PaymentMethod | undefined {
-  const methods = state.paymentMethods.filter((method) => method.active !== false && paysOut(method))
+/** The method for money that can't return by its own method: cash, if possible. */
+function payoutMethod(state: State): PaymentMethod | undefined {
+  const methods = state.paymentMethods.filter((method) => method.active !== false && canPayOut(method))
   return methods.find(({ type }) => type === 'cash') ?? methods[0]
 }
 
-/** A deposit pays its own order and no other: what came back to it once that is closed, no sale could use. */
-function isHeldForClosed(state: State, { depositId }: PaymentRow): boolean {
+/** A deposit can only pay its own order. Once that is closed, a refund to it would be lost. */
+function isForClosedOrder(state: State, { depositId }: PaymentRow): boolean {
   const order = findEngagement(state, findDeposit(state, depositId)?.engagementId)
   return order !== null && isClosed(order)
 }
 
-/** Cards that were billed go back on that bill, and a platform takes an order that it paid off its next payout. */
+/** A batch of cards returns to the account that was billed, and a platform deducts refunds from its next payout. */
 function staysOnAccount({ batch, orderType, payments }: EffectiveSale): boolean {
-  // A guest may have such an order on the bill of their room: that isn't the platform's.
+  // Guests may have charged a platform order to their room. The platform doesn't owe that.
   const isOfRoom = payments.some(({ accountId }) => accountId && accountCustomerId(accountId) === null)
   return Boolean(batch) || (orderType?.kind === 'platform' && !isOfRoom)
 }
@@ -55,11 +55,11 @@ function staysOnAccount({ batch, orderType, payments }: EffectiveSale): boolean 
 export const cannotReturn = (state: State, row: PaymentRow): boolean =>
   isQris(state, row) || paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual'
 
-type Goods = ReadonlyArray<Pick<Returned, 'lineId' | 'quantity'>>
+type Goods = ReadonlyArray<Pick<ReturnedLine, 'lineId' | 'quantity'>>
 
-/** Of each row, the debt of an account that was paid since, and all of them by their accounts. */
+/** The part of each charge that its account has paid since, and the same by account. */
 function paidDebts(state: State, sale: EffectiveSale, rows: readonly PaymentRow[], goods: Goods, at: string) {
-  // Deposits and balances that fell short had left the rest on the customer's account.
+  // If a deposit or balance was too small, the rest was charged to the customer's account.
   const booked = rows.map((row) => ({ ...row }))
   returnDeposits(state, sale, booked)
   returnPrepaid(state, sale, booked, sale.id, at, goods)
@@ -76,74 +76,78 @@ function paidDebts(state: State, sale: EffectiveSale, rows: readonly PaymentRow[
       return [account, amountToPayOut(state, account, sale.id, amount, forOthers)]
     }),
   )
-  const left = new Map(byAccount)
+  const remaining = new Map(byAccount)
   const debts = charged.map(({ account, amount }) => {
-    const open = account === null ? 0 : (left.get(account) ?? 0)
+    const open = account === null ? 0 : (remaining.get(account) ?? 0)
     const part = Math.min(open, amount)
-    if (account !== null) left.set(account, open - part)
+    if (account !== null) remaining.set(account, open - part)
     return part
   })
   return { debts, byAccount }
 }
 
-/** The same rows, with money for what can't go back the way it came. */
-function byOpenWays(
+/** Replaces payments that can't be refunded by their own method with money. */
+function withPayout(
   state: State,
   sale: EffectiveSale,
   rows: readonly PaymentRow[],
   goods: Goods,
   at: string,
 ): PaymentRow[] {
-  const method = handedOut(state)
+  const method = payoutMethod(state)
   if (!method || staysOnAccount(sale)) return [...rows]
   const { debts } = paidDebts(state, sale, rows, goods, at)
   let money = 0
   const open = rows.flatMap((row, index): PaymentRow[] => {
     const debt = debts[index] ?? 0
-    const isWhole = cannotReturn(state, row) || (row.type === 'deposit' && !debt && isHeldForClosed(state, row))
+    const isWhole = cannotReturn(state, row) || (row.type === 'deposit' && !debt && isForClosedOrder(state, row))
     const part = isWhole ? row.amount : debt
     money += part
     return row.amount > part ? [{ ...row, amount: row.amount - part }] : []
   })
-  const known = open.find((row) => row.methodId === method.id)
-  if (known) known.amount += money
+  const payoutRow = open.find((row) => row.methodId === method.id)
+  if (payoutRow) payoutRow.amount += money
   else if (money > 0) open.push({ methodId: method.id, name: method.name, type: method.type, amount: money })
   return open
 }
 
-/** The ways that stand open for what is left of a sale, and whether its accounts take anything back. */
-export function openWays(state: State, sale: EffectiveSale, at: string): { rows: PaymentRow[]; accounts: boolean } {
-  const left = leftOfPayments(state, sale)
+/** Returns the payments by which the rest of a sale can be refunded, and whether accounts are among them. */
+export function openRefundWays(
+  state: State,
+  sale: EffectiveSale,
+  at: string,
+): { rows: PaymentRow[]; accounts: boolean } {
+  const remaining = remainingPayments(state, sale)
   const goods = sale.lines.map(({ id, quantity }) => ({ lineId: id, quantity }))
-  const rows = byOpenWays(state, sale, left, goods, at)
+  const rows = withPayout(state, sale, remaining, goods, at)
   const charged = (list: readonly PaymentRow[]) => sum(list, (row) => (row.type === 'account' ? row.amount : 0))
   return { rows, accounts: charged(rows) > 0 }
 }
 
-function named({ methodId, amount, accountId, depositId, account }: PaymentRow): RefundPaymentInput {
+function refundInput({ methodId, amount, accountId, depositId, account }: PaymentRow): RefundPaymentInput {
   const code = accountCode(account)
   const charged = accountId && methodId !== PREPAID_METHOD_ID && { accountId }
   return { methodId, amount, ...charged, ...(depositId && { depositId }), ...(code && { code }) }
 }
 
-/** The same for all that goes back to one card, deposit or account, or by one method. */
-const wayOf = (row: PaymentRow) => JSON.stringify(named({ ...row, amount: 0 }))
+/** Equal for refunds to the same card, deposit or account, or by the same method. */
+const wayKey = (row: PaymentRow) => JSON.stringify(refundInput({ ...row, amount: 0 }))
 
-/** Nobody can hand out Rp 315.789: where a shop doesn't round cash, what was paid beside it brings the odd rupiah back. */
-function inCoins(state: State, sale: EffectiveSale, rows: PaymentRow[], at: string): PaymentRow[] {
+/** Moves odd rupiah such as the 89 of Rp 315.789 from cash to another payment, if the shop doesn't round cash. */
+function withoutOddCoins(state: State, sale: EffectiveSale, rows: PaymentRow[], at: string): PaymentRow[] {
   const cash = rows.find(({ type }) => type === 'cash')
-  const odd = (cash?.amount ?? 0) % COIN
-  if (!cash || !odd || storeCashRounding(state, sale.storeId)) return rows
-  const back = rows.map((row) => ({ ...row, amount: -row.amount }))
-  const room = sumsBy([...openWays(state, sale, at).rows, ...back], (row) => [wayOf(row), row.amount])
-  const other = rows.find((row) => row !== cash && (room.get(wayOf(row)) ?? 0) >= odd)
-  if (!other) return rows
-  cash.amount -= odd
-  other.amount += odd
+  const oddAmount = (cash?.amount ?? 0) % COIN
+  if (!cash || !oddAmount || storeCashRounding(state, sale.storeId)) return rows
+  const negated = rows.map((row) => ({ ...row, amount: -row.amount }))
+  const room = sumsBy([...openRefundWays(state, sale, at).rows, ...negated], (row) => [wayKey(row), row.amount])
+  const otherRow = rows.find((row) => row !== cash && (room.get(wayKey(row)) ?? 0) >= oddAmount)
+  if (!otherRow) return rows
+  cash.amount -= oddAmount
+  otherRow.amount += oddAmount
   return rows.filter(({ amount }) => amount > 0)
 }
 
-function paymentsBy(
+function refundInputs(
   state: State,
   sale: EffectiveSale,
   { lines, total, valueTotal = 0 }: RefundPreview,
@@ -152,73 +156,70 @@ function paymentsBy(
 ): RefundPaymentInput[] | undefined {
   const due = total + valueTotal
   if (due === 0) return undefined
-  // A debt, a deposit and a balance take back no more than they gave. Charges of one method may have gone to several accounts.
+  // Accounts, deposits and balances get back at most what they paid, and one method may have charged several of them.
   const isOwn = sale.payments.some((row) => row.methodId === by && isCredit(row))
   if (by === AS_PAID || isOwn) {
     const only = isOwn ? by : undefined
-    const rows = byOpenWays(state, sale, impliedRefundPayments(state, sale, due, lines, valueTotal, only), lines, at)
-    // Value goes back in money alone, to the rupiah.
-    if (by === AS_PAID) return (valueTotal ? rows : inCoins(state, sale, rows, at)).map(named)
-    if (rows.every((row) => row.methodId === by)) return rows.map(named)
+    const rows = withPayout(state, sale, impliedRefundPayments(state, sale, due, lines, valueTotal, only), lines, at)
+    // Prepaid value is refunded exactly, and only in money.
+    if (by === AS_PAID) return (valueTotal ? rows : withoutOddCoins(state, sale, rows, at)).map(refundInput)
+    if (rows.every((row) => row.methodId === by)) return rows.map(refundInput)
     return fail('REFUND_PAYMENT_MISMATCH', `not all of ${due} goes back by "${by}"`)
   }
-  if (sum(lostDebts(state, sale)) > 0) {
+  if (sum(writtenOffDebts(state, sale)) > 0) {
     fail('REFUND_PAYMENT_MISMATCH', `some of "${sale.id}" was written off: nobody had paid all of ${due}`)
   }
   return [{ methodId: by === STORE_CREDIT ? PREPAID_METHOD_ID : by, amount: due }]
 }
 
-interface Asked {
+interface RefundRequest {
   lines: ReadonlyArray<{ lineId: number; quantity: number }>
-  /** A method, or one of the two ways above. */
+  /** A method id, `AS_PAID` or `STORE_CREDIT`. */
   by: string
   at: string
   voided?: boolean
 }
 
-/** Refused where the engine would refuse it. */
-export function wayBack(state: State, sale: EffectiveSale, { lines, by, at, voided = false }: Asked) {
+/** Fails if the engine would refuse the refund. */
+export function planRefund(state: State, sale: EffectiveSale, { lines, by, at, voided = false }: RefundRequest) {
   const preview = refundPreview(state, { saleId: sale.id, lines, at })
-  const payments = paymentsBy(state, sale, preview, by, at)
+  const payments = refundInputs(state, sale, preview, by, at)
   const rows = refundMoney(state, sale, payments, preview, voided)
   return {
     preview,
-    /** Of the goods and the value; fees, coins and tips come on top. */
+    /** For goods and prepaid value, without surcharge, rounding and tips. */
     total: preview.total + (preview.valueTotal ?? 0),
-    /** For the command; none where nothing is owed. */
+    /** The payments of the command. Undefined if nothing is due. */
     payments,
-    /** What each way really brings back. */
+    /** The payments with surcharge, rounding and tips. */
     rows,
   }
 }
 
-export type WayBack = ReturnType<typeof wayBack>
+export type RefundPlan = ReturnType<typeof planRefund>
 
-/** What of the money that goes back accounts had paid, however it is handed out. */
-export function paidByAccounts(state: State, sale: EffectiveSale, { preview, total }: WayBack, at: string) {
+/** The part of a refund that accounts had paid for, by account, however it is refunded. */
+export function paidByAccounts(state: State, sale: EffectiveSale, { preview, total }: RefundPlan, at: string) {
   const { lines, valueTotal } = preview
-  const read = () =>
+  const compute = () =>
     paidDebts(state, sale, impliedRefundPayments(state, sale, total, lines, valueTotal), lines, at).byAccount
-  return nullIfRefused(read) ?? new Map<string, number>()
+  return nullIfRefused(compute) ?? new Map<string, number>()
 }
 
-/**
- * Whether the engine takes a refund that goes back this way. Where the shop has cards, credit of nobody in particular gets
- * a new one.
- */
-export function isOpenWay(state: State, sale: EffectiveSale, asked: Asked, hasCards: boolean): boolean {
+/** True if the engine accepts the refund. In shops with cards, credit without a customer goes on a new card. */
+export function canRefundBy(state: State, sale: EffectiveSale, request: RefundRequest, hasCards: boolean): boolean {
   const isTaken = nullIfRefused(() => {
-    const rows = wayBack(state, sale, asked).rows.map((row) => ({ ...row }))
+    const rows = planRefund(state, sale, request).rows.map((row) => ({ ...row }))
     returnDeposits(state, sale, rows)
-    const isNewCard = asked.by === STORE_CREDIT && hasCards && !sale.customerId
-    if (!isNewCard) returnPrepaid(state, sale, rows, sale.id, asked.at, asked.lines)
+    const isNewCard = request.by === STORE_CREDIT && hasCards && !sale.customerId
+    if (!isNewCard) returnPrepaid(state, sale, rows, sale.id, request.at, request.lines)
     return true
   })
   return isTaken === true
 }
 
-/** Whether an account that these payments go back to was paid meanwhile: money is due instead. */
-export function paidMeanwhile(state: State, sale: EffectiveSale, payments: readonly RefundPaymentInput[]): boolean {
+/** True if an account among these payments has paid its debt since, so that money is due instead. */
+export function wasDebtPaid(state: State, sale: EffectiveSale, payments: readonly RefundPaymentInput[]): boolean {
   if (staysOnAccount(sale)) return false
   const charged = payments.filter(({ methodId }) => findById(state.paymentMethods, methodId)?.type === 'account')
   return charged.some((row) => {
@@ -227,12 +228,12 @@ export function paidMeanwhile(state: State, sale: EffectiveSale, payments: reado
   })
 }
 
-/** Whether money that had come for what it charged was taken back since: nobody may be given that again. */
-export const owedAgain = (before: State, state: State, sale: EffectiveSale): boolean =>
+/** True if a payment of the sale's debts was taken back, so that it must not be refunded in money. */
+export const isOwedAgain = (earlier: State, state: State, sale: EffectiveSale): boolean =>
   [...saleAccountParts(sale).keys()].some(
-    (account) => amountPaidFor(state, account, sale.id) < amountPaidFor(before, account, sale.id),
+    (account) => amountPaidFor(state, account, sale.id) < amountPaidFor(earlier, account, sale.id),
   )
 
-/** Whether more of its debt was written off since: nobody had paid for that, and less money may be due. */
-export const writtenOffSince = (before: State, state: State, sale: EffectiveSale): boolean =>
-  sum(lostDebts(state, sale)) > sum(lostDebts(before, sale))
+/** True if more of the sale's debt was written off: less money may be due. */
+export const hasNewWriteOff = (earlier: State, state: State, sale: EffectiveSale): boolean =>
+  sum(writtenOffDebts(state, sale)) > sum(writtenOffDebts(earlier, sale))

@@ -1,6 +1,6 @@
 import { partCount } from '../catalogue/menu-parts.ts'
 import { optionLabels } from '../catalogue/modifiers.ts'
-import { lineGoods } from '../receipts/charges.ts'
+import { lineSubtotal } from '../receipts/charges.ts'
 import type { FrozenPromotion, MenuPart } from '../sale/rows.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
@@ -54,7 +54,7 @@ function bodyLine(line: ReceiptLine) {
       ({ name, type, value, amount }): Omit<FrozenPromotion, 'id'> => ({ name, type, value, amount }),
     ),
     comp,
-    amount: lineGoods(line),
+    amount: lineSubtotal(line),
     each: priceOfOne(line),
   }
 }

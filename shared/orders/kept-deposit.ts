@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertId } from '../core/validate.ts'
 import type { SaleRow } from '../receipts/rows.ts'
-import { ofDrawer, resolveShift } from '../receipts/shift.ts'
+import { drawerFields, resolveShift } from '../receipts/shift.ts'
 import type { Store } from '../schemas/stores.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -100,7 +100,7 @@ export function keptDepositSale(
     paid: amount,
     tendered: amount,
     change: 0,
-    ...ofDrawer(shift, command),
+    ...drawerFields(shift, command),
     ...traceOf(command),
   } as unknown as SaleRow
   state.sales.push(sale)

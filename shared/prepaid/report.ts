@@ -1,6 +1,6 @@
 import { addDays } from '../core/time.ts'
 import { assertISODate } from '../core/validate.ts'
-import { addSums, noSums, type Sums } from '../receipts/amounts.ts'
+import { addSums, type Sums, zeroSums } from '../receipts/amounts.ts'
 import type { State } from '../state/model.ts'
 import { accountCustomerId, findAccount } from '../value/account.ts'
 import { accountCode, assertCode, cardAccount, maskAccount, maskCards, maskCode, resolveCard } from '../value/cards.ts'
@@ -113,14 +113,14 @@ export function prepaidReport(state: State, filters: PrepaidFilters = {}): Prepa
   const ofShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
   const lots = prepaidLots(state, { at }).filter(ofShop)
   const moves = prepaidMoves(state)
-  const kinds = new Map<PrepaidKind, Figures>(PREPAID_KINDS.map((kind) => [kind, noSums(FIGURES)]))
+  const kinds = new Map<PrepaidKind, Figures>(PREPAID_KINDS.map((kind) => [kind, zeroSums(FIGURES)]))
   for (const lot of lots) addLot(kinds.get(lotKind(lot)) as Figures, lot)
   for (const move of moves) {
     const inPeriod = move.at <= at && (!from || move.at >= from) && (!to || move.at <= to)
     if (ofShop(move) && inPeriod) addMove(kinds.get(move.type) as Figures, move)
   }
   const byType = [...kinds].map(([type, figures]) => ({ type, ...figures }))
-  const totals = noSums(FIGURES)
+  const totals = zeroSums(FIGURES)
   for (const figures of kinds.values()) addSums(totals, figures)
   return {
     kind: 'prepaid',

@@ -1,10 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { roundQuantity } from '../core/validate.ts'
 
-/** Stored amounts are read with care: a report that adds up damaged rows would lie without a word. */
+/** Reports check the amounts that they read: a damaged row must fail, and not lead to a wrong total. */
 
-/** An amount that is never negative; absent is 0. The label names the row and the field in a refusal. */
-export function amountOf(value: unknown, label: string): number {
+/** Returns 0 if absent. `label` names the row and the field in the refusal. */
+export function storedAmount(value: unknown, label: string): number {
   if (value === undefined || value === null) return 0
   if (!Number.isSafeInteger(value) || (value as number) < 0) {
     fail('INVALID_REPORT_AMOUNT', `${label} must be a nonnegative integer`)
@@ -12,14 +12,14 @@ export function amountOf(value: unknown, label: string): number {
   return value as number
 }
 
-/** An amount that may go either way, as a rounding does. */
-export function signedAmountOf(value: unknown, label: string): number {
+/** The same for amounts that may be negative, such as a rounding. */
+export function storedSignedAmount(value: unknown, label: string): number {
   if (value === undefined || value === null) return 0
   if (!Number.isSafeInteger(value)) fail('INVALID_REPORT_AMOUNT', `${label} must be an integer`)
   return value as number
 }
 
-export function plus(total: number, amount: number): number {
+export function safeAdd(total: number, amount: number): number {
   const next = total + amount
   if (!Number.isSafeInteger(next)) fail('REPORT_OVERFLOW', 'Report amount exceeds safe integer bounds')
   return next
@@ -27,23 +27,22 @@ export function plus(total: number, amount: number): number {
 
 export type Sums<Names extends readonly string[]> = Record<Names[number], number>
 
-/** The sums of a row, before anything was added to them. */
-export const noSums = <Name extends string>(names: readonly Name[]) =>
+export const zeroSums = <Name extends string>(names: readonly Name[]) =>
   Object.fromEntries(names.map((name) => [name, 0])) as Record<Name, number>
 
 /**
- * Adds amounts to the sums of the same names. Write the amounts out, since reading a spread object takes long; what is added
- * for each receipt of a year is quicker by name.
+ * Adds each amount to the sum of its name. Pass an object literal: reading a spread object is slow. In loops over a
+ * year of receipts, add to the members directly.
  */
 export function addSums<Amounts extends { [Name in keyof Amounts]: number }>(
   sums: NoInfer<{ [Name in keyof Amounts]: number }>,
   amounts: Amounts,
   sign = 1,
 ): void {
-  for (const name in amounts) sums[name] = plus(sums[name], sign * amounts[name])
+  for (const name in amounts) sums[name] = safeAdd(sums[name], sign * amounts[name])
 }
 
-export function soldQuantity(value: unknown): number {
+export function storedQuantity(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value) || value < 0) {
     fail('INVALID_REPORT_QUANTITY', 'Invalid receipt quantity')
   }
@@ -54,11 +53,10 @@ export function addQuantity(row: { quantity: number }, quantity: number): void {
   row.quantity = roundQuantity(row.quantity + quantity)
 }
 
-/** The row of a key, made when it is first met. */
-export function rowOf<Key, Row>(rows: Map<Key, Row>, key: Key, make: () => Row): Row {
+export function getOrCreate<Key, Row>(rows: Map<Key, Row>, key: Key, create: () => Row): Row {
   let row = rows.get(key)
   if (row === undefined) {
-    row = make()
+    row = create()
     rows.set(key, row)
   }
   return row

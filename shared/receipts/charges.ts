@@ -11,7 +11,7 @@ import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 
-/** The usual rate of the regional restaurant tax. */
+/** Percent. The usual rate of the regional restaurant tax. */
 export const PB1_DEFAULT_RATE = 10
 const DEFAULT_SERVICE_RATE = 5
 
@@ -19,15 +19,12 @@ export function isOrderTax(tax: { kind?: string }): boolean {
   return tax.kind === 'order' || tax.kind === 'pb1'
 }
 
-/**
- * The older name of the same question.
- * @public
- */
+/** Older name of `isOrderTax`. @public */
 export const isPb1 = isOrderTax
 
 type Classified = Pick<Item, 'taxClass' | 'categoryId'>
 
-/** The fiscal class of an item: its own, else its category's, else the empty text. */
+/** Returns the class of the item, else that of its category, else an empty string. */
 export function itemTaxClass(state: State, item: Classified): string {
   return item.taxClass || findById(state.categories, item.categoryId)?.taxClass || ''
 }
@@ -44,7 +41,7 @@ export function serviceExempt(state: State, row: Pick<Item, 'categoryId'>): bool
   return findById(state.categories, row.categoryId)?.serviceChargeExempt === true
 }
 
-/** Whether the displayed price of a line already holds the service charge or an order tax. */
+/** True if the displayed price of a line already includes the service charge or an order tax. */
 export function includedChargeLine(
   state: State,
   store: Store,
@@ -88,11 +85,11 @@ export function saleCharges(sale: ChargedReceipt) {
 type ShownLine = Pick<SaleLine, 'total'> &
   Partial<Pick<SaleLine, 'serviceCharge' | 'orderFee' | 'taxDetails' | 'pricesInclude'>>
 
-/** What papers and the basket show on a line, before any discount: their lines add up to the subtotal. */
-export const lineGoods = (line: ShownLine & Partial<Pick<SaleLine, 'subtotal'>>): number =>
+/** The amount that papers and the basket show on a line, before discounts. These add up to the subtotal. */
+export const lineSubtotal = (line: ShownLine & Partial<Pick<SaleLine, 'subtotal'>>): number =>
   line.subtotal ?? lineAmount(line)
 
-/** What a line alone costs: the price after discounts and line taxes, before the order's charges. */
+/** The price of a line after discounts and line taxes, without its share of the order's charges. */
 export function lineAmount(line: ShownLine): number {
   if (line.pricesInclude === 'all') return line.total
   const orderTaxes = sum(line.taxDetails ?? [], (tax) => (isOrderTax(tax) ? tax.amount : 0))
@@ -100,14 +97,14 @@ export function lineAmount(line: ShownLine): number {
 }
 
 function freeTaxId(state: State): string {
-  const taken = (id: string) => findById(state.taxes, id) !== undefined
-  if (!taken('pb1')) return 'pb1'
+  const isTaken = (id: string) => findById(state.taxes, id) !== undefined
+  if (!isTaken('pb1')) return 'pb1'
   let id = 'pb1-restaurant'
-  for (let count = 2; taken(id); count++) id = `pb1-restaurant-${count}`
+  for (let count = 2; isTaken(id); count++) id = `pb1-restaurant-${count}`
   return id
 }
 
-function restaurantTax(state: State, rate: number, at: string): Tax {
+function saveRestaurantTax(state: State, rate: number, at: string): Tax {
   const existing = state.taxes.find((tax) => isOrderTax(tax) && tax.active !== false) ?? state.taxes.find(isOrderTax)
   const tax: Tax = existing
     ? editRow(state.taxes, existing)
@@ -125,23 +122,23 @@ export interface ChargesPreset {
   pb1Rate?: number | null
 }
 
-/** One tap for the usual charges: a café takes service and the restaurant tax, a shop no service. */
+/** `settings.chargesPreset`: sets the usual charges. A café takes service and the restaurant tax, a shop no service. */
 export function chargesPreset(state: State, command: Command<ChargesPreset>): void {
   const { at } = command
   const data = allowKeys(command.data, ['storeId', 'mode', 'serviceChargeRate', 'pb1Rate'], 'data')
   const store = rowNamed('store', state.stores, data.storeId ?? MAIN_STORE, 'data.storeId')
   const mode = assertEnum(data.mode, ['cafe', 'retail'], 'data.mode')
-  const rate = (key: keyof typeof data, usual: number) =>
-    data[key] == null ? usual : assertPercent(data[key], `data.${key}`)
+  const rate = (key: keyof typeof data, fallback: number) =>
+    data[key] == null ? fallback : assertPercent(data[key], `data.${key}`)
   const serviceRate = mode === 'cafe' ? rate('serviceChargeRate', DEFAULT_SERVICE_RATE) : 0
   const taxRate = mode === 'cafe' ? rate('pb1Rate', PB1_DEFAULT_RATE) : 0
 
   Object.assign(editRow(state.stores, store), { serviceChargeRate: serviceRate, updatedAt: at })
   if (mode === 'retail') return
 
-  const tax = restaurantTax(state, taxRate, at)
+  const tax = saveRestaurantTax(state, taxRate, at)
   for (const item of state.items) {
-    // Money sold as value is no turnover yet: it is taxed when it is spent.
+    // Prepaid value is taxed when it is spent.
     if (item.kind === 'value' || serviceExempt(state, item) || item.taxIds?.includes(tax.id)) continue
     Object.assign(editRow(state.items, item), { taxIds: [...(item.taxIds ?? []), tax.id], updatedAt: at })
   }

@@ -2,14 +2,14 @@ import { sum } from '../core/money.ts'
 import { valuesOf } from '../core/row-index.ts'
 import type { PaymentRow, SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, plus, type Sums, signedAmountOf } from './amounts.ts'
+import { type Sums, safeAdd, storedAmount, storedSignedAmount } from './amounts.ts'
 import { isOrderTax } from './charges.ts'
 import type { EffectiveSale, ReceiptRow, RefundLine, RefundRow } from './rows.ts'
 import { voidOf } from './written.ts'
 
-/** How every report reads a stored receipt. */
+/** All reports read the figures of stored receipts by these functions. */
 
-/** What older receipts say in other words. */
+/** Members that older receipts have instead. */
 interface OlderReceipt {
   cancelledAt?: unknown
   cancelled_at?: unknown
@@ -21,53 +21,54 @@ export function isCancelled(row: ReceiptRow): boolean {
   return (cancelledAt ?? cancelled_at ?? null) !== null || status === 'cancelled'
 }
 
-/** A void takes its sale back whole: neither counts among the sales. */
+/** A void cancels its whole sale: neither of them counts as a sale. */
 export function isVoid(row: ReceiptRow): row is RefundRow {
   return voidOf(row) !== null
 }
 
-/** The ids of the sales that were voided, whenever and wherever. */
-export function voidedSales({ sales }: Pick<State, 'sales'>): ReadonlySet<string> {
+export function voidedSaleIds({ sales }: Pick<State, 'sales'>): ReadonlySet<string> {
   return valuesOf(sales, voidOf)
 }
 
-/** A receipt that only sold prepaid value: money taken, and no revenue yet. */
+/** True if only prepaid value was sold: money came in, but no revenue yet. */
 export function isValueOnly(sale: ReceiptRow): boolean {
   return !sale.lines?.length && Boolean(sale.valueLines?.length)
 }
 
-/** What a payment paid for goods and services. */
+/** The part of a payment that paid for goods and services, and not for prepaid value. */
 export function revenueShare(row: PaymentRow): number {
-  return amountOf(row.amount, 'payment.amount') - amountOf(row.value, 'payment.value')
+  return storedAmount(row.amount, 'payment.amount') - storedAmount(row.value, 'payment.value')
 }
 
-export function roundingOf(rows: readonly PaymentRow[]): number {
-  return sum(rows, (row) => signedAmountOf(row.rounding, 'payment.rounding'))
+export function roundingTotal(rows: readonly PaymentRow[]): number {
+  return sum(rows, (row) => storedSignedAmount(row.rounding, 'payment.rounding'))
 }
 
 type CompLine = Partial<Pick<SaleLine, 'discountDetail' | 'ticketDiscount'>>
 
-/** What of a line was given away: the line itself, or its share of a receipt on the house. */
-export function lineComp(line: CompLine, wholeReceipt: boolean): number {
-  const own = line.discountDetail?.comp ? amountOf(line.discountDetail.amount, 'line.discount') : 0
-  return own + (wholeReceipt ? amountOf(line.ticketDiscount, 'line.ticketDiscount') : 0)
+/** The amount given away on a line: the line itself, or its share of a receipt that is on the house. */
+export function lineComp(line: CompLine, isWholeReceipt: boolean): number {
+  const lineDiscount = line.discountDetail?.comp ? storedAmount(line.discountDetail.amount, 'line.discount') : 0
+  return lineDiscount + (isWholeReceipt ? storedAmount(line.ticketDiscount, 'line.ticketDiscount') : 0)
 }
 
-export function ticketComp(sale: ReceiptRow): boolean {
+export function isReceiptComp(sale: ReceiptRow): boolean {
   return sale.type === 'SALE' && Boolean(sale.ticketDiscountDetail?.comp)
 }
 
-export function compAmountOf(sale: ReceiptRow): number {
-  const wholeReceipt = ticketComp(sale)
-  return sum(sale.lines as readonly CompLine[], (line) => lineComp(line, wholeReceipt))
+export function compTotal(sale: ReceiptRow): number {
+  const isWholeReceipt = isReceiptComp(sale)
+  return sum(sale.lines as readonly CompLine[], (line) => lineComp(line, isWholeReceipt))
 }
 
-/** Only such receipts are split by fiscal class; the others keep the figures that they always had. */
+/**
+ * Only these receipts are split by fiscal class. All others keep the figures that they had before there were classes.
+ */
 export function usesFiscalClasses(sale: ReceiptRow): boolean {
   return sale.pricesInclude === 'all' || (sale.lines ?? []).some((line) => (line.taxDetails ?? []).some(isOrderTax))
 }
 
-/** The amounts of one receipt, none with a sign; a refund counts them the other way. */
+/** Amounts are positive for refunds too; `sign` says which way they count. */
 export interface ReceiptFigures {
   sign: 1 | -1
   total: number
@@ -80,7 +81,7 @@ export interface ReceiptFigures {
   rounding: number
 }
 
-function orderTaxOf(lines: EffectiveSale['lines'] | RefundRow['lines']): number {
+function orderTaxTotal(lines: EffectiveSale['lines'] | RefundRow['lines']): number {
   let total = 0
   for (const { taxDetails } of lines) {
     for (const detail of taxDetails ?? []) if (isOrderTax(detail)) total += detail.amount
@@ -91,30 +92,30 @@ function orderTaxOf(lines: EffectiveSale['lines'] | RefundRow['lines']): number 
 export function receiptFigures(sale: EffectiveSale | RefundRow): ReceiptFigures {
   return {
     sign: sale.type === 'REFUND' ? -1 : 1,
-    total: amountOf(sale.total, 'sale.total'),
-    tax: amountOf(sale.tax, 'sale.tax'),
-    serviceCharge: amountOf(sale.serviceCharge, 'sale.serviceCharge'),
-    orderTax: amountOf(orderTaxOf(sale.lines ?? []), 'sale.pb1'),
-    cost: amountOf(sale.costTotal, 'sale.costTotal'),
-    surcharge: amountOf(sale.surcharge, 'sale.surcharge'),
-    rounding: roundingOf(sale.payments ?? []),
+    total: storedAmount(sale.total, 'sale.total'),
+    tax: storedAmount(sale.tax, 'sale.tax'),
+    serviceCharge: storedAmount(sale.serviceCharge, 'sale.serviceCharge'),
+    orderTax: storedAmount(orderTaxTotal(sale.lines ?? []), 'sale.pb1'),
+    cost: storedAmount(sale.costTotal, 'sale.costTotal'),
+    surcharge: storedAmount(sale.surcharge, 'sale.surcharge'),
+    rounding: roundingTotal(sale.payments ?? []),
   }
 }
 
-/** What was sold, without the taxes and the service charge. */
-export const netOf = ({ total, tax, serviceCharge }: Pick<ReceiptFigures, 'total' | 'tax' | 'serviceCharge'>) =>
+/** Excludes taxes and the service charge. */
+export const netAmount = ({ total, tax, serviceCharge }: Pick<ReceiptFigures, 'total' | 'tax' | 'serviceCharge'>) =>
   total - tax - serviceCharge
 
-/** The amounts of one line, none with a sign. */
+/** Amounts are positive for refunds too. */
 export const lineFigures = (line: Pick<SaleLine | RefundLine, 'total' | 'tax' | 'serviceCharge' | 'costTotal'>) => ({
-  total: amountOf(line.total, 'line.total'),
-  tax: amountOf(line.tax, 'line.tax'),
-  serviceCharge: amountOf(line.serviceCharge, 'line.serviceCharge'),
-  cost: amountOf(line.costTotal, 'line.costTotal'),
+  total: storedAmount(line.total, 'line.total'),
+  tax: storedAmount(line.tax, 'line.tax'),
+  serviceCharge: storedAmount(line.serviceCharge, 'line.serviceCharge'),
+  cost: storedAmount(line.costTotal, 'line.costTotal'),
 })
 
 export const CHARGES = [
-  /** Without any tax and without service charge, refunds deducted. */
+  /** Excludes taxes and the service charge; refunds are deducted. */
   'netSales',
   'tax',
   'serviceCharge',
@@ -123,8 +124,8 @@ export const CHARGES = [
 
 export function addCharges(row: Sums<typeof CHARGES>, figures: ReceiptFigures): void {
   const { sign } = figures
-  row.netSales = plus(row.netSales, sign * netOf(figures))
-  row.tax = plus(row.tax, sign * figures.tax)
-  row.serviceCharge = plus(row.serviceCharge, sign * figures.serviceCharge)
-  row.pb1 = plus(row.pb1, sign * figures.orderTax)
+  row.netSales = safeAdd(row.netSales, sign * netAmount(figures))
+  row.tax = safeAdd(row.tax, sign * figures.tax)
+  row.serviceCharge = safeAdd(row.serviceCharge, sign * figures.serviceCharge)
+  row.pb1 = safeAdd(row.pb1, sign * figures.orderTax)
 }

@@ -5,73 +5,75 @@ import type { LineShare, PaymentRow, SalePayload, SaleSettlement } from '../sale
 import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart, TicketPayment } from '../tickets/rows.ts'
 
-/** What was already paid on an open ticket, and how the sale that closes the ticket lists it. */
+/** Shares that were paid on an open ticket, and how the sale that closes the ticket lists them. */
 
-/** The open order that a whole table has joined. */
-export const joinedTo = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): Ticket | undefined =>
+/** Finds the open ticket into which this one was merged. */
+export const findMergeTarget = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): Ticket | undefined =>
   tickets.find(({ joined }) => joined?.includes(ticketId as string))
 
-/** The open ticket on which a share of these guests counts: their own, or that of the table that they joined. */
-export const billOf = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): Ticket | undefined =>
-  findById(tickets, ticketId) ?? joinedTo({ tickets }, ticketId)
+/** Finds the ticket itself or, after a merge, the one that it was merged into. */
+export const findOpenTicket = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): Ticket | undefined =>
+  findById(tickets, ticketId) ?? findMergeTarget({ tickets }, ticketId)
 
-/** All that was ever paid in shares, or given back, on a ticket and on those that joined it, in stored order. */
-function sharesOn({ ticketPayments }: State, { id, joined }: Pick<Ticket, 'id' | 'joined'>): TicketPayment[] {
+/** All shares and refunds of a ticket and of those merged into it, in stored order. */
+function paymentsOnTicket({ ticketPayments }: State, { id, joined }: Pick<Ticket, 'id' | 'joined'>): TicketPayment[] {
   if (!joined?.length) return rowsWith(ticketPayments, 'ticketId', id)
   return (ticketPayments ?? []).filter((row) => row.ticketId === id || joined.includes(row.ticketId))
 }
 
-const returnedIn = (rows: readonly TicketPayment[]) =>
+const refundedPartIds = (rows: readonly TicketPayment[]) =>
   new Set(rows.map((row) => (row.kind === 'refund' ? row.refundOf : null)))
 
-/** The shares of a ticket that are on no receipt yet, and didn't go back. */
+/** Shares that are on no receipt yet and weren't refunded. */
 export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
   const ticket = findById(state.tickets, ticketId)
-  const all = sharesOn(state, ticket ?? { id: ticketId })
-  const settled = [ticket?.settledPart, ...(ticket?.settledJoined ?? [])]
+  const payments = paymentsOnTicket(state, ticket ?? { id: ticketId })
+  const settledIds = [ticket?.settledPart, ...(ticket?.settledJoined ?? [])]
   const isSettled = (row: TicketPayment, at: number) =>
-    all.some((last, place) => place >= at && last.ticketId === row.ticketId && settled.includes(last.id))
-  const rows = all.filter((row, at) => !isSettled(row, at))
-  const returned = returnedIn(rows)
-  return rows.filter((row): row is TicketPart => row.kind === 'payment' && !returned.has(row.id))
+    payments.some((last, place) => place >= at && last.ticketId === row.ticketId && settledIds.includes(last.id))
+  const rows = payments.filter((row, at) => !isSettled(row, at))
+  const refundedIds = refundedPartIds(rows)
+  return rows.filter((row): row is TicketPart => row.kind === 'payment' && !refundedIds.has(row.id))
 }
 
-/** The tickets whose shares a sale settles; none where its till doesn't tell which it knew. */
-export function settledWith({ ticketId, changedFrom }: SalePayload): unknown[] | undefined {
+/** The tickets whose shares a sale settles. Undefined if its till doesn't say which it knew. */
+export function settledTicketIds({ ticketId, changedFrom }: SalePayload): unknown[] | undefined {
   const { joined } = changedFrom ?? {}
   return changedFrom && [ticketId, ...(Array.isArray(joined) ? joined : [])]
 }
 
-/** The shares that a sale settles: guests who joined its table since may have paid others. */
+/** The shares that a sale settles, without those of tables that were merged into its ticket later. */
 export function partsOfSale(state: State, data: SalePayload): TicketPart[] {
-  // What was paid on a closed table stands on its receipt, though its guests' next order is still open.
-  if (!billOf(state, data.ticketId)) return []
-  const known = settledWith(data)
-  if (!known) return ticketParts(state, data.ticketId)
-  const parts = ticketParts(state, billOf(state, data.ticketId)?.id ?? data.ticketId)
-  return parts.filter(({ ticketId }) => known.includes(ticketId))
+  // Shares of a closed ticket are on its receipt, even if the next order of its guests is still open.
+  if (!findOpenTicket(state, data.ticketId)) return []
+  const ticketIds = settledTicketIds(data)
+  if (!ticketIds) return ticketParts(state, data.ticketId)
+  const parts = ticketParts(state, findOpenTicket(state, data.ticketId)?.id ?? data.ticketId)
+  return parts.filter(({ ticketId }) => ticketIds.includes(ticketId))
 }
 
-/** Shares of these guests that went back to them, or had never come. */
+/** Shares that were refunded, or whose money never came. */
 export function returnedParts(state: State, ticketId: unknown): TicketPart[] {
   if (typeof ticketId !== 'string') return []
-  const all = sharesOn(state, billOf(state, ticketId) ?? { id: ticketId })
-  const returned = returnedIn(all)
-  return all.filter((row): row is TicketPart => row.kind === 'payment' && returned.has(row.id))
+  const payments = paymentsOnTicket(state, findOpenTicket(state, ticketId) ?? { id: ticketId })
+  const refundedIds = refundedPartIds(payments)
+  return payments.filter((row): row is TicketPart => row.kind === 'payment' && refundedIds.has(row.id))
 }
 
 export function ticketPaid(state: State, ticketId: unknown): number {
   return sum(ticketParts(state, ticketId), (part) => part.amount)
 }
 
-/** Whether a payment of a receipt came before it, as a share: it was counted then, and not once more with the sale. */
+/**
+ * True if the payment was a share of the ticket: it was counted when it came, and must not count again with the sale.
+ */
 export function heldPart(row: PaymentRow): boolean {
   return Boolean(row.ticketPaymentId)
 }
 
 function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
-  const named = { ...(part.payer && { label: part.payer }), ...(lineShares.length && { lineShares }) }
+  const splitPart = { ...(part.payer && { label: part.payer }), ...(lineShares.length && { lineShares }) }
   return {
     methodId: part.methodId,
     name: part.name,
@@ -86,7 +88,7 @@ function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
     ...(part.attemptId && { attemptId: part.attemptId, ...(part.provider && { provider: part.provider }) }),
     ...(part.proof && { proof: part.proof }),
     ...(part.proofRequired && { proofRequired: true as const }),
-    ...(Object.keys(named).length && { part: named }),
+    ...(Object.keys(splitPart).length && { part: splitPart }),
     ticketPaymentId: part.id,
     shiftId: part.shiftId ?? null,
     deviceId: part.deviceId,
@@ -94,7 +96,7 @@ function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
   }
 }
 
-/** The payments of a whole receipt: first the shares, with the dishes that they paid, then what was paid for the rest. */
+/** Lists the shares first, with the dishes that they paid, then the payments of the rest. */
 export function heldSettlement(
   parts: readonly TicketPart[],
   rest: SaleSettlement,

@@ -4,8 +4,9 @@ import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 
 /**
- * One name on all reports of a day: today's. What is gone keeps the one that it was last sold by. Only what somebody took
- * off, gave away or lost keeps the name on its receipt: nobody makes it another dish afterwards.
+ * All reports of a day call an item or a payment method by its current name, or by that of its last sale if it was
+ * deleted. Only discounts, comps and losses keep the name on the receipt: renaming an item must not turn them into
+ * another dish.
  */
 
 interface Named {
@@ -13,21 +14,20 @@ interface Named {
   name: string
 }
 
-export const nameToday = (rows: readonly Named[] | undefined, id: string, sold: string | undefined): string =>
-  (rows && rowById(rows, id)?.name) || sold || id
+export const currentName = (rows: readonly Named[] | undefined, id: string, soldName: string | undefined): string =>
+  (rows && rowById(rows, id)?.name) || soldName || id
 
 type Paid = Partial<PaymentRow> & Pick<PaymentRow, 'methodId'>
 
-/** A payment method, with what it is called today. */
-export const methodToday = (rows: readonly Named[], { methodId, name, type }: Paid) => {
-  return { methodId, name: nameToday(rows, methodId, name), type: type || 'other' }
+export const currentMethod = (rows: readonly Named[], { methodId, name, type }: Paid) => {
+  return { methodId, name: currentName(rows, methodId, name), type: type || 'other' }
 }
 
-export type MethodToday = ReturnType<typeof methodToday>
+export type CurrentMethod = ReturnType<typeof currentMethod>
 
-/** The same at once for all rows of a report, by id, which bear the names that they were last sold by. */
-export function takeTodaysNames(rows: ReadonlyMap<string, { name: string }>, known: readonly Named[]): void {
-  for (const { id, name } of known) {
+/** Renames the rows of a report, which are keyed by id. */
+export function applyCurrentNames(rows: ReadonlyMap<string, { name: string }>, current: readonly Named[]): void {
+  for (const { id, name } of current) {
     const row = rows.get(id)
     if (row && name) row.name = name
   }
@@ -40,12 +40,15 @@ interface Sold {
   variantName?: string | null
 }
 
-export const dishSold = ({ itemId, name, variantName }: Sold) => ({
+export const dishNamesAtSale = ({ itemId, name, variantName }: Sold) => ({
   name: name || itemId,
   variantName: variantName || null,
 })
 
-export function dishToday(state: Pick<State, 'items'>, line: Sold): { name: string; variantName: string | null } {
+export function currentDishNames(
+  state: Pick<State, 'items'>,
+  line: Sold,
+): { name: string; variantName: string | null } {
   const item = rowById(state.items, line.itemId)
   return {
     name: item?.name || line.name || line.itemId,

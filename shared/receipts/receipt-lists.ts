@@ -6,19 +6,19 @@ import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { ReceiptRow, RefundLine, RefundRow } from './rows.ts'
 
-/** What lists of receipts read off their rows, quickly enough for years of them. */
+/** Figures for lists of receipts, fast enough for several years. */
 
 export const signedTotal = (sale: Pick<ReceiptRow, 'type' | 'total'>): number =>
   sale.type === 'REFUND' ? -sale.total : sale.total
 
-/** What a receipt is known by in a list: value that was sold counts too, though it is no revenue yet. */
+/** The total that lists show. It includes prepaid value, which is no revenue yet. */
 export const listedTotal = ({
   type,
   total,
   valueTotal = 0,
 }: Pick<ReceiptRow, 'type' | 'total' | 'valueTotal'>): number => signedTotal({ type, total: total + valueTotal })
 
-/** What a refund gave back, value that had been sold included. */
+/** Includes refunded prepaid value. */
 export const refundedMoney = ({ total, valueTotal = 0 }: Pick<RefundRow, 'total' | 'valueTotal'>): number =>
   total + valueTotal
 
@@ -29,18 +29,18 @@ export interface RefundInfo {
   lines: RefundLine[]
 }
 
-export interface Refunds extends RefundInfo {
-  /** The whole sale was taken back, not a part of it returned. */
+export interface SaleRefunds extends RefundInfo {
+  /** The sale was cancelled as a whole, and not refunded in part. */
   voided: boolean
 }
 
-/** What was given back, by the sale it belongs to: one walk through the receipts instead of one for each. */
-export function refundsBySale(sales: readonly ReceiptRow[]): ReadonlyMap<string, Refunds> {
+/** Refunds by the id of their sale, in one pass over all receipts. */
+export function refundsBySale(sales: readonly ReceiptRow[]): ReadonlyMap<string, SaleRefunds> {
   const rows = groupBy(
     sales.flatMap((sale) => (sale.type === 'REFUND' ? sale : [])),
     ({ originalSaleId }) => originalSaleId || null,
   )
-  const summary = (refunds: RefundRow[]): Refunds => ({
+  const summary = (refunds: RefundRow[]): SaleRefunds => ({
     total: sum(refunds, refundedMoney),
     lines: refunds.flatMap((refund) => refund.lines),
     voided: refunds.some((refund) => refund.void === true),
@@ -51,7 +51,7 @@ export function refundsBySale(sales: readonly ReceiptRow[]): ReadonlyMap<string,
 const PAYMENT_KINDS = ['cash', 'card', 'qris', 'transfer', 'ewallet', 'account'] as const
 type PaymentKind = (typeof PAYMENT_KINDS)[number] | 'refund' | 'other'
 
-/** The picture of how it was paid, as last put right. */
+/** Chooses the payment icon of a receipt, by its corrected payments. */
 export function paymentKind(
   methods: State['paymentMethods'],
   sale: ReceiptRow,
@@ -63,23 +63,26 @@ export function paymentKind(
   return PAYMENT_KINDS.find((kind) => kind === type) ?? 'other'
 }
 
-/** The business's zone knows no summer time, so that a day is plain arithmetic: the calendar would take seconds here. */
-const ZONE_OFFSET = 8 * 3_600_000
+/**
+ * The business's time zone has no daylight saving time, so that a division gives the day. Asking the calendar would
+ * take seconds here.
+ */
+const ZONE_OFFSET_MS = 8 * 3_600_000
 
-/** Of an instant's text, up to its hour. */
-const HOUR_PLACES = 13
-/** Neighbours in a list are mostly of one hour: reading each instant of a month would take longer than a tap may. */
-let last = { hour: 'none', day: 0 }
+/** Length of an ISO time up to its hour: "2026-03-02T04". */
+const HOUR_LENGTH = 13
+/** Neighbours in a list are mostly of the same hour. Parsing each time would be too slow for a month of receipts. */
+let lastLookup = { hour: 'none', day: 0 }
 
-/** Number of an instant's calendar day where the business is. */
+/** Days since 1970 in the business's time zone. */
 export function dayNumber(instant: string): number {
-  // The same hour of another zone may be another day.
-  const isPlain = instant.endsWith('Z')
-  if (isPlain && instant.startsWith(last.hour)) return last.day
-  const day = Math.floor((Date.parse(instant) + ZONE_OFFSET) / DAY_MS)
-  if (isPlain) last = { hour: instant.slice(0, HOUR_PLACES), day }
+  // The same text with another offset may be another day.
+  const isUtc = instant.endsWith('Z')
+  if (isUtc && instant.startsWith(lastLookup.hour)) return lastLookup.day
+  const day = Math.floor((Date.parse(instant) + ZONE_OFFSET_MS) / DAY_MS)
+  if (isUtc) lastLookup = { hour: instant.slice(0, HOUR_LENGTH), day }
   return day
 }
 
-/** Noon of such a day, which shows as that day in every zone nearby. */
-export const noonOfDay = (day: number): string => new Date((day + 0.5) * DAY_MS - ZONE_OFFSET).toISOString()
+/** Noon, so that every nearby time zone shows the same day. */
+export const noonOfDay = (day: number): string => new Date((day + 0.5) * DAY_MS - ZONE_OFFSET_MS).toISOString()

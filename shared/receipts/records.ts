@@ -6,7 +6,10 @@ import type { PaymentRow, TaxDetail } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundRow, SaleRow } from './rows.ts'
 
-/** Reading a stored receipt: its row never changes, and what happened to it since stands in rows of its own. */
+/**
+ * Stored receipts never change. Corrections and changes of customer are rows of their own, which these functions read
+ * too.
+ */
 
 export const RECEIPT_NUMBER = /^[A-Z][A-Z0-9]{0,7}-[1-9]\d{0,8}$/
 
@@ -20,7 +23,7 @@ function correctionsOf(state: Pick<State, 'paymentCorrections'>, sale: ReceiptRo
   return sale.type === 'SALE' ? rowsWith(state.paymentCorrections, 'saleId', sale.id) : []
 }
 
-/** The sale with the payments of its last correction, or the row itself when nobody corrected it. */
+/** Returns the sale with the payments of its last correction, or the row itself if there is none. */
 export function correctedSale(state: Pick<State, 'paymentCorrections'>, sale: SaleRow): EffectiveSale {
   const corrections = correctionsOf(state, sale)
   const last = corrections.at(-1)
@@ -37,7 +40,7 @@ export function correctedSale(state: Pick<State, 'paymentCorrections'>, sale: Sa
   }
 }
 
-/** A receipt as it reads now: with its latest payment correction and change of customer. */
+/** Returns a receipt with its latest payment correction and change of customer. */
 export function effectiveSale(state: State, sale: SaleRow): EffectiveSale
 export function effectiveSale(state: State, sale: ReceiptRow): EffectiveSale | RefundRow
 export function effectiveSale(state: State, sale: ReceiptRow): EffectiveSale | RefundRow {
@@ -51,12 +54,12 @@ export function effectivePayments(state: State, sale: ReceiptRow): PaymentRow[] 
   return correctionsOf(state, sale).at(-1)?.to ?? sale.payments ?? []
 }
 
-/** Paid by a debt, by a deposit or by value that was bought before: no money changes hands. */
+/** Payments for which no money changes hands: a debt, a deposit, or value that was bought before. */
 export const CREDIT_TYPES: readonly string[] = ['account', 'deposit', 'prepaid']
 export const isCredit = ({ type }: { type?: unknown }): boolean => CREDIT_TYPES.includes(String(type))
 
-/** What somebody hands over for a payment, or gets back: fees, coins and a tip move along. */
-export const moved = ({ amount, surcharge = 0, rounding = 0, tip = 0 }: PaymentRow): number =>
+/** The money that is handed over or refunded for a payment, with surcharge, rounding and tip. */
+export const amountWithExtras = ({ amount, surcharge = 0, rounding = 0, tip = 0 }: PaymentRow): number =>
   amount + surcharge + rounding + tip
 
 /** One entry for each tax of a receipt, in order of first appearance. */
@@ -71,7 +74,7 @@ export function summarizeTaxes(lines: ReadonlyArray<{ taxDetails: TaxDetail[] }>
   })
 }
 
-/** The customer given to a sale afterwards, with the points they received. */
+/** Returns the customer who was assigned to a sale later, with the points that they received. */
 export function customerOverride(
   state: State,
   sale: Pick<SaleRow, 'id'>,

@@ -4,13 +4,12 @@ import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { RefundLine, RefundRow } from './rows.ts'
 
-/** How far a sale was given back. It is never stored: the refunds say it, and the sale itself never changes. */
+/** The refund status of a sale is never stored, but computed from its refunds. */
 
 export function refundedSoFar(state: State, saleId: string): RefundRow[] {
   return rowsWith(state.sales, 'originalSaleId', saleId).filter((row) => row.type === 'REFUND')
 }
 
-/** What earlier refunds took of one line of the sale. */
 export function refundsOfLine(refunds: readonly RefundRow[], lineId: number): RefundLine[] {
   return refunds.flatMap((refund) => refund.lines).filter((line) => String(line.lineId) === String(lineId))
 }
@@ -28,12 +27,12 @@ export function refundStatus(state: State, saleId: string) {
     const refunded = refundedQuantity(refundsOfLine(refunds, id))
     return { lineId: id, itemId, sold: quantity, refunded, remaining: roundQuantity(quantity - refunded) }
   })
-  const whole = lines.every((line) => line.remaining <= 0)
+  const isWhole = lines.every((line) => line.remaining <= 0)
   return {
     saleId,
     refundedTotal,
     remainingTotal: sale.total - refundedTotal,
-    status: refundedTotal === 0 ? 'completed' : whole ? 'refunded' : 'partially_refunded',
+    status: refundedTotal === 0 ? 'completed' : isWhole ? 'refunded' : 'partially_refunded',
     lines,
   }
 }

@@ -3,12 +3,11 @@ import type { PaymentRow, PricedBasket, SaleLine, TipShare, ValueLine } from '..
 import type { DrawerTrace, FrozenApproval, Trace } from '../state/command.ts'
 
 /**
- * Receipts as they are stored, and what is written down about them later. Rows are never edited; a key that does not
- * apply is absent, never null or 0, so that a receipt keeps exactly the keys it had before a feature existed. The order
- * in which keys are written is part of the format.
+ * Stored receipts, and the rows that are added about them later. Rows are never edited. A key that doesn't apply is
+ * absent, never null or 0, so that old receipts keep exactly their keys when a feature is added. The order of keys is
+ * part of the format.
  */
 
-/** What every receipt says beside its goods: how its money moved, and by whom. */
 interface ReceiptTrail extends DrawerTrace {
   payments: PaymentRow[]
   surcharge?: number
@@ -21,12 +20,12 @@ interface ReceiptTrail extends DrawerTrace {
   staffName?: string
 }
 
-/** What a guest of a table had paid too much at another till: their own until somebody hands it out. */
+/** Money that a guest paid too much at another till. It is owed to them until somebody hands it out. */
 export interface ShareOwed {
   shareId: string
   amount: number
   methodId: string
-  /** What the table was called. */
+  /** Name of the ticket. */
   table?: string
 }
 
@@ -37,19 +36,19 @@ export interface SaleRow extends PricedBasket, ReceiptTrail {
   paid: number
   tendered: number
   change: number
-  /** Shares of its table that went back in cash: another payment had come for them. */
+  /** Shares of the ticket that were refunded in cash, since another payment had come for them. */
   sharesBack?: number
   sharesOwed?: ShareOwed[]
   offlineAt?: string
-  /** Who took the order, where somebody else was at the till. */
+  /** The member who took the order, if somebody else was at the till. */
   servedBy?: string
   batch?: { itemId: string; accountId: string; count: number }
   system?: string
-  /** By account, on a device that fetched it: the shop server stores none. */
+  /** By account id. Only on devices that fetched them: the shop server stores none. */
   toldCharges?: Record<string, ChargeSnapshot>
 }
 
-/** What a refund says of a line. How its price came about, and who sold what in it, stands on the sale. */
+/** Price details and the seller stand on the line of the sale. */
 export interface RefundLine
   extends Omit<
     SaleLine,
@@ -89,7 +88,7 @@ export interface RefundRow
 
 export type ReceiptRow = SaleRow | RefundRow
 
-/** How a stored sale was paid, as put right later; the sale itself never changes. */
+/** Corrects the payments of a sale, whose row never changes. */
 export interface PaymentCorrection
   extends Trace,
     Pick<SaleRow, 'storeId' | 'number' | 'total' | 'tendered' | 'change' | 'surcharge' | 'rounding' | 'shiftId'> {
@@ -102,7 +101,7 @@ export interface PaymentCorrection
   note?: string
 }
 
-/** A sale with its latest payment correction and customer change read into it. */
+/** A sale with its latest payment correction and change of customer. */
 export interface EffectiveSale extends SaleRow {
   corrected?: { id: string; actor: string; at: string; reason: string; count: number }
 }

@@ -5,15 +5,14 @@ import { DAY_MS, dayInUtc, parseInstant, previousDayInUtc, zoneOffset } from '..
 import type { Selection } from '../reports/groups.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { rowOf } from './amounts.ts'
-import { isCancelled, isVoid, voidedSales } from './figures.ts'
+import { getOrCreate } from './amounts.ts'
+import { isCancelled, isVoid, voidedSaleIds } from './figures.ts'
 import { type CheckedFilters, checkedFilters, type ReportFilters } from './filters.ts'
 import type { ReceiptRow } from './rows.ts'
-import { KNOWN_TYPES, SUSPECT, utcDay, writtenAt } from './written.ts'
+import { RECEIPT_TYPES, UNKNOWN_DAY, utcDay, writtenAt } from './written.ts'
 
-/** What every report of a window shares: its stores, its days and the receipts in it. */
+/** All reports select their receipts by store and business day in the same way. */
 
-/** A receipt in scope, with its business day and its time. */
 interface ReportDocument {
   sale: ReceiptRow
   day: string
@@ -21,42 +20,46 @@ interface ReportDocument {
   stamp: number
 }
 
-/** On a report only where a store in scope starts its day at another time than midnight. */
+/** Present only if a store in scope doesn't start its day at midnight. */
 interface DayStart {
-  /** Null where each store has its own. */
+  /** Null if the report covers all stores. */
   dayStartsAt?: string | null
   dayStartsMixed?: boolean
 }
 
 const MINUTE = 60_000
-/** Every zone is a whole number of quarter hours from UTC, so no midnight falls inside one. */
+/** Every time zone is a multiple of 15 minutes from UTC, so that no midnight falls inside one. */
 const QUARTER_HOUR = 900_000
 const MINUTES_PER_DAY = 1440
 
-function stampOf(at: string): number {
+function parseStamp(at: string): number {
   const stamp = Date.parse(at)
   return Number.isNaN(stamp) ? fail('INVALID_REPORT_DATE', 'Sale has an invalid date') : stamp
 }
 
-/** What a zone's clock shows at an instant, as if it were UTC. Asking the zone is slow: once a quarter of an hour does. */
+/**
+ * Returns a function that converts instants to local time, as if it were UTC. Offsets are slow to look up, and
+ * therefore cached per quarter of an hour.
+ */
 function localClock(timeZone: string): (instant: number) => number {
   const offsets = new Map<number, number>()
-  return (instant) => instant + rowOf(offsets, Math.floor(instant / QUARTER_HOUR), () => zoneOffset(instant, timeZone))
+  return (instant) =>
+    instant + getOrCreate(offsets, Math.floor(instant / QUARTER_HOUR), () => zoneOffset(instant, timeZone))
 }
 
 const dayTexts = new Map<number, string>()
-const dayText = (day: number) => rowOf(dayTexts, day, () => new Date(day * DAY_MS).toISOString().slice(0, 10))
+const dayText = (day: number) => getOrCreate(dayTexts, day, () => new Date(day * DAY_MS).toISOString().slice(0, 10))
 
 const clock = (minutes: number) =>
   [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0')).join(':')
 
-function dayStarts(state: State, filters: ReportFilters) {
-  const own = filters.dayStartsAt ?? null
-  const starts = new Map(state.stores.map((store) => [store.id, clockMinutes(own ?? store.dayStartsAt)]))
+function dayStartLookup(state: State, filters: ReportFilters) {
+  const override = filters.dayStartsAt ?? null
+  const starts = new Map(state.stores.map((store) => [store.id, clockMinutes(override ?? store.dayStartsAt)]))
   return (storeId: string | null | undefined) => starts.get(storeId || MAIN_STORE) ?? 0
 }
 
-function dayStartOf(state: State, storeId: string | null, startOf: (storeId: string) => number): DayStart {
+function dayStartFields(state: State, storeId: string | null, startOf: (storeId: string) => number): DayStart {
   if (storeId !== null) {
     const start = startOf(storeId)
     return start ? { dayStartsAt: clock(start) } : {}
@@ -66,13 +69,13 @@ function dayStartOf(state: State, storeId: string | null, startOf: (storeId: str
   return { dayStartsAt: null, dayStartsMixed: starts.size > 1 }
 }
 
-/** Where the receipts stand that may be from between two instants. */
+/** Indexes of receipts that may be from between two instants. */
 export function placesNear({ sales }: Pick<State, 'sales'>, from: string, to: string): number[] {
   const [first, last] = [dayInUtc(Date.parse(from)), dayInUtc(Date.parse(to))]
-  return placesWhere(sales, utcDay, (day) => day === SUSPECT || (day >= first && day <= last))
+  return placesWhere(sales, utcDay, (day) => day === UNKNOWN_DAY || (day >= first && day <= last))
 }
 
-/** Receipts that were written between two instants, the last one not included, and those that don't say when. */
+/** Receipts from `from` up to, but not including, `to`, and those without a valid time. */
 export function receiptsBetween(state: Pick<State, 'sales'>, from: string, to: string): ReceiptRow[] {
   const [start, end] = [Date.parse(from), Date.parse(to)]
   const near = placesNear(state, from, to).map((place) => state.sales[place] as ReceiptRow)
@@ -82,12 +85,12 @@ export function receiptsBetween(state: Pick<State, 'sales'>, from: string, to: s
   })
 }
 
-/** Two ends that hold all that was written on some days, whatever the zone; open where no day is named. */
-export const aroundDays = (from: string, to: string) =>
+/** Bounds in UTC that include these days in every time zone. Unlimited where a day is empty. */
+export const utcDaysAround = (from: string, to: string) =>
   [previousDayInUtc(Date.parse(from) || -Infinity), dayInUtc((Date.parse(to) || Infinity) + 2 * DAY_MS)] as const
 
-/** Tells the days in UTC that a business day of the window may touch; null when all may. */
-function nearbyDays({ from, to }: CheckedFilters, latestStart: number): ((day: string) => boolean) | null {
+/** Returns a test for days in UTC that a business day of the window may touch, or null if the window is unlimited. */
+function nearbyDayTest({ from, to }: CheckedFilters, latestStart: number): ((day: string) => boolean) | null {
   const dayOf = (instant: number | null) => (instant === null ? null : new Date(instant).toISOString().slice(0, 10))
   const first = from.day ? shiftDay(from.day, -1) : dayOf(from.instant)
   const last = to.day ? shiftDay(to.day, 2 + Math.floor(latestStart / MINUTES_PER_DAY)) : dayOf(to.instant)
@@ -98,63 +101,63 @@ function nearbyDays({ from, to }: CheckedFilters, latestStart: number): ((day: s
 export function reportScope(state: State, filters: ReportFilters = {}) {
   const checked = checkedFilters(state, filters)
   const { storeId, timeZone, from, to } = checked
-  const startOf = dayStarts(state, filters)
+  const startOf = dayStartLookup(state, filters)
   const latestStart = Math.max(0, ...state.stores.map((store) => startOf(store.id)))
-  const local = localClock(timeZone)
+  const toLocal = localClock(timeZone)
   const businessDay = (stamp: number, store: string | null | undefined) =>
-    dayText(Math.floor(local(stamp - startOf(storeId ?? store) * MINUTE) / DAY_MS))
-  const voided = voidedSales(state)
-  const isNear = nearbyDays(checked, latestStart)
-  const near = isNear ? rowsWhere(state.sales, utcDay, (day) => day === SUSPECT || isNear(day)) : state.sales
+    dayText(Math.floor(toLocal(stamp - startOf(storeId ?? store) * MINUTE) / DAY_MS))
+  const voided = voidedSaleIds(state)
+  const isNear = nearbyDayTest(checked, latestStart)
+  const candidates = isNear ? rowsWhere(state.sales, utcDay, (day) => day === UNKNOWN_DAY || isNear(day)) : state.sales
 
-  const ofStore = (row: { storeId?: string | null }) => storeId === null || row.storeId === storeId
-  const within = (day: string, stamp: number) =>
+  const isOfStore = (row: { storeId?: string | null }) => storeId === null || row.storeId === storeId
+  const isWithin = (day: string, stamp: number) =>
     (from.day === null || day >= from.day) &&
     (to.day === null || day <= to.day) &&
     (from.instant === null || stamp >= from.instant) &&
     (to.instant === null || stamp <= to.instant)
 
-  /** Whether any row is in the window, and the receipts that may be. */
-  function inWindow(at: string, store: string | null | undefined): boolean {
+  /** For rows of any kind, not only receipts. */
+  function isInWindow(at: string, store: string | null | undefined): boolean {
     if (storeId !== null && store !== storeId) return false
-    // Most rows are older, and the clock of a zone is slow to read.
+    // Most rows are older, and local time is slow to compute.
     if (isNear && at.endsWith('Z') && !isNear(at.slice(0, 10))) return false
-    const stamp = stampOf(at)
-    return within(businessDay(stamp, store), stamp)
+    const stamp = parseStamp(at)
+    return isWithin(businessDay(stamp, store), stamp)
   }
 
-  /** Sales and refunds, without what was voided or cancelled. */
+  /** Sales and refunds, without voided and cancelled ones. */
   function documents(): ReportDocument[] {
-    const found: ReportDocument[] = []
-    for (const sale of near) {
-      if (isCancelled(sale) || isVoid(sale) || voided.has(sale.id) || !ofStore(sale)) continue
-      // Money of a kind that nobody counts would be missing from every figure.
-      if (!KNOWN_TYPES.includes(sale.type)) fail('INVALID_REPORT_TYPE', 'Unknown financial document type')
+    const rows: ReportDocument[] = []
+    for (const sale of candidates) {
+      if (isCancelled(sale) || isVoid(sale) || voided.has(sale.id) || !isOfStore(sale)) continue
+      // A receipt of an unknown type would be missing from every figure.
+      if (!RECEIPT_TYPES.includes(sale.type)) fail('INVALID_REPORT_TYPE', 'Unknown financial document type')
       const at = writtenAt(sale)
-      const stamp = stampOf(at)
+      const stamp = parseStamp(at)
       const day = businessDay(stamp, sale.storeId)
-      if (within(day, stamp)) found.push({ sale, day, at, stamp })
+      if (isWithin(day, stamp)) rows.push({ sale, day, at, stamp })
     }
-    return found
+    return rows
   }
 
   return {
     storeId,
     timeZone,
-    dayStart: dayStartOf(state, storeId, startOf),
+    dayStart: dayStartFields(state, storeId, startOf),
     documents,
-    /** Those in the window that pass a test, voids and what they took back included. */
+    /** Receipts of the window that pass the test, including voids and voided sales. */
     receiptsWith: (test: (row: ReceiptRow) => boolean) =>
-      near.filter((row) => test(row) && inWindow(writtenAt(row), row.storeId)),
-    inWindow,
+      candidates.filter((row) => test(row) && isInWindow(writtenAt(row), row.storeId)),
+    isInWindow,
     selection: {
-      receipts: near,
+      receipts: candidates,
       nearDay: isNear ?? (() => true),
-      keep: (row) => inWindow(writtenAt(row), row.storeId),
+      keep: (row) => isInWindow(writtenAt(row), row.storeId),
     } satisfies Selection,
-    dayOf: (at: string, store: string | null | undefined) => businessDay(stampOf(at), store),
-    /** The minute of the day on the wall clock, whenever the business day starts. */
-    minuteOf: (stamp: number) => Math.floor((((local(stamp) % DAY_MS) + DAY_MS) % DAY_MS) / MINUTE),
+    dayOf: (at: string, store: string | null | undefined) => businessDay(parseStamp(at), store),
+    /** Minutes since midnight in local time, regardless of when business days start. */
+    minuteOf: (stamp: number) => Math.floor((((toLocal(stamp) % DAY_MS) + DAY_MS) % DAY_MS) / MINUTE),
     voided,
   }
 }

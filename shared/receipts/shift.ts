@@ -8,7 +8,7 @@ import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import type { SaleRow } from './rows.ts'
 
-function namedShift(state: State, value: unknown, storeId: string, path: string): Shift {
+function assertOpenShift(state: State, value: unknown, storeId: string, path: string): Shift {
   const at = `${path}.shiftId`
   const id = assertId(value, at)
   const shift = rowById(state.shifts, id)
@@ -23,7 +23,7 @@ function namedShift(state: State, value: unknown, storeId: string, path: string)
 const openShifts = (state: State, storeId: string) =>
   state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
 
-/** The shift whose drawer the money of a command goes into or comes out of. */
+/** Finds the shift whose drawer gives or takes the money of a command. */
 export function resolveShift(
   state: State,
   shiftId: unknown,
@@ -31,8 +31,8 @@ export function resolveShift(
   deviceId: string,
   path = 'data',
 ): Shift | null {
-  if (shiftId !== undefined && shiftId !== null) return namedShift(state, shiftId, storeId, path)
-  // No drawer was open when it was made: the one that is open when it arrives has not seen this money.
+  if (shiftId !== undefined && shiftId !== null) return assertOpenShift(state, shiftId, storeId, path)
+  // The command was made without an open shift: the drawer that is open when it arrives never had this money.
   if (shiftId === null && state.settings.requireShift === false) return null
   const open = openShifts(state, storeId)
   if (!open.length) {
@@ -46,47 +46,47 @@ export function resolveShift(
   return shift
 }
 
-/** The shift in whose report it shows, when nobody says which: the only one, else this till's. There may be none. */
-function shiftAmong(shifts: readonly Shift[], { deviceId, actor }: Pick<Trace, 'deviceId' | 'actor'>): Shift | null {
+/** Picks the only shift, else one of this device, preferably of this member. */
+function pickShift(shifts: readonly Shift[], { deviceId, actor }: Pick<Trace, 'deviceId' | 'actor'>): Shift | null {
   if (shifts.length === 1) return shifts[0] ?? null
-  const here = shifts.filter((shift) => shift.deviceId === deviceId)
-  return here.find((shift) => shift.staffId === actor) ?? here[0] ?? null
+  const ofDevice = shifts.filter((shift) => shift.deviceId === deviceId)
+  return ofDevice.find((shift) => shift.staffId === actor) ?? ofDevice[0] ?? null
 }
 
 export const openShiftOf = (state: State, storeId: string, deviceId: string, actor: string): Shift | null =>
-  shiftAmong(openShifts(state, storeId), { deviceId, actor })
+  pickShift(openShifts(state, storeId), { deviceId, actor })
 
-/** The same at the time of a command: what a phone tells a day late is nothing of a shift that was opened since. */
-export function shiftAtWork(state: State, storeId: string, command: Trace): Shift | null {
+/** Finds the shift that was open at the time of a command, which may arrive a day later. */
+export function shiftAtCommand(state: State, storeId: string, command: Trace): Shift | null {
   const { at } = command
-  const then = state.shifts.filter(
-    ({ storeId: of, openedAt, status, closedAt = '' }) =>
-      of === storeId && openedAt <= at && (status === 'open' || at < closedAt),
+  const openThen = state.shifts.filter(
+    ({ storeId: shiftStoreId, openedAt, status, closedAt = '' }) =>
+      shiftStoreId === storeId && openedAt <= at && (status === 'open' || at < closedAt),
   )
-  // A clock may have been behind when the shift was opened.
-  return shiftAmong(then.length ? then : openShifts(state, storeId), command)
+  // The clock of a till may have been slow when its shift was opened.
+  return pickShift(openThen.length ? openThen : openShifts(state, storeId), command)
 }
 
-/** Whether a receipt's money still lies where it was taken: its session is open or, without one, its day isn't over. */
+/** True while the shift of a receipt is open or, if it had none, until its day is over. */
 export function isDrawerOpen(state: State, { shiftId, at }: Pick<SaleRow, 'shiftId' | 'at'>, now: string): boolean {
   if (shiftId) return findById(state.shifts, shiftId)?.status === 'open'
   const zone = shopTimeZone(state)
   return zonedDay(now, zone) === zonedDay(at, zone)
 }
 
-/** Whose drawer money moves through: without one, whoever moved it answers for it. */
-export const ofDrawer = (shift: Shift | null, { actor }: Trace): Pick<DrawerTrace, 'shiftId' | 'staffId'> => ({
+/** The shift and the member who answers for the money: the one who opened the shift, else the one who moved it. */
+export const drawerFields = (shift: Shift | null, { actor }: Trace): Pick<DrawerTrace, 'shiftId' | 'staffId'> => ({
   shiftId: shift?.id ?? null,
   staffId: shift?.staffId ?? actor,
 })
 
-/** The drawer that gives money back: a void takes it out of the one that it came into. */
-export function shiftGivingBack(
+/** A void takes the money out of the drawer that it came into. */
+export function resolveRefundShift(
   state: State,
   { shiftId, storeId }: { shiftId: string | null; storeId: string },
   voided: boolean,
-  named: unknown,
+  chosenId: unknown,
   deviceId: string,
 ): Shift | null {
-  return resolveShift(state, (voided && shiftId) || named, storeId, deviceId)
+  return resolveShift(state, (voided && shiftId) || chosenId, storeId, deviceId)
 }

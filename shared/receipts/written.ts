@@ -1,37 +1,39 @@
 import type { AuditRow } from '../state/model.ts'
 import type { ReceiptRow } from './rows.ts'
 
-/** When and where rows were written, and what they take back: by that they are found among those of years. */
+/**
+ * Keys by which the shop server finds rows among those of years. `server/file/looked-for.ts` stores results by the
+ * names of these functions.
+ */
 
-/** When a row was written; empty when it doesn't say. */
+/** Returns an empty string if the row has no time. */
 export function writtenAt(row: { at?: string }): string {
-  // Older receipts say it in another word.
+  // Older receipts call it `createdAt`.
   return row.at ?? (row as { createdAt?: string }).createdAt ?? ''
 }
 
-/** In the place of a day, for a row that no report may pass over. */
-export const SUSPECT = 'suspect'
-export const KNOWN_TYPES: readonly string[] = ['SALE', 'REFUND']
+/** Stands for the day of a damaged row, which reports must read and refuse. */
+export const UNKNOWN_DAY = 'suspect'
+export const RECEIPT_TYPES: readonly string[] = ['SALE', 'REFUND']
 
-/** The day in UTC, which finds the receipts near a window without reading the others. */
+/** The day in UTC, by which the receipts near a window are found without reading all others. */
 export function utcDay(row: ReceiptRow): string {
-  const at = KNOWN_TYPES.includes(row.type) ? writtenAt(row) : ''
+  const at = RECEIPT_TYPES.includes(row.type) ? writtenAt(row) : ''
   if (at.endsWith('Z')) return at.slice(0, 10)
   const stamp = Date.parse(at)
-  return Number.isNaN(stamp) ? SUSPECT : new Date(stamp).toISOString().slice(0, 10)
+  return Number.isNaN(stamp) ? UNKNOWN_DAY : new Date(stamp).toISOString().slice(0, 10)
 }
 
 export const refundOf = (row: ReceiptRow): string | null => (row.type === 'REFUND' ? row.originalSaleId : null)
 
-/** The sale that a void takes back whole. */
+/** The id of the sale that a void cancels. */
 export const voidOf = (row: ReceiptRow): string | null =>
   row.type === 'REFUND' && row.void === true ? row.originalSaleId : null
 
-/** Empty for a time that is written in another way. */
-export const dayWritten = (at: string): string => (at.endsWith('Z') ? at.slice(0, 10) : '')
+/** Returns an empty string for times that aren't in UTC. */
+export const utcDayOrEmpty = (at: string): string => (at.endsWith('Z') ? at.slice(0, 10) : '')
 
-/** The day in UTC of what needed an approval. Where it is empty, the row is looked at whatever the days. */
-export const approvalDay = ({ approval, at }: AuditRow) => (approval ? dayWritten(at) : null)
+/** The day in UTC of a row with an approval. Rows with an empty day match every window. */
+export const approvalDay = ({ approval, at }: AuditRow) => (approval ? utcDayOrEmpty(at) : null)
 
-/** The device that sent a change. */
 export const sentFrom = ({ deviceId }: AuditRow): readonly string[] => (deviceId ? [deviceId] : [])

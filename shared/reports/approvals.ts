@@ -3,7 +3,7 @@ import type { Shift } from '../cash/rows.ts'
 import { groupBy } from '../core/groups.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
 import type { Engagement } from '../orders/rows.ts'
-import { rowOf } from '../receipts/amounts.ts'
+import { getOrCreate } from '../receipts/amounts.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import { approvalDay } from '../receipts/written.ts'
 import type { ApprovalAction, ApprovedNeed } from '../state/command.ts'
@@ -21,7 +21,7 @@ function shiftFinder({ shifts }: Pick<State, 'shifts'>) {
   // Each day is asked for many times, and a shop has the shifts of years.
   const days = new Map<string, Shift[]>()
   const onDay = (day: string) =>
-    rowOf(days, day, () =>
+    getOrCreate(days, day, () =>
       shifts.filter(({ openedAt, closedAt }) => openedAt <= `${day}~` && (!closedAt || closedAt >= day)),
     )
   return ({ deviceId, actor, at }: AuditRow): Shift | undefined => {

@@ -1,7 +1,7 @@
 import { rowById } from '../core/row-index.ts'
 import { roundQuantity } from '../core/validate.ts'
 import { laborReport } from '../plugins/team/labor.ts'
-import { amountOf, noSums, plus, rowOf, type Sums } from '../receipts/amounts.ts'
+import { getOrCreate, type Sums, safeAdd, storedAmount, zeroSums } from '../receipts/amounts.ts'
 import { addCharges, CHARGES, isValueOnly, type ReceiptFigures, receiptFigures } from '../receipts/figures.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
 import { effectiveSale } from '../receipts/records.ts'
@@ -64,7 +64,7 @@ function refundRow(state: State, refund: RefundRow) {
     reasonId: refund.reasonId ?? null,
     reason: refund.reason ?? '',
     itemCount: roundQuantity(count),
-    total: amountOf(refund.total, 'sale.total'),
+    total: storedAmount(refund.total, 'sale.total'),
   }
 }
 
@@ -73,9 +73,9 @@ export type RefundReportRow = ReturnType<typeof refundRow>
 /** Who sold what, when and how, and what left the till without being sold. */
 function breakdownOf(state: State, filters: ReportFilters) {
   const scope = reportScope(state, filters)
-  const totals = noSums(OF_WINDOW)
+  const totals = zeroSums(OF_WINDOW)
   const employees = new Map<string, EmployeeRow>()
-  const hours = Array.from({ length: 24 }, (_, hour): HourRow => ({ hour, ...noSums(COUNTED) }))
+  const hours = Array.from({ length: 24 }, (_, hour): HourRow => ({ hour, ...zeroSums(COUNTED) }))
   const classes = new Map<string, TaxClassRow>()
   const types = new Map<string, OrderTypeRow>()
   const discounts = new Map<string, DiscountRow>()
@@ -83,18 +83,18 @@ function breakdownOf(state: State, filters: ReportFilters) {
   const lines = createLineLists(state)
 
   function employeeOf(staffId: string): EmployeeRow {
-    return rowOf(employees, staffId, () => ({
+    return getOrCreate(employees, staffId, () => ({
       staffId,
       name: staffNameOf(state, staffId),
-      ...noSums(OF_EMPLOYEE),
+      ...zeroSums(OF_EMPLOYEE),
     }))
   }
 
   function grant(sale: EffectiveSale, employee: EmployeeRow): void {
     for (const own of grantsOf(sale)) {
       addGrant(state, discounts, employee.staffId, own)
-      if (own.kind === 'comp') totals.comps = plus(totals.comps, own.amount)
-      else for (const row of [totals, employee]) row.discounts = plus(row.discounts, own.amount)
+      if (own.kind === 'comp') totals.comps = safeAdd(totals.comps, own.amount)
+      else for (const row of [totals, employee]) row.discounts = safeAdd(row.discounts, own.amount)
     }
   }
 
@@ -102,7 +102,7 @@ function breakdownOf(state: State, filters: ReportFilters) {
     const { sign, total, serviceCharge } = figures
     const employee = employeeOf(sale.staffId ?? sale.actor ?? 'unknown')
     for (const row of [totals, employee, hour]) addTurnover(row, total, sign)
-    employee.serviceCharge = plus(employee.serviceCharge, sign * serviceCharge)
+    employee.serviceCharge = safeAdd(employee.serviceCharge, sign * serviceCharge)
     if (sale.type === 'REFUND') {
       for (const row of [totals, employee]) row.refundTransactions += 1
       refunds.push(refundRow(state, sale))
@@ -116,8 +116,8 @@ function breakdownOf(state: State, filters: ReportFilters) {
     const sale = effectiveSale(state, stored)
     const figures = receiptFigures(sale)
     const { sign } = figures
-    totals.surcharges = plus(totals.surcharges, sign * figures.surcharge)
-    totals.rounding = plus(totals.rounding, sign * figures.rounding)
+    totals.surcharges = safeAdd(totals.surcharges, sign * figures.surcharge)
+    totals.rounding = safeAdd(totals.rounding, sign * figures.rounding)
     if (isValueOnly(sale)) continue
     addCharges(totals, figures)
     addTaxClasses(state, sale, figures, classes)

@@ -1,6 +1,6 @@
 import type { CashMovement } from '../cash/rows.ts'
 import { findById } from '../core/validate.ts'
-import { amountOf } from '../receipts/amounts.ts'
+import { storedAmount } from '../receipts/amounts.ts'
 import { writtenAt } from '../receipts/written.ts'
 import type { State } from '../state/model.ts'
 import { amountsOf, groupsOf, newestFirst, reasonKey, type Selection } from './groups.ts'
@@ -19,7 +19,7 @@ function cashOutRow(state: State, row: CashMovement) {
     reason: row.reason ?? '',
     supplier: row.supplierName || findById(state.suppliers, row.supplierId)?.name || '',
     note: row.note ?? '',
-    amount: amountOf(row.amount, 'cash.amount'),
+    amount: storedAmount(row.amount, 'cash.amount'),
     photos: row.photos?.length ?? 0,
   }
 }

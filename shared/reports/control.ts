@@ -1,7 +1,7 @@
 import { compareStrings, groupBy } from '../core/groups.ts'
-import { amountOf } from '../receipts/amounts.ts'
-import { isCancelled, isVoid, lineComp, ticketComp } from '../receipts/figures.ts'
-import { dishSold } from '../receipts/names.ts'
+import { storedAmount } from '../receipts/amounts.ts'
+import { isCancelled, isReceiptComp, isVoid, lineComp } from '../receipts/figures.ts'
+import { dishNamesAtSale } from '../receipts/names.ts'
 import type { ReceiptRow, RefundRow, SaleRow } from '../receipts/rows.ts'
 import { writtenAt } from '../receipts/written.ts'
 import type { State } from '../state/model.ts'
@@ -54,9 +54,9 @@ const reasonOf = (row: { reasonId?: string | null; reason?: string; note?: strin
   note: row?.note ?? '',
 })
 
-const dish = (line: Parameters<typeof dishSold>[0] & { quantity: number }) => ({
+const dish = (line: Parameters<typeof dishNamesAtSale>[0] & { quantity: number }) => ({
   itemId: line.itemId,
-  ...dishSold(line),
+  ...dishNamesAtSale(line),
   quantity: line.quantity,
 })
 
@@ -68,12 +68,12 @@ function voidedLines(row: RefundRow): ControlRow[] {
     saleId: row.originalSaleId,
     ...reasonOf(row),
     ...dish(line),
-    amount: amountOf(line.total, 'line.total'),
+    amount: storedAmount(line.total, 'line.total'),
   }))
 }
 
 function compedLines(state: State, sale: SaleRow): ControlRow[] {
-  const wholeReceipt = ticketComp(sale)
+  const wholeReceipt = isReceiptComp(sale)
   return sale.lines.flatMap((line) => {
     const amount = lineComp(line, wholeReceipt)
     if (!amount) return []
@@ -101,12 +101,12 @@ function kitchenLines(row: VoidRow): ControlRow[] {
     ticketName: row.ticketName,
     ...reasonOf(row),
     ...dish(line),
-    amount: amountOf(line.amount, 'void.amount'),
+    amount: storedAmount(line.amount, 'void.amount'),
   }))
 }
 
 const controlled = (row: ReceiptRow) =>
-  isVoid(row) || ticketComp(row) || (row.type === 'SALE' && row.lines.some((line) => line.discountDetail?.comp))
+  isVoid(row) || isReceiptComp(row) || (row.type === 'SALE' && row.lines.some((line) => line.discountDetail?.comp))
 
 /** Every line voided or given away among the rows that count, newest first. */
 export function controlRows(state: State, { receipts, keep }: Selection, voided: ReadonlySet<string>): ControlRow[] {

@@ -1,7 +1,7 @@
 import { groupBy } from '../core/groups.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
-import { addSums, noSums, rowOf, type Sums } from '../receipts/amounts.ts'
+import { addSums, getOrCreate, type Sums, zeroSums } from '../receipts/amounts.ts'
 import { isSeededReason, type ReasonType, type SeededReason } from '../schemas/reasons.ts'
 import type { State } from '../state/model.ts'
 import { stateReasons } from '../state/reasons.ts'
@@ -83,7 +83,7 @@ export function weekRows(
   counts: ReadonlyArray<{ staffId: string; difference?: number }>,
 ): WeekRow[] {
   const rows = new Map<string, WeekRow>()
-  const of = (id: string) => rowOf(rows, id, () => ({ staff: personOf(state, id), ...noSums(OF_WEEK) }))
+  const of = (id: string) => getOrCreate(rows, id, () => ({ staff: personOf(state, id), ...zeroSums(OF_WEEK) }))
   for (const { type, doer, amount } of events) {
     if (type === 'comp') addSums(of(doer), { comps: 1, compAmount: amount })
     else addSums(of(doer), { voids: 1, voidAmount: amount })

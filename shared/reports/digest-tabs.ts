@@ -5,7 +5,7 @@ import { compareStrings } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
-import { rowOf } from '../receipts/amounts.ts'
+import { getOrCreate } from '../receipts/amounts.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { accountCustomerId, servesStore } from '../value/account.ts'
@@ -30,7 +30,7 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
   const queues = new Map<string, Charge[]>()
   for (const move of moves) {
     const customerId = customerOf(move) as string
-    const queue = rowOf(queues, customerId, () => [])
+    const queue = getOrCreate(queues, customerId, () => [])
     const { at, storeId, amount } = move
     if (amount > 0) queue.push({ at, dueAt: move.dueAt || at, storeId: storeId ?? MAIN_STORE, amount })
     let paid = Math.max(0, -amount)

@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
-import { amountOf, plus, rowOf } from '../receipts/amounts.ts'
-import { ticketComp } from '../receipts/figures.ts'
+import { getOrCreate, safeAdd, storedAmount } from '../receipts/amounts.ts'
+import { isReceiptComp } from '../receipts/figures.ts'
 import type { EffectiveSale } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { staffNameOf } from './who.ts'
@@ -30,13 +30,13 @@ const named = (detail: Named | null | undefined) => ({
 /** Older sales kept one sum of all their discounts. */
 function ticketAmount(sale: EffectiveSale): number {
   const known = sale.ticketDiscount as number | undefined
-  if (known !== undefined) return amountOf(known, 'sale.ticketDiscount')
-  const onLines = sum(sale.lines, (line) => amountOf(line.discount, 'line.discount'))
-  return Math.max(0, amountOf(sale.discount, 'sale.discount') - onLines)
+  if (known !== undefined) return storedAmount(known, 'sale.ticketDiscount')
+  const onLines = sum(sale.lines, (line) => storedAmount(line.discount, 'line.discount'))
+  return Math.max(0, storedAmount(sale.discount, 'sale.discount') - onLines)
 }
 
 function ticketKind(sale: EffectiveSale): GrantKind {
-  if (ticketComp(sale)) return 'comp'
+  if (isReceiptComp(sale)) return 'comp'
   return !sale.ticketDiscountDetail?.name && sale.redeemedPoints > 0 ? 'points' : 'ticket'
 }
 
@@ -47,9 +47,10 @@ export function grantsOf(sale: EffectiveSale): Grant[] {
   }
   add(ticketKind(sale), sale.ticketDiscountDetail, ticketAmount(sale))
   for (const line of sale.lines) {
-    for (const { name, amount } of line.promotions ?? []) add('promotion', { name }, amountOf(amount, 'line.promotion'))
+    for (const { name, amount } of line.promotions ?? [])
+      add('promotion', { name }, storedAmount(amount, 'line.promotion'))
     // What promotions took off is part of the discount of the line.
-    const byHand = amountOf(line.discount, 'line.discount') - amountOf(line.promotion, 'line.promotion')
+    const byHand = storedAmount(line.discount, 'line.discount') - storedAmount(line.promotion, 'line.promotion')
     add(line.discountDetail?.comp ? 'comp' : 'line', line.discountDetail, byHand)
   }
   return grants
@@ -65,7 +66,7 @@ export function addGrant(state: State, rows: Map<string, DiscountRow>, staffId: 
   const { amount, ...why } = grant
   const key = [staffId, grant.kind, grant.reasonId ?? grant.reason ?? ''].join('|')
   const staffName = staffNameOf(state, staffId)
-  const row = rowOf(rows, key, () => ({ staffId, staffName, ...why, count: 0, amount: 0 }))
+  const row = getOrCreate(rows, key, () => ({ staffId, staffName, ...why, count: 0, amount: 0 }))
   row.count += 1
-  row.amount = plus(row.amount, amount)
+  row.amount = safeAdd(row.amount, amount)
 }

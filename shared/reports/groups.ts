@@ -1,7 +1,7 @@
 import { groupBy } from '../core/groups.ts'
 import { pick } from '../core/json.ts'
 import { roundQuantity } from '../core/validate.ts'
-import { plus } from '../receipts/amounts.ts'
+import { safeAdd } from '../receipts/amounts.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 
 /** Rows told together: by reason, by person, by item. */
@@ -38,7 +38,7 @@ export const quantityOf = (rows: ReadonlyArray<{ quantity: number }>) =>
   rows.reduce((total, row) => roundQuantity(total + row.quantity), 0)
 
 export const amountsOf = <Row>(rows: readonly Row[], pick: (row: Row) => number) =>
-  rows.reduce((total, row) => plus(total, pick(row)), 0)
+  rows.reduce((total, row) => safeAdd(total, pick(row)), 0)
 
 export function newestFirst<Row extends { at: string }>(rows: readonly Row[]): Row[] {
   const stamps = new Map(rows.map((row) => [row, Date.parse(row.at) || 0]))

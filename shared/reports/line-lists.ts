@@ -2,8 +2,16 @@ import { menuPartShares } from '../catalogue/menu-parts.ts'
 import { mulMoney } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
-import { addQuantity, amountOf, noSums, plus, rowOf, type Sums, soldQuantity } from '../receipts/amounts.ts'
-import { lineFigures, netOf } from '../receipts/figures.ts'
+import {
+  addQuantity,
+  getOrCreate,
+  type Sums,
+  safeAdd,
+  storedAmount,
+  storedQuantity,
+  zeroSums,
+} from '../receipts/amounts.ts'
+import { lineFigures, netAmount } from '../receipts/figures.ts'
 import type { EffectiveSale, RefundLine, RefundRow } from '../receipts/rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
@@ -58,17 +66,17 @@ export function createLineLists(state: State) {
     figures: ReturnType<typeof lineFigures>,
     sign: number,
   ): CategoryRow {
-    const row = rowOf(categories, categoryId, () => ({
+    const row = getOrCreate(categories, categoryId, () => ({
       categoryId,
       name: findById(state.categories, categoryId)?.name ?? null,
-      ...noSums(OF_CATEGORY),
+      ...zeroSums(OF_CATEGORY),
     }))
     const { total, serviceCharge, cost } = figures
     addQuantity(row, sign * quantity)
     addTurnover(row, total, sign)
-    row.serviceCharge = plus(row.serviceCharge, sign * serviceCharge)
-    row.cost = plus(row.cost, sign * cost)
-    row.margin = plus(row.margin, sign * (netOf(figures) - cost))
+    row.serviceCharge = safeAdd(row.serviceCharge, sign * serviceCharge)
+    row.cost = safeAdd(row.cost, sign * cost)
+    row.margin = safeAdd(row.margin, sign * (netAmount(figures) - cost))
     return row
   }
 
@@ -84,7 +92,7 @@ export function createLineLists(state: State) {
     menus.add(sale, at, line.quantity, shares)
     for (const part of shares) {
       const row = addToCategory(part.categoryId, part.quantity, part, sign)
-      row.viaMenu = plus(row.viaMenu ?? 0, sign * part.total)
+      row.viaMenu = safeAdd(row.viaMenu ?? 0, sign * part.total)
       row.viaMenuQuantity = roundQuantity((row.viaMenuQuantity ?? 0) + sign * part.quantity)
     }
   }
@@ -93,11 +101,11 @@ export function createLineLists(state: State) {
     for (const option of (sold ?? (line as SaleLine)).modifiers ?? []) {
       const { id: optionId, name, groupId = null, groupName = '' } = option
       const make = () => ({ optionId, name, groupId, groupName, quantity: 0, amount: 0 })
-      const row = rowOf(options, `${groupId ?? ''}|${optionId}`, make)
+      const row = getOrCreate(options, `${groupId ?? ''}|${optionId}`, make)
       row.name = name
       row.groupName = groupName
       addQuantity(row, sign * line.quantity)
-      row.amount = plus(row.amount, sign * mulMoney(amountOf(option.price, 'option.price'), line.quantity))
+      row.amount = safeAdd(row.amount, sign * mulMoney(storedAmount(option.price, 'option.price'), line.quantity))
     }
   }
 
@@ -109,22 +117,22 @@ export function createLineLists(state: State) {
     sign: number,
   ): void {
     const staffId = (sold as Taken | undefined)?.addedBy || original?.openedBy || null
-    const row = rowOf(takers, staffId, () => ({
+    const row = getOrCreate(takers, staffId, () => ({
       staffId,
       name: staffNameOf(state, staffId),
-      ...noSums(OF_TAKER),
+      ...zeroSums(OF_TAKER),
       documents: new Set<string>(),
     }))
     row.documents.add(sale.id)
     addQuantity(row, sign * line.quantity)
-    addTurnover(row, amountOf(line.total, 'line.total'), sign)
+    addTurnover(row, storedAmount(line.total, 'line.total'), sign)
   }
 
   function add(sale: Receipt, at: string, sign: number): void {
     const original = sale.type === 'REFUND' ? rowById(state.sales, sale.originalSaleId) : sale
     const soldLines = original?.type === 'SALE' ? original.lines : []
     for (const line of sale.lines) {
-      soldQuantity(line.quantity)
+      storedQuantity(line.quantity)
       const lineId = 'lineId' in line ? line.lineId : line.id
       const sold = soldLines.find((other) => String(other.id) === String(lineId))
       addCategories(sale, at, line, sold, sign)

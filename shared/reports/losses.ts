@@ -1,6 +1,6 @@
-import { amountOf } from '../receipts/amounts.ts'
+import { storedAmount } from '../receipts/amounts.ts'
 import { isCancelled } from '../receipts/figures.ts'
-import { dishSold } from '../receipts/names.ts'
+import { dishNamesAtSale } from '../receipts/names.ts'
 import type { ReceiptRow, RefundRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { type ControlRow, origin } from './control.ts'
@@ -31,10 +31,10 @@ function lossRows(state: State, row: RefundRow): LossRow[] {
       reasonId: row.reasonId ?? null,
       reason: row.reason ?? '',
       itemId: line.itemId,
-      ...dishSold(line),
+      ...dishNamesAtSale(line),
       quantity: Number(line.quantity) || 0,
-      cost: amountOf(line.costTotal, 'line.costTotal'),
-      amount: amountOf(line.total, 'line.total'),
+      cost: storedAmount(line.costTotal, 'line.costTotal'),
+      amount: storedAmount(line.total, 'line.total'),
     }))
 }
 

@@ -1,6 +1,6 @@
 import type { MenuPartShare } from '../catalogue/menu-parts.ts'
-import { addQuantity, noSums, plus, rowOf, type Sums } from '../receipts/amounts.ts'
-import { dishToday, nameToday } from '../receipts/names.ts'
+import { addQuantity, getOrCreate, type Sums, safeAdd, zeroSums } from '../receipts/amounts.ts'
+import { currentDishNames, currentName } from '../receipts/names.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { addTurnover, TURNOVER } from './turnover.ts'
@@ -16,7 +16,7 @@ export interface MenuRow extends Sums<typeof OF_MENU> {
 
 export type MenuPartRow = Omit<MenuPartShare, 'supplement' | 'modifiers' | 'total' | 'tax' | 'serviceCharge' | 'cost'>
 
-type Names = ReturnType<typeof dishToday> & { menuName: string }
+type Names = ReturnType<typeof currentDishNames> & { menuName: string }
 
 /** What was chosen in a set menu that a receipt sold, or gave back. */
 function lineOf(sale: ReceiptRow, at: string, part: MenuPartShare, { menuName, name, variantName }: Names) {
@@ -49,7 +49,7 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
 
   function addPart(part: MenuPartShare, { menuName, name, variantName }: Names, sign: number): void {
     const { menuItemId, stepId, stepName, itemId, variantId, categoryId } = part
-    const row = rowOf(parts, `${menuItemId}|${stepId}|${itemId}|${variantId}`, () => ({
+    const row = getOrCreate(parts, `${menuItemId}|${stepId}|${itemId}|${variantId}`, () => ({
       menuItemId,
       menuName,
       stepId,
@@ -66,21 +66,21 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
     row.name = name
     row.variantName = variantName
     addQuantity(row, sign * part.quantity)
-    row.net = plus(row.net, sign * part.total)
+    row.net = safeAdd(row.net, sign * part.total)
   }
 
   /** Adds one line of a receipt that sold, or gave back, a set menu. */
   function add(sale: ReceiptRow, at: string, quantity: number, shares: readonly MenuPartShare[]): void {
     const [{ menuItemId, menuName: sold }] = shares as [MenuPartShare]
-    const menuName = nameToday(state.items, menuItemId, sold)
+    const menuName = currentName(state.items, menuItemId, sold)
     const sign = sale.type === 'REFUND' ? -1 : 1
-    const menu = rowOf(menus, menuItemId, () => ({ itemId: menuItemId, name: '', ...noSums(OF_MENU) }))
+    const menu = getOrCreate(menus, menuItemId, () => ({ itemId: menuItemId, name: '', ...zeroSums(OF_MENU) }))
     menu.name = menuName
     addQuantity(menu, sign * quantity)
     for (const part of shares) {
       addTurnover(menu, part.total, sign)
-      menu.cost = plus(menu.cost, sign * part.cost)
-      const names = { menuName, ...dishToday(state, part) }
+      menu.cost = safeAdd(menu.cost, sign * part.cost)
+      const names = { menuName, ...currentDishNames(state, part) }
       addPart(part, names, sign)
       lines.push(lineOf(sale, at, part, names))
     }

@@ -1,7 +1,7 @@
 import { roundMoney } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
-import { amountOf, noSums, plus, rowOf, type Sums } from '../receipts/amounts.ts'
-import { netOf, type ReceiptFigures } from '../receipts/figures.ts'
+import { getOrCreate, type Sums, safeAdd, storedAmount, zeroSums } from '../receipts/amounts.ts'
+import { netAmount, type ReceiptFigures } from '../receipts/figures.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 
@@ -31,7 +31,7 @@ type OrderTypeRows = Map<string, OrderTypeRow>
 /** Adds a receipt to the row of its order type; what is gone is named by what its last sale froze. */
 export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: ReceiptFigures): void {
   const id = sale.orderTypeId ?? ''
-  const row = rowOf(rows, id, () => ({ id, name: '', key: '', kind: '', ...noSums(OF_TYPE) }))
+  const row = getOrCreate(rows, id, () => ({ id, name: '', key: '', kind: '', ...zeroSums(OF_TYPE) }))
   const frozen = sale.type === 'SALE' ? sale.orderType : undefined
   row.name = frozen?.name || row.name
   if (!row.kind && frozen) {
@@ -41,11 +41,11 @@ export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: Rec
   if (sale.type === 'REFUND') row.refundTickets += 1
   else row.tickets += 1
   const { sign } = figures
-  row.total = plus(row.total, sign * figures.total)
-  row.netSales = plus(row.netSales, sign * netOf(figures))
-  row.serviceCharge = plus(row.serviceCharge, sign * figures.serviceCharge)
-  row.cost = plus(row.cost, sign * figures.cost)
-  row.commission = plus(row.commission, sign * amountOf(sale.channelCommission, 'sale.channelCommission'))
+  row.total = safeAdd(row.total, sign * figures.total)
+  row.netSales = safeAdd(row.netSales, sign * netAmount(figures))
+  row.serviceCharge = safeAdd(row.serviceCharge, sign * figures.serviceCharge)
+  row.cost = safeAdd(row.cost, sign * figures.cost)
+  row.commission = safeAdd(row.commission, sign * storedAmount(sale.channelCommission, 'sale.channelCommission'))
 }
 
 export const labelOrder = (a: string, b: string) => a.localeCompare(b)

@@ -1,5 +1,5 @@
 import { clockMinutes } from '../core/business-day.ts'
-import { amountOf, noSums, rowOf } from '../receipts/amounts.ts'
+import { getOrCreate, storedAmount, zeroSums } from '../receipts/amounts.ts'
 import { isValueOnly } from '../receipts/figures.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
 import { type ReportScope, reportScope } from '../receipts/scope.ts'
@@ -34,11 +34,11 @@ export function serviceRows(state: State, scope: ReportScope): ServiceRow[] {
     const minute = scope.minuteOf(stamp)
     const service = services.get(storeId)?.find((other) => holds(other, minute))
     const { id: serviceId = '', name = '' } = service ?? {}
-    const make = () => ({ storeId, day, serviceId, name, ...noSums(COUNTED) })
-    const row = rowOf(rows, [storeId, day, serviceId].join('|'), make)
+    const make = () => ({ storeId, day, serviceId, name, ...zeroSums(COUNTED) })
+    const row = getOrCreate(rows, [storeId, day, serviceId].join('|'), make)
     const sign = sale.type === 'REFUND' ? -1 : 1
     if (sign > 0) row.transactions += 1
-    addTurnover(row, amountOf(sale.total, 'sale.total'), sign)
+    addTurnover(row, storedAmount(sale.total, 'sale.total'), sign)
   }
   const key = ({ day, storeId, serviceId }: ServiceRow) => [day, storeId, serviceId].join('\n')
   return [...rows.values()].sort((a, b) => (key(a) < key(b) ? -1 : 1))

@@ -1,5 +1,13 @@
-import { addSums, amountOf, noSums, plus, rowOf, type Sums, signedAmountOf } from '../receipts/amounts.ts'
-import { type MethodToday, methodToday } from '../receipts/names.ts'
+import {
+  addSums,
+  getOrCreate,
+  type Sums,
+  safeAdd,
+  storedAmount,
+  storedSignedAmount,
+  zeroSums,
+} from '../receipts/amounts.ts'
+import { type CurrentMethod, currentMethod } from '../receipts/names.ts'
 import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
@@ -37,7 +45,7 @@ const OF_METHOD = [...TURNOVER, 'surcharge'] as const
 const SETTLED = ['amount', 'surcharge'] as const
 
 /** What one payment method took and gave back in a shift. */
-interface ShiftMethodRow extends Sums<typeof OF_METHOD>, MethodToday {
+interface ShiftMethodRow extends Sums<typeof OF_METHOD>, CurrentMethod {
   /** Of rounded cash that went back by this method. */
   rounding?: number
   provider?: string
@@ -64,14 +72,14 @@ export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals)
 
   function add(row: Money, label: string, sign: number): void {
     const { type, attemptId, provider } = row
-    const make = (): ShiftMethodRow => ({ ...methodToday(paymentMethods, row), ...noSums(OF_METHOD) })
-    const method = rowOf(methods, row.methodId, make)
-    const amount = amountOf(row.amount, `${label}.amount`)
+    const make = (): ShiftMethodRow => ({ ...currentMethod(paymentMethods, row), ...zeroSums(OF_METHOD) })
+    const method = getOrCreate(methods, row.methodId, make)
+    const amount = storedAmount(row.amount, `${label}.amount`)
     addTurnover(method, amount, sign)
     // Voids together may have given back money by a method, and fewer fees than it took.
-    addSums(method, { surcharge: signedAmountOf(row.surcharge, `${label}.surcharge`) }, sign)
+    addSums(method, { surcharge: storedSignedAmount(row.surcharge, `${label}.surcharge`) }, sign)
     if (row.rounding && type !== 'cash') {
-      method.rounding = plus(method.rounding ?? 0, sign * signedAmountOf(row.rounding, `${label}.rounding`))
+      method.rounding = safeAdd(method.rounding ?? 0, sign * storedSignedAmount(row.rounding, `${label}.rounding`))
     }
     if (attemptId && provider) method.provider = provider
     if (type === 'cash') addSums(totals, { cashPayments: amount }, sign)
@@ -89,7 +97,7 @@ export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals)
 export function voidMoney(rows: ReadonlyArray<readonly [PaymentRow, 1 | -1]>): Array<readonly [PaymentRow, 1 | -1]> {
   const methods = new Map<string, { row: PaymentRow; amount: number; surcharge: number; rounding: number }>()
   for (const [row, sign] of rows) {
-    const method = rowOf(methods, row.methodId, () => ({ row, amount: 0, surcharge: 0, rounding: 0 }))
+    const method = getOrCreate(methods, row.methodId, () => ({ row, amount: 0, surcharge: 0, rounding: 0 }))
     method.amount += sign * row.amount
     method.surcharge += sign * (row.surcharge ?? 0)
     method.rounding += sign * (row.rounding ?? 0)
@@ -107,7 +115,7 @@ export function createImputations(state: State) {
   function add(sale: Receipt, row: PaymentRow): void {
     const accountId = rowAccount(sale, row)
     const account = findAccount(state, accountId)
-    const imputation = rowOf(rows, accountId, () => ({
+    const imputation = getOrCreate(rows, accountId, () => ({
       accountId,
       count: 0,
       amount: 0,
@@ -123,17 +131,21 @@ export function createImputations(state: State) {
 
 /** Money received against what accounts owe; each way to pay without what was taken back of it. */
 export function shiftSettlements(state: State, shiftId: string) {
-  const methods = new Map<string, MethodToday & Sums<typeof SETTLED>>()
+  const methods = new Map<string, CurrentMethod & Sums<typeof SETTLED>>()
   const [rows, back] = [settlementsInShift(state, shiftId), settlementRefundsInShift(state, shiftId)]
   const total = (list: ReadonlyArray<{ amount: number }>) =>
-    list.reduce((before, { amount }) => plus(before, amountOf(amount, 'settlement.amount')), 0)
+    list.reduce((before, { amount }) => safeAdd(before, storedAmount(amount, 'settlement.amount')), 0)
   let cashSettlements = 0
   const add = ({ payments = [] }: { payments?: ReadonlyArray<Partial<PaymentRow>> }, sign: 1 | -1) => {
     for (const { methodId = '', ...row } of payments) {
-      const make = () => ({ ...methodToday(state.paymentMethods, { ...row, methodId }), ...noSums(SETTLED) })
-      const amount = amountOf(row.amount, 'payment.amount')
-      addSums(rowOf(methods, methodId, make), { amount, surcharge: amountOf(row.surcharge, 'payment.surcharge') }, sign)
-      if (row.type === 'cash') cashSettlements = plus(cashSettlements, sign * amount)
+      const make = () => ({ ...currentMethod(state.paymentMethods, { ...row, methodId }), ...zeroSums(SETTLED) })
+      const amount = storedAmount(row.amount, 'payment.amount')
+      addSums(
+        getOrCreate(methods, methodId, make),
+        { amount, surcharge: storedAmount(row.surcharge, 'payment.surcharge') },
+        sign,
+      )
+      if (row.type === 'cash') cashSettlements = safeAdd(cashSettlements, sign * amount)
     }
   }
   for (const row of rows) add(row, 1)

@@ -8,10 +8,10 @@ import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import { engagementShiftSummary } from '../orders/reports.ts'
 import { prepaidShiftSummary } from '../prepaid/day.ts'
-import { addSums, amountOf, noSums, plus, signedAmountOf } from '../receipts/amounts.ts'
-import { compAmountOf, isCancelled, isVoid, receiptFigures, roundingOf, voidedSales } from '../receipts/figures.ts'
-import { billOf, heldPart, ticketParts } from '../receipts/held-parts.ts'
-import { nameToday } from '../receipts/names.ts'
+import { addSums, safeAdd, storedAmount, storedSignedAmount, zeroSums } from '../receipts/amounts.ts'
+import { compTotal, isCancelled, isVoid, receiptFigures, roundingTotal, voidedSaleIds } from '../receipts/figures.ts'
+import { findOpenTicket, heldPart, ticketParts } from '../receipts/held-parts.ts'
+import { currentName } from '../receipts/names.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import { writtenAt } from '../receipts/written.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -43,7 +43,7 @@ type ShiftMoney = ReturnType<typeof createShiftMoney>
 
 /** Sales, refunds and voids of the shift, with the money that they moved. */
 function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
-  const voided = voidedSales(state)
+  const voided = voidedSaleIds(state)
   const imputations = createImputations(state)
   const classes = new Map<string, TaxClassRow>()
   const taxes = new Map<string, TaxRow>()
@@ -56,8 +56,8 @@ function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: Shi
     const figures = receiptFigures(sale)
     const { sign, total } = figures
     const rows = (sale.payments ?? []).filter((row) => !heldPart(row))
-    const surcharges = sum(rows, (row) => amountOf(row.surcharge, 'payment.surcharge'))
-    addSums(totals, { surcharges, rounding: roundingOf(rows.filter((row) => row.type === 'cash')) }, sign)
+    const surcharges = sum(rows, (row) => storedAmount(row.surcharge, 'payment.surcharge'))
+    addSums(totals, { surcharges, rounding: roundingTotal(rows.filter((row) => row.type === 'cash')) }, sign)
     if (isVoid(stored) || voided.has(sale.id)) {
       backAndForth.push(...rows.map((row) => [row, sign] as const))
       if (!isVoid(stored)) continue
@@ -66,7 +66,7 @@ function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: Shi
     }
     if (sale.type === 'REFUND') addSums(totals, { refundCount: 1, refunds: total })
     else {
-      const discounts = amountOf(sale.discount, 'sale.discount') - compAmountOf(sale)
+      const discounts = storedAmount(sale.discount, 'sale.discount') - compTotal(sale)
       addSums(totals, { receipts: 1, salesTotal: total, discounts })
     }
     addSums(totals, { tax: figures.tax, serviceCharge: figures.serviceCharge, pb1: figures.orderTax }, sign)
@@ -90,19 +90,19 @@ function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: Shi
 
 /** Shares paid on tickets: they count in the shift that took them, wherever the ticket is collected. */
 function readParts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
-  const parts = noSums(OF_PARTS)
+  const parts = zeroSums(OF_PARTS)
   for (const part of rowsWith(state.ticketPayments, 'shiftId', shift.id)) {
-    const amount = amountOf(part.amount, 'part.amount')
+    const amount = storedAmount(part.amount, 'part.amount')
     const sign = part.kind === 'refund' ? -1 : 1
-    const surcharges = amountOf(part.surcharge, 'part.surcharge')
-    addSums(totals, { surcharges, rounding: signedAmountOf(part.rounding, 'part.rounding') }, sign)
+    const surcharges = storedAmount(part.surcharge, 'part.surcharge')
+    addSums(totals, { surcharges, rounding: storedSignedAmount(part.rounding, 'part.rounding') }, sign)
     money.add(part, 'part', sign)
     if (part.kind === 'refund') {
       addSums(parts, { refundCount: 1, refunds: amount })
       continue
     }
     addSums(parts, { count: 1, amount })
-    const open = billOf(state, part.ticketId)
+    const open = findOpenTicket(state, part.ticketId)
     if (open && ticketParts(state, open.id).includes(part)) addSums(parts, { openCount: 1, open: amount })
   }
   return parts
@@ -114,7 +114,7 @@ function cashMovementsOf(state: State, shift: Shift) {
     .map((row) => ({
       id: row.id,
       type: row.type,
-      amount: amountOf(row.amount, 'cash.amount'),
+      amount: storedAmount(row.amount, 'cash.amount'),
       note: row.note ?? '',
       at: writtenAt(row) || null,
       reasonId: row.reasonId ?? null,
@@ -131,7 +131,7 @@ function correctionsOf(state: State, shift: Shift) {
   const methods = (rows: readonly PaymentRow[]) =>
     rows.map(({ methodId, name, amount }) => ({
       methodId,
-      name: nameToday(state.paymentMethods, methodId, name),
+      name: currentName(state.paymentMethods, methodId, name),
       amount,
     }))
   return (state.paymentCorrections ?? [])
@@ -159,7 +159,7 @@ function countOf(shift: Shift, closed: boolean, expectedCash: number) {
 }
 
 const sumOf = (rows: readonly ShiftCashMovement[], type: 'in' | 'out') =>
-  rows.reduce((total, row) => ((row.type === 'in') === (type === 'in') ? plus(total, row.amount) : total), 0)
+  rows.reduce((total, row) => ((row.type === 'in') === (type === 'in') ? safeAdd(total, row.amount) : total), 0)
 
 /** The figures of one shift. Money belongs to the shift that took it, a receipt to the shift that wrote it. */
 export function shiftReport(state: State, shiftId: string) {
@@ -167,7 +167,7 @@ export function shiftReport(state: State, shiftId: string) {
   if (!shift) return fail('UNKNOWN_SHIFT', `Unknown shift "${shiftId}"`)
   const { id, storeId, staffId } = shift
   const closed = shift.status === 'closed' || Boolean(shift.closedAt)
-  const totals = noSums(OF_SHIFT)
+  const totals = zeroSums(OF_SHIFT)
   const money = createShiftMoney(state, totals)
   const read = readReceipts(state, shift, money, totals)
   const parts = readParts(state, shift, money, totals)
@@ -187,8 +187,8 @@ export function shiftReport(state: State, shiftId: string) {
   const bills = billSummary(state, shift)
   const outside = outsideRevenue(state, shift)
   const engagements = engagementShiftSummary(state, shift)
-  const control = controlSummary(state, controlRows(state, selection, voidedSales(state)), dayOf)
-  const prepaid = prepaidShiftSummary(state, { id, voided: voidedSales(state) })
+  const control = controlSummary(state, controlRows(state, selection, voidedSaleIds(state)), dayOf)
+  const prepaid = prepaidShiftSummary(state, { id, voided: voidedSaleIds(state) })
 
   const built = {
     id,
@@ -199,7 +199,7 @@ export function shiftReport(state: State, shiftId: string) {
     openedAt: shift.openedAt ?? null,
     closedAt: shift.closedAt ?? null,
     note: shift.closeNote || shift.note || '',
-    startingCash: amountOf(shift.startingCash, 'shift.startingCash'),
+    startingCash: storedAmount(shift.startingCash, 'shift.startingCash'),
     cashIn: sumOf(movements, 'in') + Math.max(0, cameBack),
     cashOut: sumOf(movements, 'out') + Math.max(0, -cameBack),
     ...totals,

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { mulMoney } from '../core/money.ts'
 import { findById, isPlainObject, MAX_MONEY, roundQuantity } from '../core/validate.ts'
-import { amountOf, plus } from '../receipts/amounts.ts'
+import { safeAdd, storedAmount } from '../receipts/amounts.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { itemHasVariants, stockOf } from '../stock/ledger.ts'
@@ -24,7 +24,7 @@ function slotsOf(item: Item, storeId: string): Array<string | null> {
 /** One price typed with ten digits too many must not take every report from the shop: such goods count as worth nothing. */
 function plusValue(total: number, unitPrice: number, quantity: number): number {
   const value = mulMoney(unitPrice, quantity)
-  return Math.abs(value) > MAX_MONEY ? total : plus(total, value)
+  return Math.abs(value) > MAX_MONEY ? total : safeAdd(total, value)
 }
 
 /** What lies in the stores now; the window of the report has no say in it. */
@@ -41,8 +41,8 @@ export function stockOnHand(state: State, storeId: string | null) {
         const quantity = stockOf(item, store, variantId)
         if (!Number.isFinite(quantity)) fail('INVALID_REPORT_QUANTITY', 'Invalid stock quantity')
         const variant = findById(item.variants, variantId)
-        const cost = amountOf(variant?.cost ?? item.cost, 'item.cost')
-        const price = amountOf(variant?.price ?? item.price, 'item.price')
+        const cost = storedAmount(variant?.cost ?? item.cost, 'item.cost')
+        const price = storedAmount(variant?.price ?? item.price, 'item.price')
         stock.stockValue = plusValue(stock.stockValue, cost, quantity)
         stock.stockRetailValue = plusValue(stock.stockRetailValue, price, quantity)
         stock.stockQuantity = roundQuantity(stock.stockQuantity + quantity)

@@ -4,13 +4,13 @@ import { type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
 import {
   addQuantity,
   addSums,
-  amountOf,
-  noSums,
-  plus,
-  rowOf,
+  getOrCreate,
   type Sums,
-  signedAmountOf,
-  soldQuantity,
+  safeAdd,
+  storedAmount,
+  storedQuantity,
+  storedSignedAmount,
+  zeroSums,
 } from '../receipts/amounts.ts'
 import {
   addCharges,
@@ -18,13 +18,13 @@ import {
   isValueOnly,
   isVoid,
   lineFigures,
-  netOf,
+  netAmount,
   type ReceiptFigures,
   receiptFigures,
   revenueShare,
 } from '../receipts/figures.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
-import { type MethodToday, methodToday, takeTodaysNames } from '../receipts/names.ts'
+import { applyCurrentNames, type CurrentMethod, currentMethod } from '../receipts/names.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
 import { type ReportScope, reportScope } from '../receipts/scope.ts'
@@ -57,7 +57,7 @@ const OF_WINDOW = [
   'refundTransactions',
 ] as const
 
-type MethodRow = Sums<typeof OF_METHOD> & MethodToday
+type MethodRow = Sums<typeof OF_METHOD> & CurrentMethod
 
 interface ItemRow extends Sums<typeof OF_ITEM> {
   itemId: string
@@ -71,7 +71,7 @@ interface DayRow extends Sums<typeof OF_DAY> {
 interface PrepaidSold {
   sold: number
   refunded: number
-  payments: Array<MethodToday & { amount: number }>
+  payments: Array<CurrentMethod & { amount: number }>
 }
 
 export function reportHead(state: State, scope: ReportScope, { from, to }: ReportFilters) {
@@ -101,25 +101,30 @@ function createLists() {
 
 function addMethod(methods: Map<string, MethodRow>, row: PaymentRow, sign: number): void {
   const { methodId, name, type } = row
-  const method = rowOf(methods, methodId, () => ({ methodId, name: '', type: type || 'other', ...noSums(OF_METHOD) }))
+  const method = getOrCreate(methods, methodId, () => ({
+    methodId,
+    name: '',
+    type: type || 'other',
+    ...zeroSums(OF_METHOD),
+  }))
   method.name = name || methodId
-  method.amount = plus(method.amount, sign * revenueShare(row))
-  method.surcharge = plus(method.surcharge, sign * amountOf(row.surcharge, 'payment.surcharge'))
-  method.rounding = plus(method.rounding, sign * signedAmountOf(row.rounding, 'payment.rounding'))
+  method.amount = safeAdd(method.amount, sign * revenueShare(row))
+  method.surcharge = safeAdd(method.surcharge, sign * storedAmount(row.surcharge, 'payment.surcharge'))
+  method.rounding = safeAdd(method.rounding, sign * storedSignedAmount(row.rounding, 'payment.rounding'))
 }
 
 function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], sign: number): void {
   const { itemId, name } = line
   // What another system sold may stand in no catalogue: there only its name tells it from the rest.
-  const item = rowOf(items, itemId ?? `name:${name}`, () => ({ itemId, name: '', ...noSums(OF_ITEM) }))
+  const item = getOrCreate(items, itemId ?? `name:${name}`, () => ({ itemId, name: '', ...zeroSums(OF_ITEM) }))
   item.name = name || itemId
   const figures = lineFigures(line)
-  addQuantity(item, sign * soldQuantity(line.quantity))
-  item.total = plus(item.total, sign * figures.total)
-  item.netSales = plus(item.netSales, sign * netOf(figures))
-  item.tax = plus(item.tax, sign * figures.tax)
-  item.serviceCharge = plus(item.serviceCharge, sign * figures.serviceCharge)
-  item.cost = plus(item.cost, sign * figures.cost)
+  addQuantity(item, sign * storedQuantity(line.quantity))
+  item.total = safeAdd(item.total, sign * figures.total)
+  item.netSales = safeAdd(item.netSales, sign * netAmount(figures))
+  item.tax = safeAdd(item.tax, sign * figures.tax)
+  item.serviceCharge = safeAdd(item.serviceCharge, sign * figures.serviceCharge)
+  item.cost = safeAdd(item.cost, sign * figures.cost)
   item.margin = item.netSales - item.cost
 }
 
@@ -127,17 +132,17 @@ function addPrepaid({ paymentMethods }: State, report: { prepaid?: PrepaidSold }
   if (!sale.valueLines?.length) return
   report.prepaid ??= { sold: 0, refunded: 0, payments: [] }
   const { prepaid } = report
-  const value = amountOf(sale.valueTotal, 'sale.valueTotal')
-  if (sign > 0) prepaid.sold = plus(prepaid.sold, value)
-  else prepaid.refunded = plus(prepaid.refunded, value)
+  const value = storedAmount(sale.valueTotal, 'sale.valueTotal')
+  if (sign > 0) prepaid.sold = safeAdd(prepaid.sold, value)
+  else prepaid.refunded = safeAdd(prepaid.refunded, value)
   for (const payment of sale.payments) {
     if (!payment.value) continue
     let row = prepaid.payments.find(({ methodId }) => methodId === payment.methodId)
     if (!row) {
-      row = { ...methodToday(paymentMethods, payment), amount: 0 }
+      row = { ...currentMethod(paymentMethods, payment), amount: 0 }
       prepaid.payments.push(row)
     }
-    row.amount = plus(row.amount, sign * amountOf(payment.value, 'payment.value'))
+    row.amount = safeAdd(row.amount, sign * storedAmount(payment.value, 'payment.value'))
   }
 }
 
@@ -160,7 +165,7 @@ const marginRateOf = (margin: number, netSales: number) =>
 /** What the shop sold, took and gave back in a window. */
 function summaryOf(state: State, filters: ReportFilters) {
   const scope = reportScope(state, filters)
-  const totals = noSums(OF_WINDOW)
+  const totals = zeroSums(OF_WINDOW)
   const lists = createLists()
   const value: { prepaid?: PrepaidSold } = {}
 
@@ -170,34 +175,34 @@ function summaryOf(state: State, filters: ReportFilters) {
     assertTaxes(figures)
     const { sign, total } = figures
     addCharges(totals, figures)
-    totals.totalSales = plus(totals.totalSales, sign * total)
-    totals.discounts = plus(totals.discounts, sign * amountOf(sale.discount, 'sale.discount'))
-    totals.cost = plus(totals.cost, sign * figures.cost)
-    totals.surcharges = plus(totals.surcharges, sign * figures.surcharge)
-    totals.rounding = plus(totals.rounding, sign * figures.rounding)
+    totals.totalSales = safeAdd(totals.totalSales, sign * total)
+    totals.discounts = safeAdd(totals.discounts, sign * storedAmount(sale.discount, 'sale.discount'))
+    totals.cost = safeAdd(totals.cost, sign * figures.cost)
+    totals.surcharges = safeAdd(totals.surcharges, sign * figures.surcharge)
+    totals.rounding = safeAdd(totals.rounding, sign * figures.rounding)
     addTaxClasses(state, sale, figures, lists.classes)
     for (const detail of sale.taxSummary ?? []) addTax(lists.taxes, detail, sign)
     addPrepaid(state, value, sale, sign)
     for (const row of sale.payments ?? []) addMethod(lists.methods, row, sign)
     if (isValueOnly(sale)) continue
 
-    if (sign > 0) totals.grossSales = plus(totals.grossSales, amountOf(sale.subtotal, 'sale.subtotal'))
-    const row = rowOf(lists.days, day, () => ({ date: day, ...noSums(OF_DAY) }))
-    row.total = plus(row.total, sign * total)
+    if (sign > 0) totals.grossSales = safeAdd(totals.grossSales, storedAmount(sale.subtotal, 'sale.subtotal'))
+    const row = getOrCreate(lists.days, day, () => ({ date: day, ...zeroSums(OF_DAY) }))
+    row.total = safeAdd(row.total, sign * total)
     addCharges(row, figures)
     countReceipt(row, figures)
     countReceipt(totals, figures)
     for (const line of sale.lines) addItem(lists.items, line, sign)
   }
   for (const row of scope.receiptsWith(isVoid)) {
-    addSums(totals, { voids: amountOf(row.total, 'sale.total'), voidTransactions: 1 })
+    addSums(totals, { voids: storedAmount(row.total, 'sale.total'), voidTransactions: 1 })
   }
 
   const { netSales, totalSales, cost, transactions } = totals
   const margin = netSales - cost
   const tips = windowTips(state, scope)
-  takeTodaysNames(lists.methods, state.paymentMethods)
-  takeTodaysNames(lists.items, state.items)
+  applyCurrentNames(lists.methods, state.paymentMethods)
+  applyCurrentNames(lists.items, state.items)
   return {
     ...reportHead(state, scope, filters),
     ...totals,

@@ -1,6 +1,6 @@
-import { amountOf, plus, rowOf } from '../receipts/amounts.ts'
+import { getOrCreate, safeAdd, storedAmount } from '../receipts/amounts.ts'
 import { isOrderTax } from '../receipts/charges.ts'
-import { netOf, type ReceiptFigures, usesFiscalClasses } from '../receipts/figures.ts'
+import { netAmount, type ReceiptFigures, usesFiscalClasses } from '../receipts/figures.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
 import type { State } from '../state/model.ts'
@@ -36,20 +36,20 @@ export function addTax(
   detail: Omit<TaxRow, 'kind'> & { kind?: string },
   sign: number,
 ): void {
-  const row = rowOf(taxes, detail.taxId, () => {
+  const row = getOrCreate(taxes, detail.taxId, () => {
     const { taxId, name, rate, kind = 'standard', included } = detail
     return { taxId, name, rate, kind, included: included === true, amount: 0 }
   })
-  row.amount = plus(row.amount, sign * amountOf(detail.amount, 'tax.amount'))
+  row.amount = safeAdd(row.amount, sign * storedAmount(detail.amount, 'tax.amount'))
 }
 
 function addToClass(classes: TaxClasses, amounts: TaxClassRow, sign: number): void {
   const { taxClass, base, service, tax, orderTax } = amounts
-  const row = rowOf(classes, taxClass, () => emptyClass(taxClass))
-  row.base = plus(row.base, sign * base)
-  row.service = plus(row.service, sign * service)
-  row.tax = plus(row.tax, sign * tax)
-  row.orderTax = plus(row.orderTax, sign * orderTax)
+  const row = getOrCreate(classes, taxClass, () => emptyClass(taxClass))
+  row.base = safeAdd(row.base, sign * base)
+  row.service = safeAdd(row.service, sign * service)
+  row.tax = safeAdd(row.tax, sign * tax)
+  row.orderTax = safeAdd(row.orderTax, sign * orderTax)
 }
 
 /**
@@ -65,20 +65,26 @@ export function addTaxClasses(
 ): void {
   if (!usesFiscalClasses(sale)) return
   const { sign, serviceCharge, tax } = figures
-  const rest: TaxClassRow = { taxClass: UNCLASSIFIED, base: netOf(figures), service: serviceCharge, tax, orderTax: 0 }
+  const rest: TaxClassRow = {
+    taxClass: UNCLASSIFIED,
+    base: netAmount(figures),
+    service: serviceCharge,
+    tax,
+    orderTax: 0,
+  }
   for (const line of sale.lines ?? []) {
     const part = emptyClass(line.taxClass ?? lineTaxClass(state, line))
     for (const detail of line.taxDetails ?? []) {
-      if (isOrderTax(detail)) part.orderTax += amountOf(detail.amount, 'tax.amount')
+      if (isOrderTax(detail)) part.orderTax += storedAmount(detail.amount, 'tax.amount')
       if (taxes) addTax(taxes, detail, sign)
     }
     if (part.taxClass === UNCLASSIFIED) {
       rest.orderTax += part.orderTax
       continue
     }
-    part.tax = amountOf(line.tax, 'line.tax')
-    part.service = amountOf(line.serviceCharge, 'line.serviceCharge')
-    part.base = amountOf(line.total, 'line.total') - part.tax - part.service
+    part.tax = storedAmount(line.tax, 'line.tax')
+    part.service = storedAmount(line.serviceCharge, 'line.serviceCharge')
+    part.base = storedAmount(line.total, 'line.total') - part.tax - part.service
     addToClass(classes, part, sign)
     rest.base -= part.base
     rest.service -= part.service

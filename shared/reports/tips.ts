@@ -1,4 +1,4 @@
-import { plus } from '../receipts/amounts.ts'
+import { safeAdd } from '../receipts/amounts.ts'
 import type { ReportScope } from '../receipts/scope.ts'
 import { type TipSummary, tipMovements, tipSummary } from '../sale/tip-movements.ts'
 import type { State } from '../state/model.ts'
@@ -9,7 +9,7 @@ export interface WindowTips extends TipSummary {
 }
 
 export function windowTips(state: State, scope: ReportScope): WindowTips | null {
-  const later = (state.tips ?? []).filter((row) => scope.inWindow(row.at, row.storeId))
+  const later = (state.tips ?? []).filter((row) => scope.isInWindow(row.at, row.storeId))
   const movements = tipMovements(
     scope.receiptsWith((row) => Boolean(row.tip)),
     later,
@@ -18,7 +18,7 @@ export function windowTips(state: State, scope: ReportScope): WindowTips | null 
   const days = new Map<string, number>()
   for (const { at, storeId, amount } of movements) {
     const day = scope.dayOf(at, storeId)
-    days.set(day, plus(days.get(day) ?? 0, amount))
+    days.set(day, safeAdd(days.get(day) ?? 0, amount))
   }
   const byDay = [...days].map(([date, amount]) => ({ date, amount }))
   return { ...tipSummary(state, movements), byDay: byDay.sort((a, b) => (a.date < b.date ? -1 : 1)) }

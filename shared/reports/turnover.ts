@@ -1,4 +1,4 @@
-import { plus, type Sums } from '../receipts/amounts.ts'
+import { type Sums, safeAdd } from '../receipts/amounts.ts'
 import { labelOrder } from './order-types.ts'
 
 /** Receipt totals, taxes and service included: what was sold, given back, and what remains. */
@@ -8,9 +8,9 @@ type Turnover = Sums<typeof TURNOVER>
 export type CountedTurnover = Sums<typeof COUNTED>
 
 export function addTurnover(row: Turnover, total: number, sign: number): void {
-  if (sign > 0) row.sales = plus(row.sales, total)
-  else row.refunds = plus(row.refunds, total)
-  row.net = plus(row.net, sign * total)
+  if (sign > 0) row.sales = safeAdd(row.sales, total)
+  else row.refunds = safeAdd(row.refunds, total)
+  row.net = safeAdd(row.net, sign * total)
 }
 
 interface Named extends Turnover {

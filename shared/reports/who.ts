@@ -1,7 +1,7 @@
 import { OWNER_KEYS } from '../access/owner-key.ts'
 import { newestWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
-import { approvalDay, dayWritten } from '../receipts/written.ts'
+import { approvalDay, utcDayOrEmpty } from '../receipts/written.ts'
 import type { Trace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { findEngagement } from '../value/orders.ts'
@@ -43,7 +43,7 @@ export const inShift = (state: State, keeper: string, doer: string, approver: st
 
 /** Who let somebody do something, where that is another person: what a command wrote has its time and its author. */
 export function approverOf(state: State, doer: string, at: string): string | null {
-  for (const { actor, at: time, approval } of newestWith(state.audit ?? [], approvalDay, dayWritten(at))) {
+  for (const { actor, at: time, approval } of newestWith(state.audit ?? [], approvalDay, utcDayOrEmpty(at))) {
     if (actor === doer && time === at && approval) return approval.staffId === doer ? null : approval.staffId
   }
   return null

@@ -39,7 +39,7 @@ import { applyOrderCharges } from './order-charges.ts'
 import type { BasketLine, DiscountDetail, PricedBasket, SalePayload, SalePreview, ValueLine } from './rows.ts'
 import { type IsKept, type SaleTerms, saleStore, saleTerms } from './sale-terms.ts'
 import { settlePayments } from './settlement.ts'
-import { moneyThere, sharesOver } from './shares-back.ts'
+import { receivedTotal, surplusOfShares } from './shares-back.ts'
 import { applyLineTaxes } from './taxes.ts'
 import { valueDue } from './value-rows.ts'
 
@@ -77,10 +77,10 @@ const validateSaleExt = validateExt('sale')
 interface BasketOptions {
   path?: string
   allowedKeys?: readonly string[]
-  /** The caller's clock; without it, and without `pricedAt`, the present instant of a screen's preview. */
+  /** The time of the sale. Defaults to `pricedAt`, else to now, as previews need it. */
   at?: string
   frozen?: ReadonlyArray<EngagementLine | null> | null
-  /** Accept value lines and punch cards. */
+  /** Accepts value lines and punch cards. */
   value?: boolean
 }
 
@@ -92,12 +92,12 @@ interface BasketLines {
 interface LineRules {
   storeId: string
   path: string
-  /** Value lines and punch cards may be used. */
+  /** Accepts value lines and punch cards. */
   value: boolean
   frozen: boolean
 }
 
-/** Refuses a line that cannot be sold here, whatever its price. */
+/** Refuses lines that can't be sold here, whatever their price. */
 function assertSellable(item: Item, line: BasketLine, { storeId, path, value, frozen }: LineRules): void {
   const isValue = item.kind === 'value'
   if (line.unitId != null && (frozen || isValue || line.redeem != null)) {
@@ -119,19 +119,22 @@ interface LineOptions {
   path: string
   value: boolean
   engagementId: string | null
-  /** The line of an order that a line of the payload picks up. */
+  /** The line of a customer's order that the payload's line at this index picks up. */
   ordered: (index: number) => EngagementLine | null
 }
 
-const dishOf = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([itemId, variantId ?? null, choices])
+const dishKey = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([itemId, variantId ?? null, choices])
 
-/** Tells of each line whether its dishes were ordered already. The id of a line doesn't matter, since a merge changes it. */
-function orderedDishes(ordered: readonly BasketLine[]): (line: BasketLine) => boolean {
-  const unclaimed = sumsBy(ordered, (line) => [dishOf(line), line.quantity])
+/**
+ * Returns a test for lines whose dishes were ordered already. It compares dishes and not line ids, which a merge
+ * changes.
+ */
+function orderedDishTest(ordered: readonly BasketLine[]): (line: BasketLine) => boolean {
+  const unclaimed = sumsBy(ordered, (line) => [dishKey(line), line.quantity])
   return (line) => {
-    const left = Number.isFinite(line.quantity) ? (unclaimed.get(dishOf(line)) ?? 0) - line.quantity : -1
-    if (roundQuantity(left) < 0) return false
-    unclaimed.set(dishOf(line), left)
+    const remaining = Number.isFinite(line.quantity) ? (unclaimed.get(dishKey(line)) ?? 0) - line.quantity : -1
+    if (roundQuantity(remaining) < 0) return false
+    unclaimed.set(dishKey(line), remaining)
     return true
   }
 }
@@ -142,36 +145,37 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
   const codes = new Set<string>()
   const goods: PricedLine[] = []
   const values: ValueLine[] = []
-  const isOrdered = orderedDishes(context.ordered)
-  let begun: PricingContext | undefined
-  const asBegun = () => (begun ??= { ...context, state: asOrdered(state) })
+  const isOrdered = orderedDishTest(context.ordered)
+  let contextAtOrder: PricingContext | undefined
+  const getContextAtOrder = () => (contextAtOrder ??= { ...context, state: asOrdered(state) })
   for (const [index, entry] of entries.entries()) {
     const at = `${path}.lines[${index}]`
     const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
     const itemId = assertId(line.itemId, `${at}.itemId`)
-    const terms = isOrdered(line) ? asBegun() : context
+    const lineContext = isOrdered(line) ? getContextAtOrder() : context
     const item =
-      rowById(terms.state.items, itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
+      rowById(lineContext.state.items, itemId) ??
+      fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
     const frozen = ordered(index)
     if (line.engagementLineId != null && engagementId === null) {
       fail('UNKNOWN_ENGAGEMENT', `${at}.engagementLineId needs ${path}.engagementId`)
     }
     assertSellable(item, line, { storeId, path: at, value, frozen: frozen !== null })
     if (frozen) {
-      goods.push(frozenLine(terms, item, line, frozen, { id: goods.length + 1, path: at }))
+      goods.push(frozenLine(lineContext, item, line, frozen, { id: goods.length + 1, path: at }))
     } else if (item.kind === 'value') {
       values.push(valueLine(state, item, line, { at: valueAt, path: at, customerId, codes }))
     } else {
-      goods.push(priceLine(terms, item, line, { id: goods.length + 1, path: at }))
+      goods.push(priceLine(lineContext, item, line, { id: goods.length + 1, path: at }))
     }
   }
   for (const [index, line] of values.entries()) line.id = goods.length + index + 1
   return { goods, values }
 }
 
-const presetOf = (discount: unknown) => (isPlainObject(discount) ? discount.id : undefined)
+const presetId = (discount: unknown) => (isPlainObject(discount) ? discount.id : undefined)
 
-/** Takes the ticket discount off the lines in proportion; a line that a punch card pays has no part in it. */
+/** Spreads the ticket discount over the lines, except those that a punch card pays. */
 function applyTicketDiscount(
   state: State,
   spec: unknown,
@@ -193,8 +197,8 @@ function applyTicketDiscount(
   return detail
 }
 
-/** Points pay by the ticket discount, which must be at least what they are worth. */
-function redeemedPoints(state: State, value: unknown, customer: Customer | null, discount: number): number {
+/** Points pay through the ticket discount, which must be at least their worth. */
+function assertRedeemedPoints(state: State, value: unknown, customer: Customer | null, discount: number): number {
   const points = value ?? 0
   if (!Number.isSafeInteger(points) || (points as number) < 0) {
     fail('INVALID_POINTS', 'Redeemed points must be a nonnegative integer')
@@ -213,7 +217,6 @@ function earnedPoints(state: State, customer: Customer | null, total: number): n
   return customer && Number.isFinite(loyaltyRate) ? wholePercentOf(total, loyaltyRate) : 0
 }
 
-/** What the lines of one basket are all priced by. */
 function pricingContext(
   state: State,
   terms: SaleTerms,
@@ -240,7 +243,7 @@ function pricingContext(
   }
 }
 
-/** Prices a basket: every line, the order's charges, the totals and the points. It reads the state and never writes. */
+/** Prices a basket: its lines, the order's charges, the totals and the points. Never changes the state. */
 export function computeBasket(state: State, payload: unknown, options: BasketOptions = {}): PricedBasket {
   const { path = 'data', value = false } = options
   const allowedKeys: readonly string[] = options.allowedKeys ?? SALE_KEYS
@@ -249,22 +252,22 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const pricedAt = data.pricedAt == null ? null : assertISODate(data.pricedAt, `${path}.pricedAt`)
   const at = pricedAt ?? options.at ?? new Date().toISOString()
 
-  // The data of a ticket has the ticket's own id; that of a sale names the ticket that it pays.
+  // A ticket's data has the ticket id in `id`, a sale's in `ticketId`.
   const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
-  const promised: Partial<Record<Parameters<IsKept>[0], string>> = pickup?.engagement ?? {}
-  const kept: IsKept = (key, id) =>
+  const engagement: Partial<Record<Parameters<IsKept>[0], string>> = pickup?.engagement ?? {}
+  const isKept: IsKept = (key, id) =>
     isAsOrdered(state) ||
-    promised[key] === id ||
+    engagement[key] === id ||
     (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
-  const store = saleStore(state, data, options.at ?? at, path, kept)
+  const store = saleStore(state, data, options.at ?? at, path, isKept)
   const entries = assertArray(data.lines, `${path}.lines`, { min: 1, max: MAX_LINES })
   const note = optionalText(data.note, `${path}.note`, { max: 1000 })
   const ext = data.ext == null ? undefined : validateSaleExt(data.ext, `${path}.ext`, {}, { state })
   const externalRef = data.externalRef == null ? '' : assertExternalRef(data.externalRef, `${path}.externalRef`)
-  const terms = saleTerms(state, store, data, at, path, kept)
+  const terms = saleTerms(state, store, data, at, path, isKept)
   const { orderType, customer, customerGroupId } = terms
 
-  // Only a till that may have missed a split or a merge pays dishes of other tickets.
+  // Only a till that may have missed a split or a merge can pay dishes of other tickets.
   const tickets = data.changedFrom && allowedKeys === SALE_KEYS ? ticketsWith(state, data.ticketId) : [ticket]
   const ordered = tickets.flatMap((row) => row?.lines ?? [])
   const context = pricingContext(state, terms, { ticket, ordered }, entries, at, options.at ?? at)
@@ -275,19 +278,19 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     ordered: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
   })
 
-  // A discount that was switched off since still counts for the ticket that has it.
-  const preset = presetOf(data.discount)
-  const given = preset !== undefined && preset === presetOf(ticket?.discount) ? asOrdered(state) : state
-  const discount = applyTicketDiscount(given, data.discount, goods, `${path}.discount`)
+  // A preset discount that was switched off stays valid for the tickets that have it.
+  const preset = presetId(data.discount)
+  const discountState = preset !== undefined && preset === presetId(ticket?.discount) ? asOrdered(state) : state
+  const discount = applyTicketDiscount(discountState, data.discount, goods, `${path}.discount`)
   const lines = goods.map(({ line }) => line)
   const orderTaxes = goods.map(({ line, taxes, path: at }) => {
     if (line.menu) line.menu.parts = allocateParts(line.menu.parts, line.taxable)
     return applyLineTaxes(state, store, line, taxes, at)
   })
-  // The order's fee is on another of its bills, or was when these guests paid.
+  // The fee of a split order is charged on one of its bills only.
   const { feeWith = ticket?.orderTypeId === orderType?.id ? ticket?.feeWith : null } = data.changedFrom ?? {}
-  const charged = feeWith && orderType ? { ...orderType, fee: null } : orderType
-  const charges = applyOrderCharges(state, store, lines, orderTaxes, charged)
+  const chargedType = feeWith && orderType ? { ...orderType, fee: null } : orderType
+  const charges = applyOrderCharges(state, store, lines, orderTaxes, chargedType)
 
   const total = sum(lines, (line) => line.total)
   return {
@@ -299,7 +302,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     ...charges,
     total,
     costTotal: sum(lines, (line) => line.costTotal),
-    redeemedPoints: redeemedPoints(state, data.redeemedPoints, customer, discount?.amount ?? 0),
+    redeemedPoints: assertRedeemedPoints(state, data.redeemedPoints, customer, discount?.amount ?? 0),
     loyaltyEarned: earnedPoints(state, customer, total),
     note,
     diningOption: terms.diningOption,
@@ -314,15 +317,15 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   }
 }
 
-/** What a sale would come to, with the payments given so far; nothing is written. */
+/** Previews a sale with the payments entered so far. */
 export function calculateSale(state: State, payload: unknown, options: BasketOptions = {}): SalePreview {
   const { path = 'data' } = options
   const basket = computeBasket(state, payload, { ...options, value: true })
   const data = payload as SalePayload
   const automatic = redeemRows(basket)
-  // Shares that were paid on the ticket leave less to settle. What they exceed the bill by goes back in cash.
+  // Shares that were paid on the ticket reduce what is due. Any surplus is refunded in cash.
   const paid = data.expectedPaid == null ? 0 : assertMoney(data.expectedPaid, `${path}.expectedPaid`)
-  const sharesBack = sharesOver(paid, valueDue(basket, automatic), moneyThere(data.payments))
+  const sharesBack = surplusOfShares(paid, valueDue(basket, automatic), receivedTotal(data.payments))
   const settlement = settlePayments(
     state,
     valueDue(basket, automatic) - paid + sharesBack,

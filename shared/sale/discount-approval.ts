@@ -7,19 +7,22 @@ import type { State } from '../state/model.ts'
 import { computeBasket } from './basket.ts'
 import type { DiscountDetail, PricedBasket } from './rows.ts'
 
-/** What a manager approves of what was taken off, measured on the command itself and never on what it claims. */
+/**
+ * The discounts that need a manager's approval. They are computed from the command's lines, and not taken from what it
+ * claims.
+ */
 
 const percentOf = (amount: number, base: number) => Math.round((amount / base) * 10_000) / 100
 const isManual = (detail: DiscountDetail | null): detail is DiscountDetail => Boolean(detail?.amount) && !detail?.redeem
 
-/** What somebody chose to take off, with its part of what that cost. */
-function discountsOf(basket: PricedBasket, pointsValue: number) {
+/** Discounts that somebody entered, each with its percentage of the price. Comps and loyalty points don't count. */
+function manualDiscounts(basket: PricedBasket, pointsValue: number) {
   const net = sum(basket.lines, (line) => line.subtotal - line.discount)
-  const places = [
+  const discounts = [
     ...basket.lines.map((line) => [line.discountDetail, line.subtotal, 0] as const),
     [basket.ticketDiscountDetail, net, basket.redeemedPoints * pointsValue] as const,
   ]
-  return places.flatMap(([detail, worth, points]) => {
+  return discounts.flatMap(([detail, worth, points]) => {
     if (!isManual(detail) || detail.comp || worth <= 0) return []
     const amount = Math.max(0, detail.amount - points)
     return { amount, percent: percentOf(amount, worth) }
@@ -37,10 +40,12 @@ export function discountNeeds(state: State, { role, base, data, at }: Parameters
   const comp = sum(details, (detail) => (detail.comp ? detail.amount : 0))
   if (comp) needs.push({ action: 'comp', amount: comp })
   const limit = discountLimit(state, role, basket.storeId)
-  const above = discountsOf(basket, state.settings.pointsValue ?? 0).filter(({ percent }) => percent > (limit ?? 100))
-  if (limit !== null && above.length) {
-    const percent = Math.max(...above.map((row) => row.percent))
-    needs.push({ action: 'discount', percent, limit, amount: sum(above, ({ amount }) => amount) })
+  const overLimit = manualDiscounts(basket, state.settings.pointsValue ?? 0).filter(
+    ({ percent }) => percent > (limit ?? 100),
+  )
+  if (limit !== null && overLimit.length) {
+    const percent = Math.max(...overLimit.map((row) => row.percent))
+    needs.push({ action: 'discount', percent, limit, amount: sum(overLimit, ({ amount }) => amount) })
   }
   if (base === 'cashier' || base === 'waiter') {
     const restricted = details.filter((detail) => findById(state.discounts, detail.id)?.restricted === true)

@@ -20,17 +20,17 @@ import type { DiscountDetail, SaleLine } from './rows.ts'
 
 const SPEC_KEYS = ['id', 'type', 'value', 'name', 'reasonId', 'comp', 'note'] as const
 
-/** What a discount takes off, before it meets an amount. */
+/** A discount before it is applied to an amount. */
 type Terms = Pick<DiscountDetail, 'type' | 'value' | 'id' | 'name' | 'reasonId'>
 
-/** Given away: the whole amount off, with a reason, so that reports count it apart from discounts. */
+/** A comp takes off the whole amount and has a reason. Reports count comps apart from discounts. */
 function parseComp(spec: PlainObject, base: number, state: State, path: string): DiscountDetail {
   if (spec.id !== undefined) fail('INVALID_DISCOUNT', `${path}: a comp is not a preset discount`)
   if ((spec.type ?? 'percent') !== 'percent' || (spec.value ?? 100) !== 100) {
     fail('INVALID_DISCOUNT', `${path}: a comp is a 100 % discount`)
   }
-  const given = { reasonId: spec.reasonId ?? null, reason: spec.name, note: spec.note }
-  const frozen = parseReason(state, given, 'comp', path)
+  const reasonSpec = { reasonId: spec.reasonId ?? null, reason: spec.name, note: spec.note }
+  const frozen = parseReason(state, reasonSpec, 'comp', path)
   return {
     type: 'percent',
     value: 100,
@@ -56,12 +56,12 @@ function manualTerms(spec: PlainObject, state: State, path: string): Terms {
   const value = DISCOUNT_KINDS[type].given(spec.value, `${path}.value`)
   const name = optionalText(spec.name, `${path}.name`, { max: 120 })
   if (spec.note != null) assertString(spec.note, `${path}.note`, { max: 300 })
-  const given = spec.reasonId == null ? null : { reasonId: spec.reasonId, reason: name || '?' }
-  const frozen = parseReason(state, given, 'discount', path, { required: false })
+  const reasonSpec = spec.reasonId == null ? null : { reasonId: spec.reasonId, reason: name || '?' }
+  const frozen = parseReason(state, reasonSpec, 'discount', path, { required: false })
   return { type, value, ...(name && { name }), ...(frozen?.reasonId && { reasonId: frozen.reasonId }) }
 }
 
-/** Reads a discount as a payload gives it, and what it takes off `base`; null when it takes nothing. */
+/** Parses a discount and applies it to `base`. Returns null if it takes nothing off. */
 export function parseDiscount(spec: unknown, base: number, state: State, path: string): DiscountDetail | null {
   if (spec === undefined || spec === null) return null
   if (typeof spec !== 'number' && !isPlainObject(spec)) {
@@ -71,11 +71,11 @@ export function parseDiscount(spec: unknown, base: number, state: State, path: s
   if (typeof spec === 'number') {
     terms = { type: 'fixed', value: assertMoney(spec, path) }
   } else {
-    const given = allowKeys(spec, SPEC_KEYS, path)
-    if (given.comp !== undefined && assertBoolean(given.comp, `${path}.comp`)) {
-      return parseComp(given, base, state, path)
+    const data = allowKeys(spec, SPEC_KEYS, path)
+    if (data.comp !== undefined && assertBoolean(data.comp, `${path}.comp`)) {
+      return parseComp(data, base, state, path)
     }
-    terms = given.id === undefined ? manualTerms(given, state, path) : presetTerms(given, state, path)
+    terms = data.id === undefined ? manualTerms(data, state, path) : presetTerms(data, state, path)
   }
   const { type, value, ...labels } = terms
   if (value === 0) return null
@@ -84,19 +84,19 @@ export function parseDiscount(spec: unknown, base: number, state: State, path: s
   return { type, value, amount, ...labels }
 }
 
-/** The fiscal class under which a sold line is declared: that of the order tax it paid, else the item's own. */
+/** The fiscal class under which a sold line is declared: that of the order tax it paid, else that of its item. */
 export function lineTaxClass(
   state: State,
   line: Pick<SaleLine, 'itemId' | 'categoryId' | 'taxDetails'>,
 ): TaxClass | 'unclassified' {
-  const paid = line.taxDetails.find(isOrderTax)
-  const taxClass = paid
-    ? findById(state.taxes, paid.taxId)?.taxClass || 'food_beverage'
+  const orderTax = line.taxDetails.find(isOrderTax)
+  const taxClass = orderTax
+    ? findById(state.taxes, orderTax.taxId)?.taxClass || 'food_beverage'
     : itemTaxClass(state, findById(state.items, line.itemId) ?? { categoryId: line.categoryId })
-  return TAX_CLASSES.find((known) => known === taxClass) ?? 'unclassified'
+  return TAX_CLASSES.find((candidate) => candidate === taxClass) ?? 'unclassified'
 }
 
-/** Every manual discount of a sale or ticket says why; loyalty points excuse the ticket discount they pay through. */
+/** Manual discounts need a reason, except a ticket discount through which loyalty points pay. */
 export function assertSaleReasons(data: unknown): void {
   if (!isPlainObject(data)) return
   const lines = Array.isArray(data.lines) ? data.lines : []

@@ -7,7 +7,7 @@ import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { createAccountNameLookup } from '../value/about-line.ts'
 
-/** Which receipts the list keeps. It runs over years of them at every letter typed. */
+/** Searches the list of receipts. It runs through years of them at every key press. */
 
 export interface SaleQuery {
   storeId: string
@@ -16,25 +16,25 @@ export interface SaleQuery {
   text: string
 }
 
-type Sold = ReceiptRow & { createdBy?: string }
+type SoldReceipt = ReceiptRow & { createdBy?: string }
 
-/** Visibility depends on who sold and in which shift, and those are few. */
-function visibleTo(state: State, { role, actorId }: SaleQuery): (sale: Sold) => boolean {
-  const answers = new Map<string | null | undefined, Array<{ like: Sold; visible: boolean }>>()
+/** Caches the answers: visibility depends only on the shift and on who sold. */
+function visibilityTest(state: State, { role, actorId }: SaleQuery): (sale: SoldReceipt) => boolean {
+  const answers = new Map<string | null | undefined, Array<{ like: SoldReceipt; visible: boolean }>>()
   return (sale) => {
     const { shiftId, staffId, actor, createdBy } = sale
     const inShift = answers.get(shiftId) ?? []
-    const known = inShift.find(
+    const answer = inShift.find(
       ({ like }) => like.staffId === staffId && like.actor === actor && like.createdBy === createdBy,
     )
-    if (known) return known.visible
+    if (answer) return answer.visible
     const visible = saleVisible(state, { role, actorId }, sale)
     answers.set(shiftId, [...inShift, { like: sale, visible }])
     return visible
   }
 }
 
-function textOf(state: State): (sale: ReceiptRow) => string {
+function searchTextReader(state: State): (sale: ReceiptRow) => string {
   const customers = new Map(state.customers.map(({ id, name }) => [id, name]))
   const customerOf = customersOf(state)
   const hasRows = Boolean(state.paymentProofs?.length)
@@ -58,25 +58,27 @@ function textOf(state: State): (sale: ReceiptRow) => string {
   }
 }
 
-/** Instants of one form are compared as texts: there are years of them. */
+/** Compares ISO times as strings, since parsing years of them is slow. */
 function newestFirst(a: ReceiptRow, b: ReceiptRow): number {
   const [time, otherTime] = [saleTime(a), saleTime(b)]
   if (time === otherTime) return 0
   return time < otherTime ? 1 : -1
 }
 
-/** The receipts of one shop that the member may see and that hold the text, newest first. */
+/** Returns the matching receipts of a shop that the member may see, newest first. */
 export function findSales(state: State, query: SaleQuery): ReceiptRow[] {
-  const visible = visibleTo(state, query)
-  const wanted = query.text.trim().toLowerCase()
-  const text = wanted ? textOf(state) : undefined
-  const found = state.sales
+  const isVisible = visibilityTest(state, query)
+  const searched = query.text.trim().toLowerCase()
+  const searchText = searched ? searchTextReader(state) : undefined
+  const sales = state.sales
     .filter(
       (sale) =>
-        (!sale.storeId || sale.storeId === query.storeId) && visible(sale) && (!text || text(sale).includes(wanted)),
+        (!sale.storeId || sale.storeId === query.storeId) &&
+        isVisible(sale) &&
+        (!searchText || searchText(sale).includes(searched)),
     )
     .reverse()
-  // What another till sold yesterday may arrive after today's first sale; mostly they stand in their order.
-  const inOrder = found.every((sale, at) => at === 0 || newestFirst(found[at - 1] as ReceiptRow, sale) <= 0)
-  return inOrder ? found : found.sort(newestFirst)
+  // Sales of other tills may arrive late, but most lists are in order already.
+  const isSorted = sales.every((sale, at) => at === 0 || newestFirst(sales[at - 1] as ReceiptRow, sale) <= 0)
+  return isSorted ? sales : sales.sort(newestFirst)
 }

@@ -8,18 +8,18 @@ import { frozenDraft } from '../value/engagements.ts'
 import { lineCodes, type PricedLine } from './line.ts'
 import { lineCost } from './line-cost.ts'
 import type { PricingContext } from './line-price.ts'
-import { uncharged } from './line-totals.ts'
+import { sumsBeforeCharges } from './line-totals.ts'
 import type { BasketLine } from './rows.ts'
 import { resolveTaxes } from './taxes.ts'
 
-/** The options as the catalogue has them today, for their ingredients; none when one of them is gone. */
-function optionsOfToday(state: State, item: Item, ids: readonly string[], path: string): ResolvedModifier[] {
+/** Returns the options of the current catalogue, whose ingredients are needed, or none if any of them was deleted. */
+function currentOptions(state: State, item: Item, ids: readonly string[], path: string): ResolvedModifier[] {
   const groups = itemModifierGroups(state, item)
   const offered = ids.every((id) => findItemOption(state, item, id, groups))
   return offered ? resolveModifiers(state, item, ids, path) : []
 }
 
-/** A line that is picked up: priced as it was ordered, taxed and taken out of stock as of today. */
+/** Keeps the price at which a line was ordered for another day. Taxes and stock are those of today. */
 export function frozenLine(
   context: PricingContext,
   item: Item,
@@ -33,7 +33,7 @@ export function frozenLine(
   const { basePrice, unitPrice, variant, discountDetail, promotion = 0, promotions = [], priceList } = ordered
   const note = line.note == null ? ordered.note : assertString(line.note, `${path}.note`, { max: 300 })
 
-  const options = optionsOfToday(state, item, ordered.modifierIds, path)
+  const options = currentOptions(state, item, ordered.modifierIds, path)
   const goods = { item, variant, options, menu: null, quantity, units: quantity, inUnit: false }
   const cost = lineCost({ ...context, storeId: null }, goods)
   const subtotal = mulMoney(unitPrice, quantity)
@@ -64,7 +64,7 @@ export function frozenLine(
       ...cost,
       note,
       ...(line.engagementLineId != null && { engagementLineId: frozen.id }),
-      ...uncharged(subtotal - discount),
+      ...sumsBeforeCharges(subtotal - discount),
     },
   }
 }

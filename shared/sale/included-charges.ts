@@ -3,7 +3,7 @@ import { includedChargeLine, isOrderTax, serviceExempt } from '../receipts/charg
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { retotal } from './line-totals.ts'
+import { updateLineTotals } from './line-totals.ts'
 import type { SaleLine, TaxDetail } from './rows.ts'
 
 export function orderTaxDetail(tax: Tax, included: boolean, amount: number): TaxDetail {
@@ -11,14 +11,14 @@ export function orderTaxDetail(tax: Tax, included: boolean, amount: number): Tax
   return { taxId: tax.id, name: tax.name, rate: tax.rate, included, kind, amount }
 }
 
-/** A line of a store whose prices hold the charges, with what its customer sees as its price. */
+/** A line of a store whose prices include the charges. `shown` is the price that the customer sees. */
 interface ShownLine {
   line: SaleLine
   shown: number
   taxes: TaxDetail[]
 }
 
-/** Lines that hold the same charges at the same rates: their amounts are worked out together. */
+/** Lines with the same charges at the same rates, which are computed together. */
 interface FiscalGroup {
   serviceRate: number
   rows: ShownLine[]
@@ -37,32 +37,32 @@ function fiscalGroups(state: State, lines: readonly SaleLine[], rate: number): F
   return [...groups.values()]
 }
 
-/** Finds the tax and the service charge inside a displayed amount, given both rates as fractions; not rounded. */
+/** Computes the tax and the service charge inside a displayed amount, unrounded. Rates are fractions. */
 type Extraction = (shown: number, service: number, tax: number) => { tax: number; service: number }
 
-/** Takes the charges back out of displayed prices; what rounding leaves over falls on the net. */
+/** Splits displayed prices into net amount and charges. Rounding differences go to the net amount. */
 export function extractCharges(state: State, lines: readonly SaleLine[], rate: number, extract: Extraction): void {
   for (const { serviceRate, rows } of fiscalGroups(state, lines, rate)) {
     const rates = rows[0]?.taxes.map((detail) => detail.rate) ?? []
     const weight = (row: ShownLine) => row.shown
-    const found = extract(sum(rows, weight), serviceRate / 100, sum(rates) / 100)
-    spreadByWeight(roundMoney(found.service), rows, weight, ({ line }, share) => {
+    const charges = extract(sum(rows, weight), serviceRate / 100, sum(rates) / 100)
+    spreadByWeight(roundMoney(charges.service), rows, weight, ({ line }, share) => {
       line.serviceCharge = share
     })
-    for (const [place, amount] of allocate(roundMoney(found.tax), rates).entries()) {
+    for (const [index, amount] of allocate(roundMoney(charges.tax), rates).entries()) {
       spreadByWeight(amount, rows, weight, ({ taxes }, share) => {
-        const detail = taxes[place]
+        const detail = taxes[index]
         if (detail) detail.amount = share
       })
     }
     for (const { line, shown } of rows) {
       line.taxable = shown - line.serviceCharge
-      retotal(line)
+      updateLineTotals(line)
     }
   }
 }
 
-/** The charges of a store whose prices hold them: every line keeps the total that its customer saw. */
+/** Computes the charges of a store whose prices include them. Each line keeps its displayed total. */
 export function applyIncludedCharges(
   state: State,
   store: Store,
@@ -70,14 +70,14 @@ export function applyIncludedCharges(
   orderTaxes: ReadonlyArray<readonly Tax[]>,
   rate: number,
 ): number {
-  const charged = lines.filter((line, index) => {
+  const includedLines = lines.filter((line, index) => {
     const taxes = [...new Set(orderTaxes[index])].sort((a, b) => (a.id < b.id ? -1 : 1))
     if (!includedChargeLine(state, store, line, taxes)) return false
     line.taxDetails.push(...taxes.map((tax) => orderTaxDetail(tax, true, 0)))
     line.pricesInclude = 'all'
     return true
   })
-  extractCharges(state, charged, rate, (shown, service, tax) => ({
+  extractCharges(state, includedLines, rate, (shown, service, tax) => ({
     tax: (shown * tax) / (1 + tax),
     service: ((shown / (1 + tax)) * service) / (1 + service),
   }))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, run, shop } from '../testing/shop.ts'
-import { isOut, sellingLimits } from './limits.ts'
+import { isLimitReached, sellingLimits } from './limits.ts'
 import type { BasketLine } from './rows.ts'
 
 const choose = (...ids: string[]) => ids.map((itemId) => ({ itemId, supplement: 0 }))
@@ -34,7 +34,7 @@ const set = (main: string, quantity = 1): BasketLine => ({
     { stepId: 'drink', itemId: 'beer' },
   ],
 })
-const beside = (state: State, ...basket: BasketLine[]) =>
+const limitsBeside = (state: State, ...basket: BasketLine[]) =>
   sellingLimits(state, { storeId: 'main', at: NOON, catalogue: state, basket, ordered: [] })
 
 test.each<[string, State, BasketLine, BasketLine[], unknown[]]>([
@@ -45,7 +45,7 @@ test.each<[string, State, BasketLine, BasketLine[], unknown[]]>([
   ['portions', cafe(portions(4)), { itemId: 'soup', quantity: 1 }, [set('soup')], ['portions', 'soup', 3]],
   ['a pause', cafe(pause), { itemId: 'soup', quantity: 1 }, [], ['paused', 'soup', 0]],
 ])('how many more: %s', (_name, state, line, basket, expected) => {
-  const [first] = beside(state, ...basket).line(line)
+  const [first] = limitsBeside(state, ...basket).line(line)
   expect([first?.reason, first?.item.id, first?.more]).toEqual(expected)
 })
 
@@ -54,9 +54,9 @@ test('a set is lit while each of its steps has something to choose', () => {
     const menu = state.items.find(({ id }) => id === 'set')
     const limit =
       menu &&
-      beside(state, ...basket)
+      limitsBeside(state, ...basket)
         .tile(menu)
-        .find(isOut)
+        .find(isLimitReached)
     return limit && `${limit.item.id}: ${limit.reason}`
   }
   expect(stops(cafe())).toBeUndefined()
@@ -74,5 +74,5 @@ test.each<[string, State, BasketLine[], boolean[]]>([
   ],
   ['a pause', cafe(pause), [set('soup'), { itemId: 'beer', quantity: 9 }], [true, false]],
 ])('what ran out while it lay in the basket: %s', (_name, state, basket, expected) => {
-  expect(basket.map(beside(state, ...basket).ranOut)).toEqual(expected)
+  expect(basket.map(limitsBeside(state, ...basket).ranOut)).toEqual(expected)
 })

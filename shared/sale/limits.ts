@@ -12,129 +12,131 @@ import type { State } from '../state/model.ts'
 import { lacks } from '../stock/ledger.ts'
 import { goodsSold } from './line-goods.ts'
 import type { BasketLine } from './rows.ts'
-import { type SoldGoods, takenGoods } from './sold-stock.ts'
+import { type SoldGoods, stockNeeded } from './sold-stock.ts'
 
-/** Whether something can be sold now, and how many more: one answer for every place that sells, by the engine's rules. */
+/**
+ * Tells whether something can be sold now, and how many more. All screens ask here, and the engine applies the same
+ * rules.
+ */
 
-/** The first three hold for everybody; a manager may pass over the others. */
+/** The first three are firm. A manager may override the others. */
 export type LimitReason = 'store' | 'hours' | 'stock' | 'paused' | 'portions' | 'ingredient'
 
 export interface SellingLimit {
   reason: LimitReason
-  /** How many more can be sold; as many as wished where it only warns. */
+  /** How many more can be sold. Infinite if the shop only warns. */
   more: number
-  /** What runs out: the item itself, a dish of its set or an ingredient. */
+  /** The item itself, a dish of its set menu or an ingredient. */
   item: Item
   variantId: string | null
   /** The end of a pause. */
   until?: string
-  /** What the shop holds of it. */
+  /** Quantity in stock. */
   stock?: number
-  /** That without what the basket takes. */
+  /** Quantity in stock, less what the basket needs. */
   left?: number
 }
 
 export const isFirm = ({ reason }: SellingLimit): boolean =>
   reason === 'store' || reason === 'hours' || reason === 'stock'
 
-export const isOut = ({ more }: SellingLimit): boolean => more <= 0
+export const isLimitReached = ({ more }: SellingLimit): boolean => more <= 0
 
-interface Selling {
+interface SellingContext {
   storeId: string
   at: string
-  /** The catalogue that the basket is priced on. */
+  /** The catalogue by which the basket is priced. */
   catalogue: State
-  /** What the basket holds beside what is asked about. */
+  /** The other lines of the basket. */
   basket: readonly BasketLine[]
-  /** What of the basket stands among the open tickets already. */
+  /** The lines of the basket that are on its open ticket already, and so counted there. */
   ordered: readonly BasketLine[]
 }
 
 const opposite = (unit: Unit): Unit => ({ ...unit, quantity: -unit.quantity })
 
-/** Answers for any line beside one basket. */
-export function sellingLimits(state: State, { storeId, at, catalogue, basket, ordered }: Selling) {
+/** Returns functions that compute the limits of a line, an item or an option next to this basket. */
+export function sellingLimits(state: State, { storeId, at, catalogue, basket, ordered }: SellingContext) {
   const taken = [...orderedUnits(catalogue, basket), ...orderedUnits(catalogue, ordered).map(opposite)]
-  let inBasket: ReturnType<typeof takenGoods> | undefined
+  let inBasket: ReturnType<typeof stockNeeded> | undefined
 
-  /** What can't be sold at all takes nothing: its price says why. */
-  function goodsOf(read: () => SoldGoods | null): SoldGoods[] {
+  /** Returns no goods for lines that can't be priced: the refusal of their price explains why. */
+  function goodsOrNone(compute: () => SoldGoods | null): SoldGoods[] {
     try {
-      const goods = read()
+      const goods = compute()
       return goods ? [goods] : []
     } catch {
       return []
     }
   }
-  const goodsIn = (line: BasketLine) => goodsOf(() => goodsSold(catalogue, line, storeId))
+  const goodsOfLine = (line: BasketLine) => goodsOrNone(() => goodsSold(catalogue, line, storeId))
 
-  /** Less than a whole piece is none, but of what is weighed. */
-  const pieces = (item: Item | undefined, more: number): number =>
+  /** Rounds fractions below one piece to 0, unless the item is sold by weight. */
+  const wholePieces = (item: Item | undefined, more: number): number =>
     more < 1 && !item?.soldByWeight ? 0 : roundQuantity(more)
 
   function stockLimits(sold: Item | undefined, goods: readonly SoldGoods[]): SellingLimit[] {
     if (!lacks(state, 0, 1)) return []
-    inBasket ??= takenGoods(state, basket.flatMap(goodsIn), storeId)
-    return [...takenGoods(state, goods, storeId)].flatMap(([key, { item, variantId, stock, needed }]) => {
+    inBasket ??= stockNeeded(state, basket.flatMap(goodsOfLine), storeId)
+    return [...stockNeeded(state, goods, storeId)].flatMap(([key, { item, variantId, stock, needed }]) => {
       const left = roundQuantity(stock - (inBasket?.get(key)?.needed ?? 0))
-      return needed > 0 ? { reason: 'stock', more: pieces(sold, left / needed), item, variantId, stock, left } : []
+      return needed > 0 ? { reason: 'stock', more: wholePieces(sold, left / needed), item, variantId, stock, left } : []
     })
   }
 
-  const verdictOn = (item: Item | undefined, variantId: string | null) =>
+  const availabilityOf = (item: Item | undefined, variantId: string | null) =>
     tileAvailability(state, storeId, item, variantId, at, { taken })
 
-  /** What rules a dish by itself, as a line of its own or in a set. */
+  /** Limits of a dish, alone or in a set menu. Stock is checked for whole lines. */
   function dishLimits({ itemId, variantId, quantity }: Unit): SellingLimit[] {
     const item = rowById(catalogue.items, itemId)
     if (!item) return []
-    const { until, portions, outOfHours, ingredient } = verdictOn(item, variantId)
+    const { until, portions, outOfHours, ingredient } = availabilityOf(item, variantId)
     const limit = (reason: LimitReason, more: number, about = {}) => ({ reason, more, item, variantId, ...about })
-    const most = storeIngredientPolicy(state, storeId) === 'block' ? 0 : Number.POSITIVE_INFINITY
+    const moreWithoutIngredient = storeIngredientPolicy(state, storeId) === 'block' ? 0 : Number.POSITIVE_INFINITY
     return [
       ...(itemAvailability(item, { storeId }).available ? [] : [limit('store', 0)]),
       ...(outOfHours ? [limit('hours', 0)] : []),
       ...(until ? [limit('paused', 0, { until })] : []),
-      ...(portions ? [limit('portions', pieces(item, portions.left / quantity))] : []),
-      ...(ingredient ? [limit('ingredient', most)] : []),
+      ...(portions ? [limit('portions', wholePieces(item, portions.left / quantity))] : []),
+      ...(ingredient ? [limit('ingredient', moreWithoutIngredient)] : []),
     ]
   }
 
   function optionLimits(item: Item, option: ModifierOption): SellingLimit[] {
     const { ingredient } = option
-    const used = ingredient && rowById(state.items, ingredient.itemId)
-    if (!used) return []
-    const goods = goodsOf(() => {
+    const ingredientItem = ingredient && rowById(state.items, ingredient.itemId)
+    if (!ingredientItem) return []
+    const goods = goodsOrNone(() => {
       const optionComponents = freezeOptionComponents(catalogue, [option], 1, storeId)
       return { itemId: '', variantId: null, quantity: 1, optionComponents }
     })
     const blocks = storeIngredientPolicy(state, storeId) === 'block' && optionIngredientOut(state, storeId, option)
     return [
       ...stockLimits(item, goods),
-      ...(blocks ? [{ reason: 'ingredient' as const, more: 0, item: used, variantId: null }] : []),
+      ...(blocks ? [{ reason: 'ingredient' as const, more: 0, item: ingredientItem, variantId: null }] : []),
     ]
   }
 
-  /** What holds for everybody comes first. */
-  const inOrder = (limits: readonly SellingLimit[]) => [
+  const firmFirst = (limits: readonly SellingLimit[]) => [
     ...limits.filter(isFirm),
     ...limits.filter((limit) => !isFirm(limit)),
   ]
 
-  /** What stands in the way of a line, for each one more of it. */
-  function line(asked: BasketLine): SellingLimit[] {
-    const one = { ...asked, quantity: 1 }
-    const item = rowById(catalogue.items, asked.itemId)
+  /** Limits for one more of this line. */
+  function line(basketLine: BasketLine): SellingLimit[] {
+    const oneMore = { ...basketLine, quantity: 1 }
+    const item = rowById(catalogue.items, basketLine.itemId)
     const dishes = new Map<string, Unit>()
-    for (const unit of orderedUnits(catalogue, [one])) {
+    for (const unit of orderedUnits(catalogue, [oneMore])) {
       const key = JSON.stringify([unit.itemId, unit.variantId])
       dishes.set(key, { ...unit, quantity: unit.quantity + (dishes.get(key)?.quantity ?? 0) })
     }
     const options = item
-      ? (asked.modifierIds ?? []).flatMap((id) => findItemOption(catalogue, item, id)?.option ?? [])
+      ? (basketLine.modifierIds ?? []).flatMap((id) => findItemOption(catalogue, item, id)?.option ?? [])
       : []
-    return inOrder([
-      ...stockLimits(item, goodsIn(one)),
+    return firmFirst([
+      ...stockLimits(item, goodsOfLine(oneMore)),
       ...[...dishes.values()].flatMap(dishLimits),
       ...(item ? options.flatMap((option) => optionLimits(item, option)) : []).filter(
         ({ reason }) => reason !== 'stock',
@@ -142,38 +144,41 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
     ])
   }
 
-  /** The first dish that leaves a step of a set without enough to choose from. */
+  /** Returns the limit of an unavailable dish if a step of the set menu has too few choices left. */
   function stepLimits(item: Item): SellingLimit[] {
     if (!isMenu(item)) return []
     for (const { min, choices } of item.menu.steps) {
-      const out = choices.flatMap(
-        ({ itemId, variantId = null }) => line({ itemId, variantId, quantity: 1 }).find(isOut) ?? [],
+      const unavailable = choices.flatMap(
+        ({ itemId, variantId = null }) => line({ itemId, variantId, quantity: 1 }).find(isLimitReached) ?? [],
       )
-      if (choices.length - out.length < min) return out.slice(0, 1)
+      if (choices.length - unavailable.length < min) return unavailable.slice(0, 1)
     }
     return []
   }
 
-  /** Before anybody chose: an item can be sold while one of its sizes can. A set opens to show which dish is out. */
+  /**
+   * Limits before a size or dishes are chosen. An item can be sold while one of its sizes can; a set menu opens in any
+   * case, to show which dish is unavailable.
+   */
   function offer(item: Item, variantId: string | null = null): SellingLimit[] {
-    const asked = { itemId: item.id, quantity: 1 }
-    // Only its dishes are goods.
-    if (isMenu(item)) return line({ ...asked, choices: [] }).filter(({ reason }) => reason !== 'stock')
+    const single = { itemId: item.id, quantity: 1 }
+    // A set menu has no stock of its own.
+    if (isMenu(item)) return line({ ...single, choices: [] }).filter(({ reason }) => reason !== 'stock')
     const sizes = (item.variants ?? []).filter(isActive)
-    if (variantId || !sizes.length) return line({ ...asked, variantId })
-    const each = sizes.map(({ id }) => line({ ...asked, variantId: id }))
-    return each.find((limits) => !limits.some(isOut)) ?? each[0] ?? []
+    if (variantId || !sizes.length) return line({ ...single, variantId })
+    const limitsBySize = sizes.map(({ id }) => line({ ...single, variantId: id }))
+    return limitsBySize.find((limits) => !limits.some(isLimitReached)) ?? limitsBySize[0] ?? []
   }
 
   return {
     line,
     offer,
     option: optionLimits,
-    tile: (item: Item) => inOrder([...offer(item), ...stepLimits(item)]),
-    /** Whether a dish of this line ran out while it lay in the basket. */
-    ranOut: (asked: BasketLine): boolean =>
-      orderedUnits(catalogue, [asked]).some(({ itemId, variantId }) =>
-        hasRunOut(verdictOn(rowById(catalogue.items, itemId), variantId)),
+    tile: (item: Item) => firmFirst([...offer(item), ...stepLimits(item)]),
+    /** True if a dish of this line ran out after it was put into the basket. */
+    ranOut: (basketLine: BasketLine): boolean =>
+      orderedUnits(catalogue, [basketLine]).some(({ itemId, variantId }) =>
+        hasRunOut(availabilityOf(rowById(catalogue.items, itemId), variantId)),
       ),
   }
 }

@@ -17,7 +17,7 @@ import { liveUnitCost } from '../stock/costing.ts'
 import type { PricingContext } from './line-price.ts'
 import type { FrozenComponent, SaleLine } from './rows.ts'
 
-/** Where a line is costed; without a store, at the reference costs of the catalogue. */
+/** Without a store, the reference costs of the catalogue apply. */
 type CostContext = Pick<PricingContext, 'state'> & { storeId: string | null }
 
 interface CostedLine {
@@ -26,12 +26,12 @@ interface CostedLine {
   options: readonly ResolvedModifier[]
   menu: ResolvedMenu | null
   quantity: number
-  /** The quantity in base units: the same, unless the line is sold by the carton or the like. */
+  /** The quantity in base units. It differs if the line is sold by the carton, for example. */
   units: number
   inUnit: boolean
 }
 
-/** The state with these ingredients as its only items, so that a long catalogue is not searched for each of them. */
+/** Reduces the state to these ingredients, since searching a long catalogue for each of them is slow. */
 function withIngredients({ state }: CostContext, components: readonly Component[]): State {
   return { ...state, items: components.flatMap(({ itemId }) => rowById(state.items, itemId) ?? []) }
 }
@@ -51,14 +51,14 @@ function freezeOptions(
   return freezeOptionComponents(withIngredients(context, ingredients), options, quantity, context.storeId)
 }
 
-/** What an option costs: its own figure, else that of its ingredient. */
+/** The cost of the option itself, else that of its ingredient. */
 function optionCost({ cost, ingredient }: ResolvedModifier, frozen: readonly FrozenComponent[]): number {
   if (cost !== undefined || !ingredient) return cost ?? 0
   const key = componentKey(ingredient)
   return (frozen.find((component) => componentKey(component) === key)?.unitCost ?? 0) * ingredient.quantity
 }
 
-/** What one base unit costs: the picks of a set menu, the recipe, or the item as the stock counts it. */
+/** The cost of one base unit: of the chosen dishes of a set menu, of the recipe, or of the item in stock. */
 function goodsCost(context: CostContext, line: CostedLine, recipe: readonly FrozenComponent[]): number {
   const { item, variant, menu } = line
   if (menu) return menu.unitCost
@@ -66,7 +66,7 @@ function goodsCost(context: CostContext, line: CostedLine, recipe: readonly Froz
   return liveUnitCost(context.state, item, variant, context.storeId, variant?.cost ?? item.cost ?? 0)
 }
 
-/** The cost of a line and the ingredients it takes, frozen so that later catalogue changes never touch them. */
+/** Freezes the cost and the ingredients of a line, so that later catalogue changes don't affect it. */
 export function lineCost(
   context: CostContext,
   line: CostedLine,

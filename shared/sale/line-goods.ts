@@ -7,7 +7,7 @@ import { lineCost } from './line-cost.ts'
 import type { BasketLine } from './rows.ts'
 import type { SoldGoods } from './sold-stock.ts'
 
-/** The goods that a line would take if it were sold now, without its price. What can't be sold at all is refused. */
+/** The goods that a line would take out of stock if it were sold now. Fails if it can't be sold at all. */
 export function goodsSold(state: State, line: BasketLine, storeId: string): SoldGoods | null {
   const item = rowById(state.items, line.itemId)
   if (!item || item.kind === 'value') return null
@@ -16,7 +16,7 @@ export function goodsSold(state: State, line: BasketLine, storeId: string): Sold
   const unit = findById(item.units, line.unitId)
   const units = unit ? roundQuantity(quantity * unit.factor) : quantity
   const options = resolveModifiers(state, item, line.modifierIds ?? [], 'line.modifierIds')
-  // An order is handed over as it was taken.
+  // Dishes of an order that is picked up were chosen when it was taken.
   const menu =
     line.engagementLineId == null ? resolveMenuLine(state, item, line, { path: 'line', quantity, storeId }) : null
   return {

@@ -13,24 +13,24 @@ import type { TakenUses } from '../value/punch-cards.ts'
 import type { BasketLine, ListProvenance, SaleLine } from './rows.ts'
 import type { SaleTerms } from './sale-terms.ts'
 
-/** What all lines of one basket share while they are priced. */
+/** Shared by all lines of one basket. */
 export interface PricingContext extends Pick<SaleTerms, 'orderType' | 'ownList' | 'lists'> {
   state: State
   storeId: string
-  /** The clock of price lists and promotions. */
+  /** The time at which price lists and promotions must be valid. */
   at: string
-  /** The clock of prepaid value: the sale's own time. */
+  /** The time at which prepaid value must be valid: that of the sale. */
   valueAt: string
   customerId: string | null
-  /** The promotions running now, in the order in which they apply. */
+  /** In the order in which they apply. */
   promotions: readonly Promotion[]
-  /** How much of each item the whole basket holds. */
+  /** Quantities in the whole basket, by item id. */
   quantities: ReadonlyMap<string, number>
   /** Punch-card units that earlier lines of the basket take. */
   redeemedLots: TakenUses
   /** The open ticket that is priced or paid. */
   ticket: Ticket | null
-  /** What its guests have ordered already, wherever it stands by now. */
+  /** Lines that its guests have ordered already, even if a split or merge moved them to another ticket. */
   ordered: readonly BasketLine[]
 }
 
@@ -39,7 +39,7 @@ export interface LinePrice {
   base: number
   list?: ListProvenance
   negotiated?: NonNullable<SaleLine['negotiated']>
-  /** Someone typed or negotiated this price. */
+  /** Somebody typed or negotiated this price. */
   chosen?: true
 }
 
@@ -52,37 +52,40 @@ export interface QuotedLine {
   path: string
 }
 
-/** A price that guests were promised on their ticket stands, whatever the item costs since. */
-function isAgreed(state: State, line: BasketLine): boolean {
-  const isIt = ({ itemId, price, negotiatedPrice }: BasketLine) =>
+/** True if the line has the price of an open ticket: that price stays valid if the item's price changes. */
+function isPriceAgreed(state: State, line: BasketLine): boolean {
+  const isSamePrice = ({ itemId, price, negotiatedPrice }: BasketLine) =>
     itemId === line.itemId && price === line.price && negotiatedPrice === line.negotiatedPrice
-  return isAsOrdered(state) && state.tickets.some(({ lines }) => lines.some(isIt))
+  return isAsOrdered(state) && state.tickets.some(({ lines }) => lines.some(isSamePrice))
 }
 
 function listPrice(context: PricingContext, { item, variant, unit, line, quantity, path }: QuotedLine): LinePrice {
   const { state, orderType, ownList, lists, quantities, ticket } = context
-  const ordered = isAsOrdered(state)
+  const isOrdered = isAsOrdered(state)
   if (line.price != null) {
-    if (!item.variablePrice && !isAgreed(state, line)) {
+    if (!item.variablePrice && !isPriceAgreed(state, line)) {
       fail('PRICE_LOCKED', `${path}.price: "${item.name}" is not a variable-priced item`)
     }
     return { base: assertMoney(line.price, `${path}.price`), chosen: true }
   }
-  const counted = { quantity, itemQuantity: quantities.get(item.id) ?? quantity }
-  const hides = (list: PriceList) => !item.variablePrice && listUnitPrice(list, item, variant, counted)?.hidden === true
-  const asBegun = ordered && (!ticket || ticket.orderTypeId === orderType?.id)
-  if (orderType && ownList && !asBegun && hides(ownList)) {
+  const counts = { quantity, itemQuantity: quantities.get(item.id) ?? quantity }
+  const isHiddenBy = (list: PriceList) =>
+    !item.variablePrice && listUnitPrice(list, item, variant, counts)?.hidden === true
+  const isOrderedAsType = isOrdered && (!ticket || ticket.orderTypeId === orderType?.id)
+  if (orderType && ownList && !isOrderedAsType && isHiddenBy(ownList)) {
     fail('ITEM_HIDDEN_FOR_ORDER_TYPE', `${path}: "${item.name}" is not sold as ${orderType.name || orderType.id}`)
   }
-  // Also for a unit with a price of its own: what a list hides is hidden by the crate too.
-  // Guests who have it already pay it by the other lists.
-  const pricing = ordered ? lists.filter((list) => !hides(list)) : lists
-  const listed = pricing.length ? resolveLinePrice(pricing, item, variant, { ...counted, path }) : null
+  // An item that a list hides is also hidden in units with their own price. Guests who ordered it before pay the price
+  // of the other lists.
+  const applicableLists = isOrdered ? lists.filter((list) => !isHiddenBy(list)) : lists
+  const fromList = applicableLists.length ? resolveLinePrice(applicableLists, item, variant, { ...counts, path }) : null
   if (unit) return { base: unitSalePrice(item, variant, unit) }
-  return listed ? { base: listed.price, list: listed.priceList } : { base: variant?.price ?? item.price }
+  return fromList ? { base: fromList.price, list: fromList.priceList } : { base: variant?.price ?? item.price }
 }
 
-/** The price of one unit: typed, of the unit sold, of a price list or of the catalogue, then perhaps negotiated. */
+/**
+ * Returns the price of one unit: typed, of the unit, of a price list or of the catalogue, and then perhaps negotiated.
+ */
 export function linePrice(context: PricingContext, quoted: QuotedLine): LinePrice {
   const { item, line, path } = quoted
   const price = listPrice(context, quoted)
@@ -90,6 +93,6 @@ export function linePrice(context: PricingContext, quoted: QuotedLine): LinePric
   if (line.price != null) {
     fail('INVALID_LINE', `${path}: a line has a free price or a negotiated price, not both`)
   }
-  const negotiated = negotiatePrice(item, price.base, line.negotiatedPrice, path, isAgreed(context.state, line))
+  const negotiated = negotiatePrice(item, price.base, line.negotiatedPrice, path, isPriceAgreed(context.state, line))
   return { ...price, base: negotiated.price, negotiated, chosen: true }
 }

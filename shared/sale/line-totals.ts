@@ -3,8 +3,8 @@ import { roundQuantity } from '../core/validate.ts'
 import { summarizeTaxes } from '../receipts/records.ts'
 import type { DiscountDetail, SaleLine } from './rows.ts'
 
-/** The sums of a line before the ticket's discount, its taxes and the order's charges are known. */
-export function uncharged(taxable: number) {
+/** The sums of a line before ticket discount, taxes and the order's charges are applied. */
+export function sumsBeforeCharges(taxable: number) {
   return {
     ticketDiscount: 0,
     taxable,
@@ -17,8 +17,8 @@ export function uncharged(taxable: number) {
   }
 }
 
-/** Brings the sums of a line up to date with its tax details and its shares of the order's charges. */
-export function retotal(line: SaleLine): void {
+/** Recomputes the sums of a line from its tax details and its shares of the order's charges. */
+export function updateLineTotals(line: SaleLine): void {
   line.taxExclusive = sum(line.taxDetails, (tax) => (tax.included ? 0 : tax.amount))
   line.taxInclusive = sum(line.taxDetails, (tax) => (tax.included ? tax.amount : 0))
   line.tax = line.taxExclusive + line.taxInclusive
@@ -28,7 +28,7 @@ export function retotal(line: SaleLine): void {
 type Summed = Pick<SaleLine, 'quantity' | 'subtotal' | 'discount' | 'promotion' | 'ticketDiscount' | 'taxDetails'> &
   Pick<SaleLine, 'taxable' | 'tax' | 'taxExclusive' | 'taxInclusive'>
 
-/** The lines with their sums, which hold each line's share of the order's charges. */
+/** The totals of the lines, including their shares of the order's charges. */
 export function lineTotals<Line extends Summed>(lines: Line[], discount: DiscountDetail | null) {
   const lineDiscount = sum(lines, (line) => line.discount)
   const promotion = sum(lines, (line) => line.promotion)

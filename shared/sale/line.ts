@@ -25,7 +25,7 @@ import { redeemUnits } from '../value/punch-cards.ts'
 import { parseDiscount } from './discounts.ts'
 import { lineCost } from './line-cost.ts'
 import { type LinePrice, linePrice, type PricingContext, type QuotedLine } from './line-price.ts'
-import { uncharged } from './line-totals.ts'
+import { sumsBeforeCharges } from './line-totals.ts'
 import type { BasketLine, DiscountDetail, FrozenModifier, FrozenPromotion, RedeemedUnits, SaleLine } from './rows.ts'
 import { resolveTaxes } from './taxes.ts'
 
@@ -50,14 +50,14 @@ export const LINE_KEYS = [
 const MAX_OPTIONS = 50
 const validateLineExt = validateExt('saleLine')
 
-/** A line with its price, ready for its share of what concerns the whole basket. */
+/** A priced line, before the ticket discount, taxes and the order's charges. */
 export interface PricedLine {
   line: SaleLine
   taxes: Tax[]
   path: string
 }
 
-/** Plugins may prepare a line before it is priced, but never swap what is sold. */
+/** Plugins may change a line before it is priced, but not its item. */
 function resolveLine(context: PricingContext, item: Item, sent: BasketLine, path: string): BasketLine {
   const { state, storeId, at } = context
   const line = runHooks('sale.lineResolve', state, sent, { storeId, item, kind: itemKind(item), path, at })
@@ -67,14 +67,14 @@ function resolveLine(context: PricingContext, item: Item, sent: BasketLine, path
   return line
 }
 
-function lineVariant(item: Item, line: BasketLine, path: string, ordered: boolean): Variant | null {
+function lineVariant(item: Item, line: BasketLine, path: string, isOrdered: boolean): Variant | null {
   const id = line.variantId ?? undefined
   if (!itemHasVariants(item)) {
     if (id !== undefined) fail('UNKNOWN_VARIANT', `${path}: item "${item.name}" has no variants`)
     return null
   }
-  // The dish was ordered before it came in sizes.
-  if (id === undefined && ordered) return null
+  // The dish was ordered before it had variants.
+  if (id === undefined && isOrdered) return null
   if (id === undefined) fail('VARIANT_REQUIRED', `${path}: item "${item.name}" requires a variant`)
   const variant = findById(item.variants, id)
   if (!variant) {
@@ -104,7 +104,7 @@ function frozenOption({ id, name, price, groupId, groupName }: ResolvedModifier)
 }
 
 interface Reduction {
-  /** What the operator, or a punch card, takes off. */
+  /** The discount of the cashier or of a punch card. */
   detail: DiscountDetail | null
   redeem?: RedeemedUnits
   promotion: number
@@ -116,8 +116,8 @@ interface ReducedLine extends Omit<QuotedLine, 'variant'> {
   subtotal: number
 }
 
-/** A punch card brings the line down to what its units are worth; nothing else reduces it. */
-function redeemed(context: PricingContext, { item, line, subtotal, path }: ReducedLine): Reduction {
+/** Reduces the line to the worth of its punch card units. No other discount applies. */
+function punchCardReduction(context: PricingContext, { item, line, subtotal, path }: ReducedLine): Reduction {
   const { state, valueAt, customerId, redeemedLots } = context
   const redeem = redeemUnits(state, item, line, { at: valueAt, path, customerId, used: redeemedLots })
   const amount = Math.max(0, subtotal - redeem.target)
@@ -125,17 +125,17 @@ function redeemed(context: PricingContext, { item, line, subtotal, path }: Reduc
   return { detail: amount ? detail : null, redeem, promotion: 0, promotions: [] }
 }
 
-/** A price or discount that someone chose keeps automatic promotions off the line. */
-function reduce(context: PricingContext, given: ReducedLine): Reduction {
+/** Promotions don't apply to a line with a chosen price or discount. */
+function lineReduction(context: PricingContext, priced: ReducedLine): Reduction {
   const { state, promotions } = context
-  const { item, line, unit, price, quantity, subtotal, path } = given
-  if (line.redeem != null) return redeemed(context, given)
+  const { item, line, unit, price, quantity, subtotal, path } = priced
+  if (line.redeem != null) return punchCardReduction(context, priced)
   const detail = parseDiscount(line.discount, subtotal, state, `${path}.discount`)
   if (detail || price.chosen) return { detail, promotion: 0, promotions: [] }
-  const targeting = promotions.filter((promotion) => promotionTargets(promotion, item))
-  const running = unitPromotions(targeting, unit)
-  if (!running.length) return { detail, promotion: 0, promotions: [] }
-  const { amount, details } = promotionReduction(running, { basePrice: price.base, quantity, subtotal })
+  const matching = promotions.filter((promotion) => promotionTargets(promotion, item))
+  const applicable = unitPromotions(matching, unit)
+  if (!applicable.length) return { detail, promotion: 0, promotions: [] }
+  const { amount, details } = promotionReduction(applicable, { basePrice: price.base, quantity, subtotal })
   return { detail, promotion: amount, promotions: details }
 }
 
@@ -151,7 +151,7 @@ export function lineCodes(
   }
 }
 
-/** Prices one line of goods; `id` is its place among them. */
+/** Prices one line of goods. `id` is its position among them, from 1. */
 export function priceLine(
   context: PricingContext,
   item: Item,
@@ -170,13 +170,21 @@ export function priceLine(
   const price = linePrice(context, { item, variant, unit, line, quantity, path })
   const options = lineOptions(context, item, line, path)
   const menu = resolveMenuLine(state, item, line, { path, quantity, storeId })
-  const listed = price.base + sum(options, (option) => option.price) + (menu?.extra ?? 0)
-  const adjusted = runHooks('pricing.lineAdjust', state, listed, { storeId, item, variant, line, quantity, path, at })
+  const listedPrice = price.base + sum(options, (option) => option.price) + (menu?.extra ?? 0)
+  const adjusted = runHooks('pricing.lineAdjust', state, listedPrice, {
+    storeId,
+    item,
+    variant,
+    line,
+    quantity,
+    path,
+    at,
+  })
   const unitPrice = assertMoney(adjusted, `${path}.unitPrice`)
 
   const cost = lineCost(context, { item, variant, options, menu, quantity, units, inUnit: unit !== null })
   const subtotal = mulMoney(unitPrice, quantity)
-  const reduction = reduce(context, { item, line, unit, price, quantity, subtotal, path })
+  const reduction = lineReduction(context, { item, line, unit, price, quantity, subtotal, path })
   const discount = (reduction.detail?.amount ?? 0) + reduction.promotion
 
   return {
@@ -209,7 +217,7 @@ export function priceLine(
       note,
       ...(ext && { ext }),
       ...(reduction.redeem && { redeem: reduction.redeem }),
-      ...uncharged(subtotal - discount),
+      ...sumsBeforeCharges(subtotal - discount),
     },
   }
 }

@@ -8,19 +8,19 @@ import type { OrderType } from '../schemas/order-types.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { applyIncludedCharges, extractCharges, orderTaxDetail } from './included-charges.ts'
-import { retotal } from './line-totals.ts'
+import { updateLineTotals } from './line-totals.ts'
 import type { OrderCharges, SaleLine } from './rows.ts'
 
 interface ChargedLine {
   line: SaleLine
   taxes: readonly Tax[]
-  /** What the line is worth before any tax. */
+  /** Before any tax. */
   net: number
-  /** What its order taxes are taken on. */
+  /** The amount on which order taxes are charged. */
   taxBase: number
 }
 
-/** The charges on top of the prices, each rounded once for the whole order and then shared out. */
+/** Adds charges on top of the prices. Each is rounded once for the whole order, and then spread over the lines. */
 function addCharges(
   state: State,
   lines: readonly SaleLine[],
@@ -33,8 +33,8 @@ function addCharges(
     return { line, taxes: orderTaxes[index] ?? [], net, taxBase: net }
   })
 
-  const eligible = ({ line, net }: ChargedLine) => (rate > 0 && !serviceExempt(state, line) ? net : 0)
-  spreadByWeight(percentOf(sum(rows, eligible), rate), rows, eligible, (row, share) => {
+  const serviceBase = ({ line, net }: ChargedLine) => (rate > 0 && !serviceExempt(state, line) ? net : 0)
+  spreadByWeight(percentOf(sum(rows, serviceBase), rate), rows, serviceBase, (row, share) => {
     row.line.serviceCharge = share
     row.taxBase += share
   })
@@ -58,10 +58,10 @@ function addCharges(
       line.taxDetails.push(orderTaxDetail(tax, false, share))
     })
   }
-  for (const line of lines) retotal(line)
+  for (const line of lines) updateLineTotals(line)
 }
 
-/** Works out what the order adds to its lines, writes each line's share on it and returns the order's figures. */
+/** Computes the charges of an order, writes each line's share on it, and returns the totals. */
 export function applyOrderCharges(
   state: State,
   store: Store,
@@ -100,7 +100,7 @@ interface TaxBaseOptions {
   orderType?: OrderType | null
 }
 
-/** Takes the order taxes of priced lines again without the service charge in their base, as some regions rule. */
+/** Recomputes the order taxes of priced lines without the service charge in their base, as some regions require. */
 export function serviceOutOfTaxBase(
   state: State,
   store: Store,
@@ -110,19 +110,19 @@ export function serviceOutOfTaxBase(
   const orderTaxesOf = (line: SaleLine) => line.taxDetails.filter(isOrderTax)
   const isIncluded = (line: SaleLine) =>
     line.pricesInclude === 'all' && orderTaxesOf(line).some((detail) => detail.included)
-  const added = lines.filter((line) => !isIncluded(line))
-  const feeTaxed = orderType?.fee?.pb1 !== false
-  const weight = (line: SaleLine) => line.taxable - line.taxInclusive + (feeTaxed ? (line.orderFee ?? 0) : 0)
+  const exclusiveLines = lines.filter((line) => !isIncluded(line))
+  const isFeeTaxed = orderType?.fee?.pb1 !== false
+  const weight = (line: SaleLine) => line.taxable - line.taxInclusive + (isFeeTaxed ? (line.orderFee ?? 0) : 0)
 
-  const taxIds = new Set(added.flatMap((line) => orderTaxesOf(line).map((detail) => detail.taxId)))
+  const taxIds = new Set(exclusiveLines.flatMap((line) => orderTaxesOf(line).map((detail) => detail.taxId)))
   for (const taxId of taxIds) {
-    const carriers = added.flatMap((line) => {
+    const carriers = exclusiveLines.flatMap((line) => {
       const detail = line.taxDetails.find((entry) => entry.taxId === taxId && !entry.included)
       return detail ? [{ detail, weight: weight(line) }] : []
     })
-    const whole = sum(carriers, (row) => row.weight)
+    const total = sum(carriers, (row) => row.weight)
     spreadByWeight(
-      percentOf(whole, carriers[0]?.detail.rate ?? 0),
+      percentOf(total, carriers[0]?.detail.rate ?? 0),
       carriers,
       (row) => row.weight,
       (row, share) => {
@@ -130,11 +130,11 @@ export function serviceOutOfTaxBase(
       },
     )
   }
-  for (const line of added) if (orderTaxesOf(line).length) retotal(line)
+  for (const line of exclusiveLines) if (orderTaxesOf(line).length) updateLineTotals(line)
 
   extractCharges(state, lines.filter(isIncluded), rate, (shown, service, tax) => {
-    const whole = 1 + service + tax
-    return { tax: (shown * tax) / whole, service: (shown * service) / whole }
+    const total = 1 + service + tax
+    return { tax: (shown * tax) / total, service: (shown * service) / total }
   })
   return sum(lines, (line) => line.serviceCharge)
 }

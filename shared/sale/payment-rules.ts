@@ -10,28 +10,27 @@ import { NO_TIP_TYPES } from './payment-tips.ts'
 import type { PaymentInput } from './rows.ts'
 import { surchargeRate } from './settlement.ts'
 
-/** What the till works out about a payment before the engine settles it, with the same arithmetic. */
+/** Payment rules that the till needs before the engine settles a sale. Both use the same arithmetic. */
 
 export const QUICK_STEPS: readonly number[] = [5_000, 10_000, 20_000, 50_000, 100_000]
-/** People hand over a 20,000 note less often than the next larger one, and a row holds three buttons. */
+/** Without 20,000: a row has room for three buttons, and people rather hand over the next larger note. */
 export const CASH_NOTE_STEPS: readonly number[] = [5_000, 10_000, 50_000, 100_000]
 export const SPLIT_MIN = 2
 export const SPLIT_MAX = 8
-/** What brings no money in hand carries no tip, and has no proof either. */
+/** Payments without money carry no tip, and need no proof. */
 export const TIPLESS_TYPES = NO_TIP_TYPES
 export const PROOF_ROW_PHOTOS = 3
-const MAX_PAYER = 40
+const MAX_PAYER_LENGTH = 40
 
-/** One payment as the rules read it. */
 export interface PaidShare {
   type: string
   amount: number
 }
 
-const amountOf = (row: { amount: unknown }) => (Number.isFinite(row.amount) ? (row.amount as number) : 0)
-const paidBy = (rows: readonly PaidShare[]) => sum(rows, amountOf)
+const amountOrZero = (row: { amount: unknown }) => (Number.isFinite(row.amount) ? (row.amount as number) : 0)
+const paidTotal = (rows: readonly PaidShare[]) => sum(rows, amountOrZero)
 
-/** Round amounts above what is due, the smallest first. */
+/** Round amounts above `due`, in ascending order. */
 export function quickAmounts(due: number, steps: readonly number[] = QUICK_STEPS): number[] {
   if (!(due > 0)) return []
   const amounts = steps.map((step) => Math.ceil(due / step) * step).filter((amount) => amount > due)
@@ -44,23 +43,23 @@ export function cashNotes(due: number): number[] {
   return amounts.length > 3 ? [...amounts.slice(0, 1), ...amounts.slice(-2)] : amounts
 }
 
-type Charged = Parameters<typeof surchargeRate>[0]
+type SurchargedMethod = Parameters<typeof surchargeRate>[0]
 
-/** What a method adds to the share of the total that it settles. */
-export function surchargeFor(method: Charged | null | undefined, amount: number): number {
+/** The surcharge of a method on the amount that it settles. */
+export function surchargeFor(method: SurchargedMethod | null | undefined, amount: number): number {
   const rate = method ? surchargeRate(method) : 0
   return rate > 0 && amount > 0 ? percentOf(amount, rate) : 0
 }
 
-/** What of the total a method settled, where so much came with what it adds. With that, it is never more than came. */
-export function withoutSurcharge(method: Charged | null | undefined, paid: number): number {
+/** Reverses `surchargeFor`: returns the amount whose sum with its surcharge is `paid`, or just below it. */
+export function withoutSurcharge(method: SurchargedMethod | null | undefined, paid: number): number {
   const amount = Math.round((paid * 100) / (100 + (method ? surchargeRate(method) : 0)))
   return amount + surchargeFor(method, amount) > paid ? amount - 1 : amount
 }
 
 export type PayTrigger = 'amount' | 'exact' | 'method'
 
-/** Whether a single tap takes the money, for tills that ask for speed. */
+/** True if one tap completes the sale, in shops that have chosen so. */
 export function completesOnTap(tap: {
   enabled: boolean
   rows: number
@@ -81,24 +80,24 @@ interface Payable {
 
 /** @public */
 export function paymentTotals({ total, rows = [], rounding }: Payable) {
-  const rounded = cashRoundingFor(total, rows, rounding)
-  // What is collected for the total, once the cash share is rounded.
-  const target = total + rounded
-  const paid = paidBy(rows)
-  return { rounding: rounded, target, remaining: Math.max(0, target - paid), change: Math.max(0, paid - target) }
+  const roundingAmount = cashRoundingFor(total, rows, rounding)
+  // The total, with the cash share rounded.
+  const target = total + roundingAmount
+  const paid = paidTotal(rows)
+  return { rounding: roundingAmount, target, remaining: Math.max(0, target - paid), change: Math.max(0, paid - target) }
 }
 
-/** The exact amount of one row, given what the others hold. */
+/** The amount that is left for one row after all others. */
 export function rowDueAmount({ total, rows = [], index, rounding }: Payable & { index: number }): number {
   const others = rows.filter((_row, at) => at !== index)
-  if (rows[index]?.type !== 'cash' || !rounding) return Math.max(0, total - paidBy(others))
-  const share = total - paidBy(others.filter((row) => row.type !== 'cash'))
+  if (rows[index]?.type !== 'cash' || !rounding) return Math.max(0, total - paidTotal(others))
+  const share = total - paidTotal(others.filter((row) => row.type !== 'cash'))
   if (share <= 0) return 0
   const rounded = roundCash(share, rounding.step, rounding.mode) || share
-  return Math.max(0, rounded - paidBy(others.filter((row) => row.type === 'cash')))
+  return Math.max(0, rounded - paidTotal(others.filter((row) => row.type === 'cash')))
 }
 
-/** Equal whole parts; the last takes what does not divide. */
+/** Splits a total into `n` equal whole amounts. The last one includes the remainder. */
 export function splitEqual(total: number, n: number): number[] {
   if (!Number.isSafeInteger(total) || total < 0) throw new RangeError('splitEqual: total must be a whole amount')
   if (!Number.isInteger(n) || n < SPLIT_MIN || n > SPLIT_MAX) {
@@ -110,22 +109,22 @@ export function splitEqual(total: number, n: number): number[] {
 
 type LineId = string | number
 
-/** What is left of each line once some payers have taken their share. */
+/** The quantity of each line that no payer has taken yet. */
 export function lineLeft<Id extends LineId>(
   lines: readonly { id: Id; quantity: number }[] = [],
   taken: readonly { lineId: Id; quantity: unknown }[] = [],
 ): Map<Id, number> {
-  const left = (id: Id, quantity: number) => {
-    const gone = sum(
+  const remaining = (id: Id, quantity: number) => {
+    const takenQuantity = sum(
       taken.filter((share) => share.lineId === id),
       (share) => Number(share.quantity),
     )
-    return Math.max(0, roundQuantity(quantity - gone))
+    return Math.max(0, roundQuantity(quantity - takenQuantity))
   }
-  return new Map(lines.map(({ id, quantity }) => [id, left(id, quantity)]))
+  return new Map(lines.map(({ id, quantity }) => [id, remaining(id, quantity)]))
 }
 
-/** Methods that still pass a surcharge on where the regulation now bars it. */
+/** Methods with a surcharge that regulation no longer allows. */
 export function regulatedSurcharges(methods: readonly PaymentMethod[] = []): PaymentMethod[] {
   return methods.filter((row) => REGULATED_SURCHARGE_TYPES.includes(row.type) && (row.surchargePercent ?? 0) > 0)
 }
@@ -137,7 +136,7 @@ export function dueLine({ remaining, change }: { remaining: number; change: numb
 
 type TypeRules = Pick<OrderType, 'kind'> & Partial<Pick<OrderType, 'paymentMethodIds' | 'requires'>>
 
-/** A delivery platform pays the shop later, so its sales go on its account. */
+/** Sales of a delivery platform go on its account, since it pays later. */
 export function typeAllowsMethod(
   type: TypeRules | null | undefined,
   method: Pick<PaymentMethod, 'id'> & { type: string },
@@ -155,38 +154,38 @@ export function typeNeedsRef(type: TypeRules | null | undefined): boolean {
 const carriesMoney = (method: { type: string } | null | undefined): boolean =>
   Boolean(method) && !TIPLESS_TYPES.includes(method?.type ?? '')
 
-/** A provider gives money back on its own word alone, and the shop's QRIS code only takes it. */
-export const paysOut = (method: Pick<PaymentMethod, 'type' | 'provider'>): boolean =>
+/** Providers refund only their own payments, and the shop's QRIS code can only receive money. */
+export const canPayOut = (method: Pick<PaymentMethod, 'type' | 'provider'>): boolean =>
   method.type !== 'qris' && method.type !== 'account' && paymentProvider(method) === 'manual'
 
-/** Money that somebody takes or gives by hand: no account, and no provider who has to confirm it. */
+/** True for methods without an account, and without a provider who must confirm the payment. */
 export const isByHand = (method: Pick<PaymentMethod, 'type' | 'active' | 'provider'>): boolean =>
   method.active !== false && method.type !== 'account' && paymentProvider(method) === 'manual'
 
-/** A provider is asked for the payment alone. */
-export const tipEligible = (method: Charged | null | undefined): boolean =>
+/** Providers can't take a tip with a payment. */
+export const tipEligible = (method: SurchargedMethod | null | undefined): boolean =>
   carriesMoney(method) && paymentProvider(method ?? {}) === 'manual'
 export const proofEligible = carriesMoney
 
-/** A payment of the till's sheet that becomes a share of an open ticket. */
+/** A row of the payment sheet that becomes a share of an open ticket. */
 export interface ShareRow extends PaidShare, Pick<PaymentInput, 'methodId' | 'reference' | 'verified' | 'attemptId'> {
   payer?: string | undefined
-  /** What its guest owes; whatever is handed over above it comes back as change. */
+  /** The amount that the guest owes. Cash above it is returned as change. */
   due?: number | undefined
 }
 
-/** One share of an open ticket for each row, as far as something is due; only cash is handed over above it. */
+/** Turns the rows into shares of an open ticket until nothing is due. Only cash may exceed its share. */
 export function partCommands(
   rows: readonly ShareRow[],
   due: number,
   place: Pick<TicketPaying, 'ticketId' | 'storeId' | 'shiftId'>,
 ): TicketPaying[] {
-  let left = Math.max(0, Number(due) || 0)
+  let remaining = Math.max(0, Number(due) || 0)
   const parts: TicketPaying[] = []
   for (const { methodId, type, amount, reference, verified, attemptId, payer, due = amount } of rows) {
-    const applied = Math.min(amount, due, left)
+    const applied = Math.min(amount, due, remaining)
     if (!(applied > 0) || (type !== 'cash' && amount > applied)) continue
-    left -= applied
+    remaining -= applied
     parts.push({
       ...place,
       methodId,
@@ -195,7 +194,7 @@ export function partCommands(
       ...(reference && { reference }),
       ...(verified && { verified: true }),
       ...(attemptId && { attemptId }),
-      ...(payer && { payer: payer.slice(0, MAX_PAYER) }),
+      ...(payer && { payer: payer.slice(0, MAX_PAYER_LENGTH) }),
     })
   }
   return parts

@@ -6,12 +6,12 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { PaymentInput, PaymentRow } from './rows.ts'
 
-/** A tip is money in hand: never a debt, and never value that was paid for earlier. */
+/** Tips are paid in money, never as a debt or with prepaid value. */
 export const NO_TIP_TYPES = CREDIT_TYPES
 
 interface TipOptions {
   storeId: string | null
-  /** Whether the caller takes tips: only a sale and its preview do. */
+  /** True for sales and their previews only. */
   tips?: boolean
 }
 
@@ -19,7 +19,7 @@ export function tipsEnabled(state: State, storeId?: string | null): boolean {
   return findById(state.stores, storeId ?? MAIN_STORE)?.tipsEnabled === true
 }
 
-/** Tips that join the service money are nobody's own. */
+/** True if the store pools its tips: then no member owns a share. */
 export const poolsTips = ({ stores }: Pick<State, 'stores'>, storeId: string): boolean =>
   findById(stores, storeId)?.tipsMode === 'pool'
 
@@ -41,7 +41,7 @@ export function assertTipMethod(
   }
 }
 
-/** The tip taken on one payment row, 0 when none; sets the row's `tip`. A cash tip comes out of the change. */
+/** Sets `row.tip` and returns it, or 0. A cash tip is taken out of the change. */
 export function settleTip(
   state: State,
   row: PaymentRow,
@@ -57,9 +57,9 @@ export function settleTip(
   if (!tips) fail('TIP_INVALID', `${at}: a tip is taken with a sale or afterwards (sale.tip)`)
   if (!tipsEnabled(state, storeId)) fail('TIP_INVALID', `${at}: tips are off in this store`)
   assertTipMethod(method, `${at}: `)
-  const handed = row.tendered ?? row.amount
-  if (method.type === 'cash' && tip > handed - row.amount) {
-    fail('TIP_INVALID', `${at}: a cash tip is part of the cash handed over (${handed} for ${row.amount} due)`)
+  const tendered = row.tendered ?? row.amount
+  if (method.type === 'cash' && tip > tendered - row.amount) {
+    fail('TIP_INVALID', `${at}: a cash tip is part of the cash handed over (${tendered} for ${row.amount} due)`)
   }
   row.tip = tip
   return tip

@@ -7,9 +7,9 @@ import type { PromotionType } from '../schemas/promotions.ts'
 import type { TaxClass } from '../schemas/validators.ts'
 import type { DrawerTrace } from '../state/command.ts'
 
-/** What a sale is made of: what a command gives, and the lines, payments and sums that its receipt stores. */
+/** Types of a sale: the data of its command, and the lines, payments and sums of its stored receipt. */
 
-/** A discount as a payload gives it: an amount, a manual discount, a preset or a comp. */
+/** A discount in a command: an amount, a manual discount, a preset or a comp. */
 export type DiscountSpec =
   | number
   | {
@@ -30,7 +30,7 @@ export interface MenuPick {
   quantity?: number
 }
 
-/** One line of a sale payload, of the till's basket or of an open ticket. */
+/** One line of a sale command, of the till's basket or of an open ticket. */
 export interface BasketLine {
   id?: string
   itemId: string
@@ -49,7 +49,7 @@ export interface BasketLine {
   unitId?: string
 }
 
-/** The data of `sale.complete`, of its preview and, less a few keys, of an open ticket. */
+/** The data of `sale.complete` and of its preview. Open tickets have most of these keys, too. */
 export interface SalePayload {
   id?: string
   lines: BasketLine[]
@@ -59,23 +59,26 @@ export interface SalePayload {
   storeId?: string
   shiftId?: string | null
   ticketId?: string | null
-  /** The ticket as this till knew it, and the money held on it: what came since is neither sold nor lost. */
+  /**
+   * The ticket revision and the sum of shares that this till knew: later dishes aren't sold, and later money isn't
+   * lost.
+   */
   expectedVersion?: string
   expectedPaid?: number
-  /** Why guests get money back, where their shares are more than the bill by now. */
+  /** The reason of a refund, if the shares exceed the bill. */
   givesBack?: string | ReasonSpec
-  /** What stood on the ticket as this till knew it: all other lines were added while the guests paid. */
+  /** The ticket lines that this till knew. All others were added while the guests paid. */
   changedFrom?: {
     lines: Array<Pick<BasketLine, 'id' | 'quantity'> & { worth?: number }>
     firstIds?: Record<string, string>
     joined?: string[]
-    /** Where the order has a fee: the bill that carried it, or null where this one did. */
+    /** If the order has a fee: the bill that carried it, or null if it was this one. */
     feeWith?: string | null
-    /** Orders of these dishes that were still on their way to the shop: they may arrive after this sale. */
+    /** Orders of these dishes that the shop server hadn't received yet: they may arrive after this sale. */
     orders?: Array<{ id: string; lines: Array<Pick<BasketLine, 'id' | 'quantity'>> }>
-    /** Dishes of guests who pay apart: their split may arrive after this sale too. */
+    /** Dishes that were split off for guests who pay separately. That split may arrive after this sale, too. */
     apart?: Array<Pick<BasketLine, 'id' | 'quantity'>>
-    /** The id of the ticket, where somebody deleted it meanwhile with all that these guests have paid. */
+    /** The id of the ticket, if it was deleted in the meantime with everything that these guests paid. */
     deleted?: string
   }
   number?: string
@@ -106,7 +109,7 @@ export interface LineShare {
   quantity: number
 }
 
-/** Who paid for what in a split bill; it never changes an amount. */
+/** The guest and the dishes of a payment. Never affects its amount. */
 export interface SplitPart {
   label?: string
   lineShares?: LineShare[]
@@ -123,7 +126,6 @@ export interface PaymentProof {
   tags?: string[]
 }
 
-/** One payment as a command gives it. */
 export interface PaymentInput {
   methodId: string
   amount: number
@@ -139,16 +141,16 @@ export interface PaymentInput {
   routes?: AccountRoute[]
   tip?: number
   proof?: PaymentProof
-  /** The cash that was handed over, where this guest gets their own change; otherwise all change is that of the last cash. */
+  /** Cash received, if this guest gets their own change. Otherwise all change belongs to the last cash payment. */
   tendered?: number
 }
 
-/** One payment of money that goes back. */
+/** One payment of a refund. */
 export type RefundPaymentInput = Pick<
   PaymentInput,
   'methodId' | 'amount' | 'reference' | 'verified' | 'depositId' | 'code' | 'attemptId' | 'accountId'
 > & {
-  /** The money goes onto a new card, which `code` names. */
+  /** Puts the money on a new card with the number `code`. */
   issue?: boolean
 }
 
@@ -158,11 +160,11 @@ export interface LotShare {
   units?: number
 }
 
-/** One payment of a sale or refund, as it was given and with what the shop made of it. */
+/** A stored payment of a sale or refund. */
 export interface PaymentRow extends PaymentInput {
   name: string
   type: string
-  /** The row's share of what the receipt owes; surcharge, rounding and tip lie outside it. */
+  /** Excludes surcharge, rounding and tip. */
   amount: number
   surchargeRate?: number
   surcharge?: number
@@ -178,19 +180,19 @@ export interface PaymentRow extends PaymentInput {
   overdraft?: number
   account?: string
   lots?: LotShare[]
-  /** A share that was held on the ticket: it counts in the shift that took it. */
+  /** The share of the ticket that this payment was before. It counts in the shift that took it. */
   ticketPaymentId?: string
   shiftId?: string | null
   deviceId?: string
   at?: string
-  /** The sale line that a punch card pays. */
+  /** The id of the sale line that a punch card pays. */
   redeem?: number
   issue?: true
   deposits?: Array<{ depositId: string; amount: number }>
   newLot?: { lotId: string; amount: number }
 }
 
-/** What was handed over outside a sale: for a deposit, for prepaid value, or for what somebody owes. */
+/** Money received outside a sale: for a deposit, for prepaid value or for a debt. */
 export interface TakenMoney {
   payments: PaymentRow[]
   tendered: number
@@ -198,7 +200,7 @@ export interface TakenMoney {
   surcharge?: number
 }
 
-/** The stored row of money that was handed over outside a sale. */
+/** A stored row of money received outside a sale. */
 export interface MoneyPiece extends TakenMoney, DrawerTrace {
   id: string
   storeId: string
@@ -244,7 +246,7 @@ export interface FrozenPromotion {
   amount: number
 }
 
-/** An ingredient as it stood at the sale: later catalogue changes never touch what it cost or moved. */
+/** An ingredient as it was when it was sold: later catalogue changes don't affect its cost or quantity. */
 export interface FrozenComponent {
   itemId: string
   itemName: string
@@ -256,7 +258,7 @@ export interface FrozenComponent {
   tracked: boolean
 }
 
-/** A dish of a set menu: it is told as a line of its own would be. */
+/** A dish of a set menu, described like a line of its own. */
 export interface MenuPart
   extends Pick<SaleLine, 'itemId' | 'name' | 'variantId' | 'variantName' | 'categoryId' | 'quantity'>,
     Pick<SaleLine, 'modifierIds' | 'modifiers'> {
@@ -282,7 +284,7 @@ export interface RedeemedUnits {
   overdraft?: number
 }
 
-/** What a line comes to, and what all of them do. */
+/** Sums of a line, and of all lines together. */
 interface Sums {
   subtotal: number
   discount: number
@@ -335,7 +337,7 @@ export interface SaleLine extends Sums {
   system?: string
 }
 
-/** A balance, punch card or gift card sold in the basket: money taken, never revenue. */
+/** Prepaid balance, punch card or gift card that was sold in the basket. It is no revenue. */
 export interface ValueLine {
   itemId: string
   name: string
@@ -353,7 +355,7 @@ export interface ValueLine {
   lotId?: string
 }
 
-/** What a receipt adds once for the whole order. */
+/** Charges on the whole order. */
 export interface OrderCharges {
   serviceCharge: number
   serviceChargeRate: number
@@ -364,7 +366,7 @@ export interface OrderCharges {
   serviceInTaxBase?: false
 }
 
-/** What a sale freezes of its order type. */
+/** The order type as it was when the sale was made. */
 export interface FrozenOrderType {
   id: string
   name?: string

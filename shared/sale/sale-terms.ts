@@ -10,20 +10,20 @@ import { rowNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { SalePayload } from './rows.ts'
 
-/** Whether the guests ordered on a ticket with this store, customer or order type: it is theirs until they pay. */
+/** True if the open ticket already has this store, customer or order type, which stays valid until it is paid. */
 export type IsKept = (key: 'storeId' | 'customerId' | 'orderTypeId', id: string) => boolean
 
-export function saleStore(state: State, data: SalePayload, at: string, path: string, kept: IsKept): Store {
+export function saleStore(state: State, data: SalePayload, at: string, path: string, isKept: IsKept): Store {
   const store = rowNamed('store', state.stores, data.storeId ?? MAIN_STORE, `${path}.storeId`)
-  // What a till sold without a network before the store was switched off arrives after it.
+  // Offline sales may arrive after their store was switched off.
   const wasOpen = store.updatedAt !== undefined && Date.parse(at) < Date.parse(store.updatedAt)
-  if (store.active === false && !wasOpen && !kept('storeId', store.id)) {
+  if (store.active === false && !wasOpen && !isKept('storeId', store.id)) {
     fail('STORE_INACTIVE', `${path}.storeId: store "${store.name}" is inactive`)
   }
   return store
 }
 
-/** An order taken by a platform is owed by the platform, never by the guest. */
+/** The platform owes its orders, not the guest. */
 function settlementCustomer(type: OrderType, data: SalePayload, path: string): string {
   const name = type.name || type.id
   if (!type.settlementCustomerId) {
@@ -40,29 +40,29 @@ function saleCustomer(
   type: OrderType | null,
   data: SalePayload,
   path: string,
-  kept: IsKept,
+  isKept: IsKept,
 ): Customer | null {
-  const given = type?.kind === 'platform' ? settlementCustomer(type, data, path) : data.customerId
-  if (given == null) return null
-  const customer = rowNamed('customer', state.customers, given, `${path}.customerId`)
-  if (customer.active === false && !kept('customerId', customer.id)) {
+  const customerId = type?.kind === 'platform' ? settlementCustomer(type, data, path) : data.customerId
+  if (customerId == null) return null
+  const customer = rowNamed('customer', state.customers, customerId, `${path}.customerId`)
+  if (customer.active === false && !isKept('customerId', customer.id)) {
     fail('CUSTOMER_INACTIVE', `${path}.customerId: customer "${customer.name}" is inactive`)
   }
   return customer
 }
 
-/** To whom and how a basket is sold: what decides its prices before any line is read. */
-export function saleTerms(state: State, store: Store, data: SalePayload, at: string, path: string, kept: IsKept) {
-  const given = optionalText(data.diningOption, `${path}.diningOption`, { max: 40 })
-  const orderType = resolveOrderType(state, data, store.id, path, (id) => kept('orderTypeId', id))
-  const diningOption = given || (orderType ? orderTypeDining(orderType) : null)
-  const customer = saleCustomer(state, orderType, data, path, kept)
+/** Resolves everything that decides prices before any line is read: store, customer, order type and price lists. */
+export function saleTerms(state: State, store: Store, data: SalePayload, at: string, path: string, isKept: IsKept) {
+  const chosenDining = optionalText(data.diningOption, `${path}.diningOption`, { max: 40 })
+  const orderType = resolveOrderType(state, data, store.id, path, (id) => isKept('orderTypeId', id))
+  const diningOption = chosenDining || (orderType ? orderTypeDining(orderType) : null)
+  const customer = saleCustomer(state, orderType, data, path, isKept)
   const customerGroupId = saleGroup(state, data, customer, path)
 
   const ownList = orderType && orderTypePriceList(state, orderType)
-  const general = eligibleLists(state, { at, storeId: store.id, groupId: customerGroupId, diningOption })
-  const reserved = general.length ? typeListIds(state) : null
-  const lists = general.filter((list) => !reserved?.has(list.id))
+  const generalLists = eligibleLists(state, { at, storeId: store.id, groupId: customerGroupId, diningOption })
+  const reservedIds = generalLists.length ? typeListIds(state) : null
+  const lists = generalLists.filter((list) => !reservedIds?.has(list.id))
   if (ownList) lists.unshift(ownList)
   return {
     store,
@@ -70,23 +70,23 @@ export function saleTerms(state: State, store: Store, data: SalePayload, at: str
     customer,
     diningOption,
     customerGroupId,
-    /** The price list that belongs to the order type alone. */
+    /** The price list of the order type. */
     ownList,
-    /** Every list that applies, in the order in which they are tried. */
+    /** All lists that apply, in order of precedence. */
     lists,
   }
 }
 
 export type SaleTerms = ReturnType<typeof saleTerms>
 
-/** A payment screen keeps its prices this long; a till's clock may run a little ahead. */
-export const PRICED_WINDOW = 30 * 60_000
-const CLOCK_TOLERANCE = 60_000
+/** Payment screens keep their prices for this long. */
+export const PRICED_WINDOW_MS = 30 * 60_000
+const CLOCK_TOLERANCE_MS = 60_000
 
 export function assertPricedAt(pricedAt: string | undefined, at: string): void {
   if (!pricedAt) return
   const lag = Date.parse(at) - Date.parse(pricedAt)
-  if (!(lag >= -CLOCK_TOLERANCE && lag <= PRICED_WINDOW)) {
+  if (!(lag >= -CLOCK_TOLERANCE_MS && lag <= PRICED_WINDOW_MS)) {
     fail('PRICED_AT_OUT_OF_RANGE', 'data.pricedAt must be within the 30 minutes before the sale')
   }
 }

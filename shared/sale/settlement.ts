@@ -26,7 +26,7 @@ import { settleParts } from './split-parts.ts'
 import { assertValueKeys } from './value-rows.ts'
 
 export const MAX_PAYMENTS = 20
-/** What a payment of a sale and one of a refund may both say. */
+/** Keys that payments of sales and of refunds have in common. */
 export const PAYMENT_KEYS = ['methodId', 'amount', 'reference', 'verified', 'depositId', 'code', 'attemptId'] as const
 export const SALE_PAYMENT_KEYS = [
   ...PAYMENT_KEYS,
@@ -40,10 +40,10 @@ export const SALE_PAYMENT_KEYS = [
   'tendered',
 ] as const
 
-const MAX_CODE = 200
+const MAX_CODE_LENGTH = 200
 
 export interface SettleOptions {
-  /** Take deposits and prepaid value. */
+  /** Accepts deposits and prepaid value. */
   value?: boolean
   tips?: boolean
   proofs?: boolean
@@ -53,23 +53,22 @@ type Method = Pick<PaymentMethod, 'id' | 'name' | 'active' | 'provider' | 'proof
   type: string
 }
 
-/** The percent that a method passes on to the customer; cash and credit cost the shop no fee. */
 interface Surcharged {
   type: string
   surchargePercent?: number | undefined
   provider?: string | undefined
 }
 
-/** A provider takes the amount that it was asked for, and nothing beside it. */
+/** Percent. Cash and accounts cost the shop no fee, and providers charge exactly the amount that was requested. */
 export function surchargeRate(method: Surcharged): number {
   const rate = method.surchargePercent
   if (method.type === 'cash' || method.type === 'account' || paymentProvider(method) !== 'manual') return 0
   return typeof rate === 'number' && Number.isFinite(rate) && rate > 0 ? rate : 0
 }
 
-function paymentMethod(state: State, payment: PaymentInput, path: string, value: boolean): Method {
+function assertPaymentMethod(state: State, payment: PaymentInput, path: string, allowsPrepaid: boolean): Method {
   const id = assertId(payment.methodId, `${path}.methodId`)
-  const method: Method | null = findById(state.paymentMethods, id) ?? (value ? valueMethod(id) : null)
+  const method: Method | null = findById(state.paymentMethods, id) ?? (allowsPrepaid ? valueMethod(id) : null)
   if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `${path}.methodId references unknown payment method "${id}"`)
   if (method.active === false) {
     fail('PAYMENT_METHOD_INACTIVE', `${path}: payment method "${method.name}" is inactive`)
@@ -78,20 +77,20 @@ function paymentMethod(state: State, payment: PaymentInput, path: string, value:
   return method
 }
 
-/** How much of what is left a payment settles: only cash may be handed over above it. */
-function appliedAmount(payment: PaymentInput, method: Method, left: number, path: string): number {
+/** Returns the part of a payment that settles the sale. Only cash may exceed what is left to pay. */
+function appliedAmount(payment: PaymentInput, method: Method, remaining: number, path: string): number {
   const amount = assertMoney(payment.amount, `${path}.amount`, { min: 1 })
-  if (left <= 0) fail('OVERPAYMENT', `${path}: nothing left to pay`)
-  if (amount > left && method.type !== 'cash') {
+  if (remaining <= 0) fail('OVERPAYMENT', `${path}: nothing left to pay`)
+  if (amount > remaining && method.type !== 'cash') {
     fail(
       'OVERPAYMENT',
-      `${path}: ${method.name} payment of ${amount} exceeds the ${left} due; only cash may be tendered above the total`,
+      `${path}: ${method.name} payment of ${amount} exceeds the ${remaining} due; only cash may be tendered above the total`,
     )
   }
-  return Math.min(amount, left)
+  return Math.min(amount, remaining)
 }
 
-/** Cash handed over for an amount: what is above it comes back. */
+/** Returns the amount handed over, which for cash may exceed `collected`. */
 export function cashTendered(value: unknown, { type }: { type: string }, collected: number, path: string): number {
   if (value === undefined) return collected
   if (type !== 'cash') fail('OVERPAYMENT', 'only cash may be tendered above the amount')
@@ -102,9 +101,9 @@ export function cashTendered(value: unknown, { type }: { type: string }, collect
   return tendered
 }
 
-/** What a payment may say and its row lacks; `settleTip` and `settleProof` write theirs themselves. */
+/** Members of a payment that its stored row lacks. `settleTip` and `settleProof` write their own. */
 type Forgotten<Row> = Exclude<keyof PaymentInput, keyof Row | 'tip' | 'proof'>
-/** Refuses a row that forgot a member: a till would send it, and the shop lose it without a word. */
+/** Doesn't compile if the row lacks a member, which would be lost silently. */
 type Complete<Row> = [Forgotten<Row>] extends [never] ? PaymentRow : { forgotten: Forgotten<Row> }
 
 function paymentRow(
@@ -132,7 +131,7 @@ function paymentRow(
     ...paymentProof(method, payment, path),
     ...(part && { part }),
     ...(depositId !== undefined && { depositId }),
-    ...(code !== undefined && { code: assertString(code, `${path}.code`, { min: 1, max: MAX_CODE }) }),
+    ...(code !== undefined && { code: assertString(code, `${path}.code`, { min: 1, max: MAX_CODE_LENGTH }) }),
     ...(dueAt !== undefined && { dueAt: assertISODate(dueAt, `${path}.dueAt`) }),
     ...(accountId !== undefined && { accountId: assertId(accountId, `${path}.accountId`) }),
     ...(balanceSeen !== undefined && { balanceSeen: assertInteger(balanceSeen, `${path}.balanceSeen`, bounds) }),
@@ -142,8 +141,8 @@ function paymentRow(
 }
 
 /**
- * Settles payments against what is due, in the order given. A row's amount is its share of that; surcharge, cash
- * rounding and tip are collected beside it and stay outside the total, its taxes and the change.
+ * Settles payments in their order. The amount of a row is its share of `due`. Surcharge, cash rounding and tip are
+ * collected on top, and aren't part of the total, its taxes or the change.
  */
 export function settlePayments(
   state: State,
@@ -163,39 +162,39 @@ export function settlePayments(
     const { methodId, amount } = isPlainObject(input) ? input : {}
     return { type: findById(state.paymentMethods, methodId)?.type, amount }
   })
-  const rounded = cashRoundingFor(due, types, rounding)
-  const target = due + rounded
+  const roundingAmount = cashRoundingFor(due, types, rounding)
+  const target = due + roundingAmount
   const parts = settleParts(inputs, lines, path)
 
   const rows: PaymentRow[] = []
-  let left = target
+  let remaining = target
   let tendered = 0
   let cashTips = 0
   for (const [index, input] of inputs.entries()) {
     const at = `${path}[${index}]`
     const payment = allowKeys(input as PaymentInput, SALE_PAYMENT_KEYS, at) as unknown as PaymentInput
-    const method = paymentMethod(state, payment, at, value)
-    const amount = appliedAmount(payment, method, left, at)
-    const handed = cashTendered(payment.tendered, method, payment.amount, `${at}.tendered`)
-    left -= amount
-    tendered += handed
-    const row = paymentRow(state, payment, method, { amount, tendered: handed }, parts[index], at)
+    const method = assertPaymentMethod(state, payment, at, value)
+    const amount = appliedAmount(payment, method, remaining, at)
+    const handedOver = cashTendered(payment.tendered, method, payment.amount, `${at}.tendered`)
+    remaining -= amount
+    tendered += handedOver
+    const row = paymentRow(state, payment, method, { amount, tendered: handedOver }, parts[index], at)
     runHooks('payment.validate', state, row, { storeId, method, provider: paymentProvider(method), payment, path: at })
     const tip = settleTip(state, row, payment, method, at, { storeId, tips })
     if (method.type === 'cash') cashTips += tip
     rows.push(Object.assign(row, settleProof(state, payment, method, at, { storeId, proofs })))
   }
-  if (left === 0 && rounded !== 0) spreadRounding(rows, rounded)
+  if (remaining === 0 && roundingAmount !== 0) spreadRounding(rows, roundingAmount)
 
   const tip = sum(rows, (row) => row.tip)
   return {
     payments: rows,
-    paid: Math.max(0, due - left),
+    paid: Math.max(0, due - remaining),
     tendered,
-    change: tendered - (target - left) - cashTips,
-    due: left,
+    change: tendered - (target - remaining) - cashTips,
+    due: remaining,
     surcharge: sum(rows, (row) => row.surcharge),
-    rounding: rounded,
+    rounding: roundingAmount,
     ...(tip > 0 && { tip }),
   }
 }

@@ -9,55 +9,54 @@ import { applyStockChanges, lacks, pooledAt, slotVariant, stockOf } from '../sto
 import type { StockChange } from '../stock/rows.ts'
 import type { PricedBasket, SaleLine } from './rows.ts'
 
-/** What a line says of the goods it takes. */
 export type SoldGoods = Pick<
   SaleLine,
   'itemId' | 'variantId' | 'quantity' | 'baseQuantity' | 'stockComponents' | 'optionComponents'
 >
 
-/** What one line takes out of stock: its options' ingredients, then its recipe or, without one, the item itself. */
+/** Stock changes of one line: the ingredients of its options, then its recipe or, without one, the item itself. */
 function lineChanges(state: State, line: SoldGoods, storeId: string, reason: string): StockChange[] {
-  const used = (components: SaleLine['stockComponents']) =>
+  const takeComponents = (components: SaleLine['stockComponents']) =>
     componentStockChanges(components, storeId, -1, 'sale_component', reason)
-  const options = line.optionComponents?.length ? used(line.optionComponents) : []
-  if (line.stockComponents?.length) return [...options, ...used(line.stockComponents)]
+  const options = line.optionComponents?.length ? takeComponents(line.optionComponents) : []
+  if (line.stockComponents?.length) return [...options, ...takeComponents(line.stockComponents)]
   const item = rowById(state.items, line.itemId)
   if (!item || item.trackStock === false) return options
   const { itemId, variantId } = line
-  // Nobody can tell which size it was, of a dish that was ordered before it had any.
+  // The dish was ordered before it had variants, so that its size is unknown.
   if (!variantId && !pooledAt(item, storeId)) return options
   const delta = -(line.baseQuantity ?? line.quantity)
   return [...options, { itemId, storeId, variantId, delta, type: 'sale', reason }]
 }
 
-export interface MissingStock {
+export interface StockNeed {
   item: Item
   variantId: string | null
   stock: number
   needed: number
 }
 
-/** What lines take, by the slot of stock that it comes from. */
-export function takenGoods(state: State, lines: readonly SoldGoods[], storeId: string): Map<string, MissingStock> {
-  const slots = new Map<string, MissingStock>()
+/** The quantities that these lines need, by item and variant. */
+export function stockNeeded(state: State, lines: readonly SoldGoods[], storeId: string): Map<string, StockNeed> {
+  const slots = new Map<string, StockNeed>()
   for (const change of lines.flatMap((line) => lineChanges(state, line, storeId, ''))) {
     const item = rowById(state.items, change.itemId)
     if (!item || change.absolute) continue
     const variantId = slotVariant(item, storeId, change.variantId)
     const key = JSON.stringify([item.id, variantId])
-    const before = slots.get(key)?.needed ?? 0
+    const neededBefore = slots.get(key)?.needed ?? 0
     const stock = stockOf(item, storeId, variantId)
-    slots.set(key, { item, variantId, stock, needed: roundQuantity(before - change.delta) })
+    slots.set(key, { item, variantId, stock, needed: roundQuantity(neededBefore - change.delta) })
   }
   return slots
 }
 
-/** What a sale takes beyond the stock, where the shop sells no more than it has. */
-export function missingStock(state: State, { lines, storeId }: PricedBasket): MissingStock[] {
-  return [...takenGoods(state, lines, storeId).values()].filter(({ stock, needed }) => lacks(state, stock, needed))
+/** The goods of which a sale needs more than there is, if the shop doesn't allow that. */
+export function missingStock(state: State, { lines, storeId }: PricedBasket): StockNeed[] {
+  return [...stockNeeded(state, lines, storeId).values()].filter(({ stock, needed }) => lacks(state, stock, needed))
 }
 
-/** Takes a sale out of stock: all of it, or nothing when one item is short. */
+/** Takes the goods of a sale out of stock. Nothing changes if one item is short. */
 export function moveSoldStock(state: State, saleId: string, basket: PricedBasket, command: Command): void {
   const { storeId } = basket
   const changes = basket.lines.flatMap((line) =>

@@ -3,7 +3,7 @@ import { prorate } from '../core/money.ts'
 import { allowKeys, assertArray, assertQuantity, assertString, isPlainObject, roundQuantity } from '../core/validate.ts'
 import type { LineShare, PricedBasket, SaleLine, SplitPart } from './rows.ts'
 
-/** The parts of a split bill: who paid for what. They never change an amount. */
+/** Parts of a split bill record who paid for what. They never affect amounts. */
 
 export const PART_KEYS = ['label', 'lineShares'] as const
 export const LINE_SHARE_KEYS = ['lineId', 'quantity'] as const
@@ -12,7 +12,7 @@ const refuse = (detail: string) => fail('SPLIT_PART_INVALID', detail)
 
 type SoldLine = Pick<SaleLine, 'id' | 'quantity'>
 
-/** One share, counted against what every part together takes of its line. */
+/** Checks one share, and that all parts together take no more of its line than was sold. */
 function lineShare(value: unknown, lines: readonly SoldLine[], taken: Map<number, number>, path: string): LineShare {
   const { lineId, quantity } = allowKeys(value, LINE_SHARE_KEYS, path)
   const line = lines.find((row) => row.id === lineId)
@@ -30,20 +30,20 @@ function lineShare(value: unknown, lines: readonly SoldLine[], taken: Map<number
 function settlePart(value: unknown, lines: readonly SoldLine[], taken: Map<number, number>, path: string): SplitPart {
   const data = allowKeys(value, PART_KEYS, path)
   const label = data.label === undefined ? '' : assertString(data.label, `${path}.label`, { max: 40 }).trim()
-  const named = new Set<unknown>()
+  const lineIds = new Set<unknown>()
   const entries = data.lineShares === undefined ? [] : assertArray(data.lineShares, `${path}.lineShares`)
   const lineShares = entries.map((entry, index) => {
     const at = `${path}.lineShares[${index}]`
     const lineId = isPlainObject(entry) ? entry.lineId : undefined
-    if (named.has(lineId)) refuse(`${at}: line ${lineId} is already in this part`)
-    named.add(lineId)
+    if (lineIds.has(lineId)) refuse(`${at}: line ${lineId} is already in this part`)
+    lineIds.add(lineId)
     return lineShare(entry, lines, taken, at)
   })
   if (!label && !lineShares.length) refuse(`${path} names neither a payer nor lines`)
   return { ...(label && { label }), ...(lineShares.length > 0 && { lineShares }) }
 }
 
-/** The frozen part of each payment, null where it names none. */
+/** Returns the part of each payment, or null if it has none. */
 export function settleParts(
   payments: readonly unknown[],
   lines: readonly SoldLine[] | null,
@@ -58,25 +58,27 @@ export function settleParts(
   })
 }
 
-/** What a part comes to. Taken one after the other, the parts of a whole line add up to its total exactly. */
+/**
+ * Returns the amount of a part. Pass the shares of `earlier` parts, so that all parts of a line add up to its total.
+ */
 export function partAmount(
   sale: { lines: ReadonlyArray<Pick<PricedBasket['lines'][number], 'id' | 'quantity' | 'total'>> },
   shares: readonly LineShare[],
   earlier: readonly LineShare[] = [],
 ): number {
   const taken = new Map<number, number>()
-  const take = ({ lineId, quantity }: LineShare) => {
+  const takeShare = ({ lineId, quantity }: LineShare) => {
     const before = taken.get(lineId) ?? 0
     const after = roundQuantity(before + quantity)
     taken.set(lineId, after)
     return { before, after }
   }
-  for (const share of earlier) take(share)
+  for (const share of earlier) takeShare(share)
   let amount = 0
   for (const share of shares) {
     const line = sale.lines.find((row) => row.id === share.lineId)
     if (!line || !(share.quantity > 0)) continue
-    const { before, after } = take(share)
+    const { before, after } = takeShare(share)
     amount += prorate(line.total, after, line.quantity) - prorate(line.total, before, line.quantity)
   }
   return amount

@@ -6,13 +6,13 @@ import type { ReceiptRow, TipRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { poolsTips } from './payment-tips.ts'
 
-/** One list of signed movements out of every place where a tip is frozen; all tip figures are read from it. */
+/** All tip figures come from one list of signed movements: tips of sales, later tips and refunds. */
 
 interface TipMovement extends Omit<TipRow, 'number' | 'actor' | 'deviceId'> {
   kind: 'sale' | 'later' | 'refund'
   number: string | null
   actor?: string
-  /** Its money came before, with a share of the ticket, and counts in the shift that took that. */
+  /** The tip came with a share of the ticket, and counts in the shift that took it. */
   held?: true
 }
 
@@ -23,10 +23,10 @@ interface TipScope {
   to?: string | null
 }
 
-/** The reason of a cash out that hands the tips to the staff. */
+/** The reason of a cash movement that pays tips out to the staff. */
 export const TIP_PAYOUT_REASON = 'cash_out-tip-payout'
 
-function inScope(row: { storeId: string; at: string }, scope: TipScope): boolean {
+function isInScope(row: { storeId: string; at: string }, scope: TipScope): boolean {
   return (
     (!scope.storeId || row.storeId === scope.storeId) &&
     (!scope.from || row.at >= scope.from) &&
@@ -34,7 +34,7 @@ function inScope(row: { storeId: string; at: string }, scope: TipScope): boolean
   )
 }
 
-/** A receipt's tips, one movement a tipped payment; each member's share is spread over them. */
+/** One movement for each payment with a tip. The members' shares are spread over them. */
 function receiptTips(receipt: ReceiptRow): TipMovement[] {
   const refund = receipt.type === 'REFUND'
   const sign = refund ? -1 : 1
@@ -60,7 +60,7 @@ function receiptTips(receipt: ReceiptRow): TipMovement[] {
   }))
 }
 
-function laterTip(row: TipRow): TipMovement {
+function laterTipMovement(row: TipRow): TipMovement {
   return {
     kind: 'later',
     id: row.id,
@@ -84,14 +84,13 @@ export function tipRows(state: State, scope: TipScope = {}): TipMovement[] {
   const receipts = shiftId
     ? rowsWith(state.sales, 'shiftId', shiftId)
     : rowsBetween(state.sales, 'at', from ?? '', to ?? undefined)
-  const later = shiftId ? rowsWith(state.tips, 'shiftId', shiftId) : (state.tips ?? [])
-  const counts = (row: { storeId: string; at: string }) => inScope(row, scope)
-  return tipMovements(receipts.filter(counts), later.filter(counts))
+  const laterTips = shiftId ? rowsWith(state.tips, 'shiftId', shiftId) : (state.tips ?? [])
+  const isCounted = (row: { storeId: string; at: string }) => isInScope(row, scope)
+  return tipMovements(receipts.filter(isCounted), laterTips.filter(isCounted))
 }
 
-/** The tips of some receipts, and some that were added later. */
-export function tipMovements(receipts: readonly ReceiptRow[], later: readonly TipRow[]): TipMovement[] {
-  return [...receipts.filter((receipt) => receipt.tip).flatMap(receiptTips), ...later.map(laterTip)]
+export function tipMovements(receipts: readonly ReceiptRow[], laterTips: readonly TipRow[]): TipMovement[] {
+  return [...receipts.filter((receipt) => receipt.tip).flatMap(receiptTips), ...laterTips.map(laterTipMovement)]
 }
 
 export function tipSummary(state: Pick<State, 'stores'>, movements: readonly TipMovement[]) {
@@ -112,10 +111,10 @@ export function tipSummary(state: Pick<State, 'stores'>, movements: readonly Tip
 
 export type TipSummary = ReturnType<typeof tipSummary>
 
-const cashOf = (movements: readonly TipMovement[]) =>
+const cashTotal = (movements: readonly TipMovement[]) =>
   sum(movements, (movement) => (movement.type === 'cash' ? movement.amount : 0))
 
-/** Tips handed to the staff out of the drawer of a shift. */
+/** Tips that were paid out to the staff from the drawer of a shift. */
 export function tipPaidOut(state: State, shiftId: string): number {
   const payouts = state.cashMovements.filter(
     (row) => row.shiftId === shiftId && row.type === 'out' && row.reasonId === TIP_PAYOUT_REASON,
@@ -123,22 +122,22 @@ export function tipPaidOut(state: State, shiftId: string): number {
   return sum(payouts, (row) => row.amount)
 }
 
-/** The tips block of a shift's report; null when no tip came in and none was paid out. */
+/** Figures for the report of a shift. Null if it had no tips and no payout. */
 export function shiftTips(state: State, shiftId: string) {
   const movements = tipRows(state, { shiftId })
   const paidOut = tipPaidOut(state, shiftId)
   if (!movements.length && !paidOut) return null
-  const cash = cashOf(movements)
+  const cash = cashTotal(movements)
   return { ...tipSummary(state, movements), cash, paidOut, cashLeft: cash - paidOut }
 }
 
-/** Cash tips that lie in the drawer of a shift. */
+/** Cash tips of a shift, before payouts. */
 export function tipCash(state: State, shiftId: string): number {
-  return cashOf(tipRows(state, { shiftId }))
+  return cashTotal(tipRows(state, { shiftId }))
 }
 
-/** Tips that the slip of one payment method shows for a shift. */
+/** Tips on the slip of a payment method for a shift. Tips that came with a share of a ticket count with that share. */
 export function tipMethodAmount(state: State, shiftId: string, methodId: string): number {
-  const ofSlip = tipRows(state, { shiftId }).filter((row) => row.methodId === methodId && !row.held)
-  return sum(ofSlip, ({ amount }) => amount)
+  const slipTips = tipRows(state, { shiftId }).filter((row) => row.methodId === methodId && !row.held)
+  return sum(slipTips, ({ amount }) => amount)
 }

@@ -15,9 +15,12 @@ import { receiptNamed, rowNamed } from '../state/named.ts'
 import { assertTip, assertTipMethod, NO_TIP_TYPES, tipsEnabled } from './payment-tips.ts'
 import type { PaymentRow, PricedBasket, SalePayload, TipShare } from './rows.ts'
 
-/** A tip is money on top of a receipt: in no total, no tax and no points, and the sale row is never edited for it. */
+/**
+ * Tips are money on top of a receipt: they are in no total and no tax, and earn no points. A later tip never changes
+ * the row of its sale.
+ */
 
-/** Above this share of what is due the till asks whether the tip is right; it never refuses for it. */
+/** Above this percentage of the amount due, the till asks whether the tip is right. */
 export const TIP_WARN_PERCENT = 30
 
 const TIP_KEYS = ['id', 'saleId', 'methodId', 'amount', 'staff', 'note', 'shiftId'] as const
@@ -27,7 +30,7 @@ const SUGGESTION_STEPS = [10_000, 50_000, 100_000]
 
 export type TipFields = { tip?: number; tipStaff?: TipShare[] }
 
-/** Who gets a tip: those named, in equal parts unless every share is given, else the default recipient. */
+/** Returns who gets a tip: the given members, in equal shares if they have no amounts, else `recipient`. */
 export function parseTipStaff(
   state: State,
   value: unknown,
@@ -36,7 +39,7 @@ export function parseTipStaff(
   recipient: string | null,
 ): TipShare[] {
   if (value === undefined || value === null) return recipient ? [{ staffId: recipient, amount: tip }] : []
-  const named = new Set<string>()
+  const staffIds = new Set<string>()
   const shares = assertEach(value, path, { min: 1, max: MAX_RECIPIENTS }, (entry, at) => {
     if (!isPlainObject(entry)) fail('TIP_STAFF_UNKNOWN', `${at} must be { staffId, amount? }`)
     const data = allowKeys(entry, STAFF_KEYS, at)
@@ -45,16 +48,16 @@ export function parseTipStaff(
     if (!member || member.active === false) {
       fail('TIP_STAFF_UNKNOWN', `${at}.staffId references unknown or inactive staff "${staffId}"`)
     }
-    if (named.has(staffId)) fail('TIP_SPLIT_MISMATCH', `${at}.staffId: "${staffId}" is named twice`)
-    named.add(staffId)
+    if (staffIds.has(staffId)) fail('TIP_SPLIT_MISMATCH', `${at}.staffId: "${staffId}" is named twice`)
+    staffIds.add(staffId)
     return { staffId, amount: data.amount === undefined ? null : assertTip(data.amount, `${at}.amount`) }
   })
-  const given = shares.filter((share) => share.amount !== null)
-  if (given.length > 0 && given.length < shares.length) {
+  const withAmount = shares.filter((share) => share.amount !== null)
+  if (withAmount.length > 0 && withAmount.length < shares.length) {
     fail('TIP_SPLIT_MISMATCH', `${path}: give every amount or none`)
   }
-  const total = sum(given, (share) => share.amount)
-  if (given.length > 0 && total !== tip) {
+  const total = sum(withAmount, (share) => share.amount)
+  if (withAmount.length > 0 && total !== tip) {
     fail('TIP_SPLIT_MISMATCH', `${path}: the shares make ${total}, not the ${tip} tip`)
   }
   const equal = allocate(
@@ -66,7 +69,7 @@ export function parseTipStaff(
     .filter((share) => share.amount > 0)
 }
 
-/** Whoever opened the ticket served the table; without one, the holder of the sale. */
+/** The member who opened the ticket, else the one responsible for the sale. */
 export function defaultTipStaff(
   state: State,
   { ticketId }: Pick<SalePayload, 'ticketId'>,
@@ -84,26 +87,30 @@ export function saleTip(
   sale: SaleRow,
 ): TipFields {
   const tip = sum(rows, (row) => row.tip)
-  const own = sum(rows, (row) => (heldPart(row) ? 0 : row.tip))
-  if (own === 0 && payload.tipStaff) {
+  const newTip = sum(rows, (row) => (heldPart(row) ? 0 : row.tip))
+  if (newTip === 0 && payload.tipStaff) {
     fail('TIP_SPLIT_MISMATCH', 'data.tipStaff names who gets a tip, but no payment carries one')
   }
   if (tip === 0) return {}
-  // A tip that came with a share is there, whatever was taken off the bill since.
-  if (own > 0 && tip > basket.total) fail('TIP_TOO_HIGH', `the ${tip} tip is above the ${basket.total} of the receipt`)
+  // Tips that came with a share stay valid if dishes were removed later.
+  if (newTip > 0 && tip > basket.total)
+    fail('TIP_TOO_HIGH', `the ${tip} tip is above the ${basket.total} of the receipt`)
   const recipient = defaultTipStaff(state, payload, sale)
-  const before = rows.flatMap(({ ticketPaymentId = '' }) => {
+  const heldTipShares = rows.flatMap(({ ticketPaymentId = '' }) => {
     const part = rowById(state.ticketPayments, ticketPaymentId)
     return part?.kind === 'payment' ? (part.tipStaff ?? []) : []
   })
   return {
     tip,
-    tipStaff: together([...before, ...parseTipStaff(state, payload.tipStaff, own, 'data.tipStaff', recipient)]),
+    tipStaff: mergeTipShares([
+      ...heldTipShares,
+      ...parseTipStaff(state, payload.tipStaff, newTip, 'data.tipStaff', recipient),
+    ]),
   }
 }
 
-/** One share for each member. */
-function together(shares: readonly TipShare[]): TipShare[] {
+/** Merges the shares of each member into one. */
+function mergeTipShares(shares: readonly TipShare[]): TipShare[] {
   const sums = sumsBy(shares, ({ staffId, amount }) => [staffId, amount])
   return [...sums].map(([staffId, amount]) => ({ staffId, amount })).filter((share) => share.amount > 0)
 }
@@ -112,22 +119,22 @@ function laterTips(state: State, saleId: string): TipRow[] {
   return rowsWith(state.tips, 'saleId', saleId)
 }
 
-/** The tips a sale holds now: taken with it, added later, less those given back. */
+/** Tips taken with the sale or later, less refunded ones. */
 export function saleTipTotal(state: State, sale: SaleRow): number {
-  const taken = (sale.tip ?? 0) + sum(laterTips(state, sale.id), (row) => row.amount)
-  return taken === 0 ? 0 : taken - sum(refundedSoFar(state, sale.id), (refund) => refund.tip)
+  const received = (sale.tip ?? 0) + sum(laterTips(state, sale.id), (row) => row.amount)
+  return received === 0 ? 0 : received - sum(refundedSoFar(state, sale.id), (refund) => refund.tip)
 }
 
 export function saleTipStaff(state: State, sale: SaleRow): TipShare[] {
-  const back = refundedSoFar(state, sale.id).flatMap(({ tipStaff = [] }) => tipStaff)
-  return together([
+  const refunded = refundedSoFar(state, sale.id).flatMap(({ tipStaff = [] }) => tipStaff)
+  return mergeTipShares([
     ...(sale.tipStaff ?? []),
     ...laterTips(state, sale.id).flatMap(({ staff }) => staff),
-    ...back.map(({ staffId, amount }) => ({ staffId, amount: -amount })),
+    ...refunded.map(({ staffId, amount }) => ({ staffId, amount: -amount })),
   ])
 }
 
-/** What each payment method holds of a sale's tips, in order of first appearance. */
+/** The remaining tips of a sale by payment method, in order of first appearance. */
 function tipsByMethod(state: State, sale: SaleRow): Map<string, number> {
   const tips = new Map<string, number>()
   const add = (methodId: string, amount: number) => tips.set(methodId, (tips.get(methodId) ?? 0) + amount)
@@ -140,8 +147,8 @@ function tipsByMethod(state: State, sale: SaleRow): Map<string, number> {
 }
 
 /**
- * Gives the tips back on top of the refund's money: always with a void, on request with the refund that completes the
- * sale. They go back the way they came as far as the refund pays that way.
+ * Refunds the tips on top of the refund's amount. A void always does; a refund does if it completes the sale and
+ * `refundTip` is set. Tips return by their own method if the refund uses it.
  */
 export function refundTip(
   state: State,
@@ -150,31 +157,31 @@ export function refundTip(
   data: unknown,
   { voided, full }: { voided: boolean; full: boolean },
 ): TipFields {
-  const asked = isPlainObject(data) ? data.refundTip : undefined
-  if (asked !== undefined && typeof asked !== 'boolean') fail('TIP_INVALID', 'data.refundTip must be true or false')
-  if (asked && !voided && !full) {
+  const request = isPlainObject(data) ? data.refundTip : undefined
+  if (request !== undefined && typeof request !== 'boolean') fail('TIP_INVALID', 'data.refundTip must be true or false')
+  if (request && !voided && !full) {
     fail('TIP_INVALID', 'data.refundTip: a partial refund keeps the tip; give it back with the full refund')
   }
-  const tip = voided || asked ? saleTipTotal(state, sale) : 0
+  const tip = voided || request ? saleTipTotal(state, sale) : 0
   if (tip <= 0) return {}
   const money = rows.filter((row) => !NO_TIP_TYPES.includes(row.type))
   if (!money.length) fail('TIP_ON_ACCOUNT', 'a tip goes back in money, not to an account, a deposit or prepaid value')
-  let left = tip
+  let remaining = tip
   for (const [methodId, amount] of tipsByMethod(state, sale)) {
-    const same = money.filter((row) => row.methodId === methodId)
-    const part = same.length ? Math.min(Math.max(amount, 0), left) : 0
-    spreadByAmount(part, same, (row, share) => {
+    const sameMethod = money.filter((row) => row.methodId === methodId)
+    const part = sameMethod.length ? Math.min(Math.max(amount, 0), remaining) : 0
+    spreadByAmount(part, sameMethod, (row, share) => {
       row.tip = (row.tip ?? 0) + share
     })
-    left -= part
+    remaining -= part
   }
-  // Tips of another method stand on one row, and on coins last: spread over several, rounding would swallow some of it.
-  const other = money.find((row) => row.type !== 'cash') ?? money[0]
-  if (other && left > 0) other.tip = (other.tip ?? 0) + left
+  // The rest goes on one row, preferably not cash: spread over several, rounding would lose some of it.
+  const fallbackRow = money.find((row) => row.type !== 'cash') ?? money[0]
+  if (fallbackRow && remaining > 0) fallbackRow.tip = (fallbackRow.tip ?? 0) + remaining
   return { tip, tipStaff: saleTipStaff(state, sale) }
 }
 
-function tippedSale(state: State, value: unknown): SaleRow {
+function tippableSale(state: State, value: unknown): SaleRow {
   const sale = receiptNamed(state, value)
   if (sale.type !== 'SALE' || sale.archived) return fail('TIP_INVALID', 'a tip is added to a sale receipt of this POS')
   if (refundedSoFar(state, sale.id).some((refund) => refund.void || refund.tip)) {
@@ -184,37 +191,37 @@ function tippedSale(state: State, value: unknown): SaleRow {
   return sale
 }
 
-function tipMethod(state: State, value: unknown): PaymentMethod {
+function tippableMethod(state: State, value: unknown): PaymentMethod {
   const method = rowNamed('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
   assertTipMethod(method)
   return method
 }
 
-/** Tips are added freely while the session of the sale is open or, for a sale without one, on its own day. */
-function managesTips(state: State, actor: string, storeId: string): boolean {
+/** Managers may add tips after the shift or the day of the sale is over. */
+function canManageTips(state: State, actor: string, storeId: string): boolean {
   const member = findById(state.staff, actor)
   if (!member) return actor === DEPLOYMENT_OWNER
   return runsShop(roleBase(state, staffRole(state, member, storeId)))
 }
 
-/** The session whose money the tip joins. */
+/** Finds the shift that a later tip counts in. */
 function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command): string | null {
   const { shiftId } = command.data
-  const named = shiftId !== undefined && shiftId !== null
+  const isNamed = shiftId !== undefined && shiftId !== null
   const findShift = () => resolveShift(state, shiftId, sale.storeId, command.deviceId)?.id ?? null
   if (isDrawerOpen(state, sale, command.at)) {
     if (!sale.shiftId) return findShift()
-    if (named && shiftId !== sale.shiftId) {
+    if (isNamed && shiftId !== sale.shiftId) {
       fail('SHIFT_STORE_MISMATCH', 'data.shiftId: a tip of an open session goes into that session')
     }
     return sale.shiftId
   }
-  if (!managesTips(state, command.actor, sale.storeId)) {
+  if (!canManageTips(state, command.actor, sale.storeId)) {
     fail('TIP_WINDOW_CLOSED', 'the session of this sale is closed: a manager adds the tip')
   }
-  if (cash || named) return findShift()
-  // A tip written on a card slip needs no drawer.
+  if (cash || isNamed) return findShift()
+  // A tip on a card slip needs no open shift.
   return nullIfRefused(findShift)
 }
 
@@ -225,13 +232,13 @@ interface TipTaking
   staff?: SalePayload['tipStaff']
 }
 
-/** `sale.tip`: a tip written on a card slip, or cash left on the table. */
+/** `sale.tip`: adds a tip that was written on a card slip, or left on the table in cash. */
 export function tipCommand(state: State, command: Command<TipTaking>): TipRow {
   const data = allowKeys(command.data, TIP_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   if (rowById(state.tips, id)) fail('TIP_EXISTS', `data.id: tip "${id}" already exists`)
-  const sale = tippedSale(state, data.saleId)
-  const method = tipMethod(state, data.methodId)
+  const sale = tippableSale(state, data.saleId)
+  const method = tippableMethod(state, data.methodId)
   const amount = assertTip(data.amount, 'data.amount')
   if (amount === 0) fail('TIP_INVALID', 'data.amount must be above 0')
   if (saleTipTotal(state, sale) + amount > sale.total) {
@@ -263,9 +270,9 @@ export function tipCommand(state: State, command: Command<TipTaking>): TipRow {
   return row
 }
 
-/** The shop's own amounts, else those that lift a total to a round figure. */
+/** Returns the shop's own amounts, else those that bring the total to a round figure. */
 export function tipSuggestions(total: number, list: readonly number[] = []): number[] {
   if (list.length) return list.filter((amount) => Number.isSafeInteger(amount) && amount > 0).slice(0, 4)
-  const lifts = SUGGESTION_STEPS.map((step) => step * Math.ceil((total + 1) / step) - total)
-  return [...new Set(lifts)]
+  const amounts = SUGGESTION_STEPS.map((step) => step * Math.ceil((total + 1) / step) - total)
+  return [...new Set(amounts)]
 }

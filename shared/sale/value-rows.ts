@@ -8,37 +8,37 @@ import { DEPOSIT_METHOD_ID, isStoredValue, PREPAID_METHOD_ID, type TakenValue } 
 import { imputePrepaid } from '../value/prepaid-payments.ts'
 import type { PaymentInput, PaymentRow, PricedBasket, SaleSettlement } from './rows.ts'
 
-/** Payments with money that the shop already holds, and payments for value that it will hold. */
+/** Payments with deposits and prepaid value, and payments for prepaid value that is sold. */
 
-/** What is left to pay once punch cards have paid their lines. */
+/** The amount due after punch cards have paid their lines. */
 export function valueDue(basket: PricedBasket, automatic: readonly PaymentRow[]): number {
   return basket.total + (basket.valueTotal ?? 0) - sum(automatic, (row) => row.amount)
 }
 
-/** What the customer pays for a priced basket: goods and value sold, less what punch cards pay. */
-export const toCollect = (sale: PricedBasket & Pick<SaleSettlement, 'payments'>): number =>
+/** The amount due for goods and prepaid value, less what punch cards pay. */
+export const amountToCollect = (sale: PricedBasket & Pick<SaleSettlement, 'payments'>): number =>
   valueDue(
     sale,
     sale.payments.filter((row) => row.redeem !== undefined),
   )
 
-/** Refuses a key of a value or account payment on a row that is none. */
+/** Refuses keys that don't belong to the payment's method. */
 export function assertValueKeys(payment: PaymentInput, method: { id: string; type: string }, path: string): void {
   const refuse = (detail: string) => fail('INVALID_PAYMENT', `${path}.${detail}`)
-  const given = (key: keyof PaymentInput) => payment[key] !== undefined
-  if (given('depositId')) {
+  const isGiven = (key: keyof PaymentInput) => payment[key] !== undefined
+  if (isGiven('depositId')) {
     if (method.id !== DEPOSIT_METHOD_ID) refuse('depositId is for a deposit payment')
     assertId(payment.depositId, `${path}.depositId`)
   }
-  if (given('code') && method.id !== PREPAID_METHOD_ID) refuse('code is for a prepaid payment')
+  if (isGiven('code') && method.id !== PREPAID_METHOD_ID) refuse('code is for a prepaid payment')
   if (method.type === 'account') return
-  if (given('dueAt')) refuse('dueAt is for an account charge')
-  if (given('balanceSeen') || (given('accountId') && method.id !== PREPAID_METHOD_ID)) {
+  if (isGiven('dueAt')) refuse('dueAt is for an account charge')
+  if (isGiven('balanceSeen') || (isGiven('accountId') && method.id !== PREPAID_METHOD_ID)) {
     refuse('accountId is for an account charge')
   }
 }
 
-/** Takes each deposit and prepaid row out of what the customer has with the shop. */
+/** Charges deposit and prepaid payments to the customer's deposits and balances. */
 export function imputeValueRows(state: State, rows: PaymentRow[], basket: PricedBasket, at: string): void {
   const deposits: TakenValue = new Map()
   const lots: TakenValue = new Map()
@@ -54,25 +54,25 @@ export function imputeValueRows(state: State, rows: PaymentRow[], basket: Priced
   }
 }
 
-/** Freezes on each money row its share of the value sold: value is never bought with value, nor on credit. */
+/** Writes on each row how much of it paid for prepaid value, which can't be bought with prepaid value or on account. */
 export function freezeValueShares(basket: PricedBasket, rows: PaymentRow[], goodsDue: number, batch: boolean): void {
   if (!basket.valueLines?.length) return
   if (!batch && rows.some((row) => row.type === 'account')) {
     fail('VALUE_PAYMENT_METHOD', 'prepaid value is paid with money, not on an account')
   }
-  const taken = rows.filter((row) => !heldPart(row))
-  const stored = taken.filter(isStoredValue)
-  if (sum(stored, (row) => row.amount) > goodsDue) {
+  const newRows = rows.filter((row) => !heldPart(row))
+  const storedValueRows = newRows.filter(isStoredValue)
+  if (sum(storedValueRows, (row) => row.amount) > goodsDue) {
     fail('VALUE_PAYMENT_METHOD', 'prepaid value is paid with money, not with a deposit or another prepaid value')
   }
-  shareValue(
-    taken.filter((row) => !isStoredValue(row)),
+  spreadValue(
+    newRows.filter((row) => !isStoredValue(row)),
     basket.valueTotal ?? 0,
   )
 }
 
-/** Notes on each row how much of it is for value, and no revenue. */
-export function shareValue(money: readonly PaymentRow[], valueTotal: number): void {
+/** Spreads the amount that is for prepaid value, and no revenue, over the rows. */
+export function spreadValue(money: readonly PaymentRow[], valueTotal: number): void {
   spreadByAmount(valueTotal, money, (row, share) => {
     row.value = share
   })

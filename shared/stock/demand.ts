@@ -4,8 +4,8 @@ import { sum } from '../core/money.ts'
 import { newestWith, rowsBetween } from '../core/row-index.ts'
 import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
-import { rowOf } from '../receipts/amounts.ts'
-import { voidedSales } from '../receipts/figures.ts'
+import { getOrCreate } from '../receipts/amounts.ts'
+import { voidedSaleIds } from '../receipts/figures.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
@@ -67,7 +67,7 @@ function movementsOf(state: State, storeId: string, since: number): Map<string, 
   const from = state.history?.stockFrom ?? ''
   for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(since))) {
     if (row.storeId !== storeId || !(row.at >= from)) continue
-    rowOf(items, row.itemId, () => []).push({ at: parseInstant(row.at), row })
+    getOrCreate(items, row.itemId, () => []).push({ at: parseInstant(row.at), row })
   }
   return items
 }
@@ -106,7 +106,7 @@ export function soldOn(store: Store, movements: readonly Moved[], from: number, 
 /** Reads the demand of any slot of one store; made once for a whole report. */
 export function demandReader(state: State, store: Store) {
   const types = exitTypes(store)
-  const voided = new Set([...voidedSales(state), ...(state.history?.voided ?? [])])
+  const voided = new Set([...voidedSaleIds(state), ...(state.history?.voided ?? [])])
   /** From the first instant on, up to and without the last. */
   return (movements: readonly Moved[], from: number, to: number): number => {
     const left = movements.filter(

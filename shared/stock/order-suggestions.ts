@@ -1,6 +1,6 @@
 import { newestWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
-import { rowOf } from '../receipts/amounts.ts'
+import { getOrCreate } from '../receipts/amounts.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
@@ -133,7 +133,7 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
     if (!wanted || quantity <= 0) continue
     const unitCost = lastPurchaseCost(state, slot, store.id, options.pricesOf)
     const amount = stockValue(quantity, unitCost)
-    const group = rowOf(groups, supplierId, () => newGroup(supplierId))
+    const group = getOrCreate(groups, supplierId, () => newGroup(supplierId))
     group.total += amount
     group.lines.push({
       ...names,

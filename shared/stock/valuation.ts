@@ -3,7 +3,7 @@ import { sum } from '../core/money.ts'
 import { newestWith, rowsBetween } from '../core/row-index.ts'
 import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
-import { rowOf } from '../receipts/amounts.ts'
+import { getOrCreate } from '../receipts/amounts.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { costOf, referenceCost, stockValue } from './average-cost.ts'
@@ -81,8 +81,8 @@ function pastOf(state: State, to: number): Map<string, Map<string, SlotPast>> {
   if (to === Infinity) return items
   for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(to))) {
     if (!(parseInstant(row.at) > to)) continue
-    const slots = rowOf(items, row.itemId, () => new Map<string, SlotPast>())
-    const past = rowOf(slots, slotKey(row.storeId, row.variantId), () => ({ moved: 0, costed: false }))
+    const slots = getOrCreate(items, row.itemId, () => new Map<string, SlotPast>())
+    const past = getOrCreate(slots, slotKey(row.storeId, row.variantId), () => ({ moved: 0, costed: false }))
     past.moved += row.quantity
     past.costed ||= row.costAfter !== undefined
   }

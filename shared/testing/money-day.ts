@@ -1,6 +1,6 @@
 import { settlementRemaining } from '../accounts/taken-back.ts'
 import { shiftExpected } from '../cash/expected.ts'
-import { seenOf } from '../checkout/as-seen.ts'
+import { knownChangeIds } from '../checkout/as-seen.ts'
 import { refundPreview } from '../checkout/refund-preview.ts'
 import { EngineError } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
@@ -276,7 +276,7 @@ const giveBack: Deed = (state, draw, at) => {
   const lines = [...goods, ...value]
   if (!lines.length) return null
   const { total, valueTotal = 0 } = refundPreview(state, { saleId, lines, at })
-  const seen = seenOf(state, saleId)
+  const seen = knownChangeIds(state, saleId)
   const terms = { seen, ...(voided && { void: true }), ...(draw.chance(0.2) && { refundTip: true }) }
   return ['sale.refund', { saleId, lines, reason: 'Unwanted', ...terms, ...returnedBy(total, valueTotal, sale, draw) }]
 }

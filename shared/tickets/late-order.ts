@@ -1,7 +1,7 @@
 import { nextOrder } from '../catalogue/as-ordered.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
-import { joinedTo } from '../receipts/held-parts.ts'
+import { findMergeTarget } from '../receipts/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -54,7 +54,7 @@ function toNextOrder(state: State, command: ClientCommand): ClientCommand {
   if (ticketsHolding(state, data.id, removed).length) return command
   if (!added.length) return command
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
-  const joined = open ? undefined : joinedTo(state, data.id)
+  const joined = open ? undefined : findMergeTarget(state, data.id)
   if (joined) return { ...command, type: 'ticket.lines.add', data: linesData(joined, lines) }
   const guests = guestFields(open ?? data)
   const customer = data.customerId != null && { customerId: data.customerId }

@@ -2,7 +2,7 @@ import { sum } from '../core/money.ts'
 import { ticketParts } from '../receipts/held-parts.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { PricedBasket } from '../sale/rows.ts'
-import { PRICED_WINDOW } from '../sale/sale-terms.ts'
+import { PRICED_WINDOW_MS } from '../sale/sale-terms.ts'
 import type { State } from '../state/model.ts'
 import { billHeld, latestBill, ticketBills } from './bills.ts'
 import type { Ticket, TicketPart } from './rows.ts'
@@ -11,7 +11,7 @@ import { ancestors, pricedTicket, ticketKeys } from './ticket-record.ts'
 /** Sales accept prices up to `PRICED_WINDOW` old. This leaves guests time to pay before theirs expire. */
 const TIME_TO_PAY_MS = 5 * 60_000
 
-const oldestAt = (now: string) => new Date(Date.parse(now) - PRICED_WINDOW + TIME_TO_PAY_MS).toISOString()
+const oldestAt = (now: string) => new Date(Date.parse(now) - PRICED_WINDOW_MS + TIME_TO_PAY_MS).toISOString()
 
 const isPriceCurrentAt = (now: string) => {
   const oldest = Date.parse(oldestAt(now))

@@ -1,6 +1,6 @@
 import { ticketsWith } from '../catalogue/as-ordered.ts'
 import { findById } from '../core/validate.ts'
-import { billOf } from '../receipts/held-parts.ts'
+import { findOpenTicket } from '../receipts/held-parts.ts'
 import type { State } from '../state/model.ts'
 import { findEngagement } from '../value/orders.ts'
 import type { Ticket } from './rows.ts'
@@ -18,7 +18,7 @@ export interface PaidOrder {
 
 export function paidOrder(state: State, id: string | undefined): PaidOrder {
   const table = findById(state.tickets, id)?.name ?? findEngagement(state, id)?.customerName
-  const ownTicket = billOf(state, id)
+  const ownTicket = findOpenTicket(state, id)
   const others = owedTickets(state, id).filter((ticket) => ticket !== ownTicket)
   return {
     ...(table && { table }),
@@ -28,7 +28,7 @@ export function paidOrder(state: State, id: string | undefined): PaidOrder {
 
 /** The ticket, or the one that it joined, and what was split off since. */
 export const owedTickets = (state: State, id: string | undefined, apart: readonly string[] = []): Ticket[] =>
-  ticketsWith(state, id).filter((ticket) => ticket === billOf(state, id) || !apart.includes(ticket.id))
+  ticketsWith(state, id).filter((ticket) => ticket === findOpenTicket(state, id) || !apart.includes(ticket.id))
 
 const isOrderOpen = (state: State, id: string, apart?: readonly string[]): boolean =>
   owedTickets(state, id, apart).length > 0 || findById(state.engagements, id) !== undefined

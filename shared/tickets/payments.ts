@@ -13,13 +13,13 @@ import {
 } from '../core/validate.ts'
 import { isOnWord } from '../payments/came.ts'
 import { paymentProof, settleProof } from '../payments/proofs.ts'
-import { billOf, ticketPaid, ticketParts } from '../receipts/held-parts.ts'
-import { isDrawerOpen, ofDrawer, resolveShift, shiftGivingBack } from '../receipts/shift.ts'
+import { findOpenTicket, ticketPaid, ticketParts } from '../receipts/held-parts.ts'
+import { drawerFields, isDrawerOpen, resolveRefundShift, resolveShift } from '../receipts/shift.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { assertTip, assertTipMethod, tipsEnabled } from '../sale/payment-tips.ts'
 import type { PaymentInput, SalePayload } from '../sale/rows.ts'
 import { cashTendered, surchargeRate } from '../sale/settlement.ts'
-import { partBack } from '../sale/shares-back.ts'
+import { partRefund } from '../sale/shares-back.ts'
 import { parseTipStaff } from '../sale/tips.ts'
 import { paymentProvider, runHooks } from '../schemas/hooks.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
@@ -101,7 +101,7 @@ function assertNewPaymentId(state: State, command: Command): string {
 
 function payableTicket(state: State, value: unknown, store: unknown): Ticket & { storeId: string } {
   const id = assertId(value, 'data.ticketId')
-  const ticket = billOf(state, id)
+  const ticket = findOpenTicket(state, id)
   if (!ticket) return fail(wasSaved(state, id) ? 'TICKET_CLOSED' : 'UNKNOWN_TICKET', `Ticket "${id}" is not open`)
   const storeId = ticket.storeId ?? MAIN_STORE
   if (store !== undefined && assertId(store, 'data.storeId') !== storeId) {
@@ -121,7 +121,7 @@ function partMethod(state: State, value: unknown): PaymentMethod {
 
 function drawerTrace(state: State, command: Command, storeId: string) {
   const shift = resolveShift(state, command.data.shiftId, storeId, command.deviceId)
-  return { ...ofDrawer(shift, command), ...traceOf(command) }
+  return { ...drawerFields(shift, command), ...traceOf(command) }
 }
 
 /** Slip number, confirmation, proof and payer of a share. */
@@ -244,7 +244,7 @@ function assertReturnablePart(state: State, value: unknown, isOrphaned = (_part:
   if (rows.some((row) => row.kind === 'refund' && row.refundOf === id)) {
     fail('PAYMENT_ALREADY_REFUNDED', `part "${id}" was already given back`)
   }
-  const ticket = billOf(state, part.ticketId)
+  const ticket = findOpenTicket(state, part.ticketId)
   if (!(ticket && ticketParts(state, ticket.id).includes(part)) && !isOrphaned(part)) {
     fail('TICKET_CLOSED', `Ticket "${part.ticketId}" is closed: refund its receipt instead`)
   }
@@ -283,16 +283,16 @@ export function unseeTicketPayment(state: State, command: Command<PartUndoing>):
   if (!isOnWord(part)) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
   // It is subtracted from the shift that counted it, whoever corrects it.
   const isUncounted = isDrawerOpen(state, part, command.at)
-  const shift = shiftGivingBack(state, part, isUncounted, data.shiftId, command.deviceId)
+  const shift = resolveRefundShift(state, part, isUncounted, data.shiftId, command.deviceId)
   return append(state, {
     id: assertNewPaymentId(state, { ...command, data: {} }),
     kind: 'refund',
     refundOf: part.id,
     ticketId: part.ticketId,
     storeId: part.storeId,
-    ...partBack(part, { id: part.methodId, name: part.name, type: part.type }),
+    ...partRefund(part, { id: part.methodId, name: part.name, type: part.type }),
     reason: assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }),
-    ...ofDrawer(shift, command),
+    ...drawerFields(shift, command),
     ...traceOf(command),
   })
 }
@@ -309,7 +309,7 @@ export function refundTicketPayment(state: State, command: Command<PartReturn>):
     refundOf: part.id,
     ticketId: part.ticketId,
     storeId: part.storeId,
-    ...partBack(part, method),
+    ...partRefund(part, method),
     ...parseGivenReason(data),
     ...drawerTrace(state, command, part.storeId),
   })

@@ -1,8 +1,8 @@
 import { omitEmpty } from '../core/json.ts'
 import { rowById } from '../core/row-index.ts'
 import type { LikeSlip } from '../payments/rows.ts'
-import { billOf, returnedParts, ticketParts } from '../receipts/held-parts.ts'
-import { moved } from '../receipts/records.ts'
+import { findOpenTicket, returnedParts, ticketParts } from '../receipts/held-parts.ts'
+import { amountWithExtras } from '../receipts/records.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -31,7 +31,7 @@ const MAX_OFFLINE_MS = 36 * 60 * 60_000
 function otherPayments(state: State, { id, data, at }: PaymentCommand): BookedSlip[] {
   // The surplus of share `s` has the id `s:over` (`surplusId`).
   const isOwn = (name?: string) => `${data.id ?? id}:`.startsWith(`${name}:`)
-  const shares = ticketParts(state, billOf(state, data.ticketId)?.id).filter((part) => !isOwn(part.id))
+  const shares = ticketParts(state, findOpenTicket(state, data.ticketId)?.id).filter((part) => !isOwn(part.id))
   const receipts = [...receiptsOfTable(state, data.ticketId, Date.parse(at) - MAX_OFFLINE_MS)].filter(
     (sale) => !isOwn(sale.id),
   )
@@ -50,7 +50,7 @@ function otherPayments(state: State, { id, data, at }: PaymentCommand): BookedSl
 export function isOrphanedShare(state: State, { id, ticketId, at }: TicketPart): boolean {
   const receipts = [...receiptsOfTable(state, ticketId, Date.parse(at) - MAX_OFFLINE_MS)]
   const isCounted = receipts.some(({ payments }) => payments.some((row) => row.ticketPaymentId === id))
-  return receipts.length > 0 && !isCounted && !billOf(state, ticketId)
+  return receipts.length > 0 && !isCounted && !findOpenTicket(state, ticketId)
 }
 
 export const paymentSlips = ({ type, data }: Pick<ClientCommand, 'type' | 'data'>): Slip[] =>
@@ -71,7 +71,10 @@ export function similarSlip(state: State, command: PaymentCommand): (LikeSlip & 
   const like = pairs.find(({ here, row }) => here === row.reference) ?? pairs[0]
   if (!like) return null
   const { at, methodId, reference: there, number } = like.row
-  return { at, ...omitEmpty({ here: like.here, there, number, booked: { methodId, amount: moved(like.row) } }) }
+  return {
+    at,
+    ...omitEmpty({ here: like.here, there, number, booked: { methodId, amount: amountWithExtras(like.row) } }),
+  }
 }
 
 /** Requires six digits that aren't all equal: some cashiers enter "BCA" or 000000 for every card. */
@@ -93,7 +96,7 @@ export function isShareAtOtherTill(
   state: State,
   { data, deviceId }: Pick<PaymentCommand, 'data' | 'deviceId'>,
 ): boolean {
-  const shares = ticketParts(state, billOf(state, data.ticketId)?.id)
+  const shares = ticketParts(state, findOpenTicket(state, data.ticketId)?.id)
   return shares.some((row) => row.deviceId !== deviceId && isSameSlip(row, data) && row.amount === data.amount)
 }
 

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import type { PlainObject } from '../core/validate.ts'
-import { joinedTo, ticketPaid } from '../receipts/held-parts.ts'
+import { findMergeTarget, ticketPaid } from '../receipts/held-parts.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { billHeld } from './bills.ts'
@@ -15,7 +15,7 @@ import { ticketTotal } from './ticket-record.ts'
  * only if it has payments or was merged, since its money would otherwise count again.
  */
 export function wasSaved(state: State, ticketId: string): boolean {
-  if (rowsWith(state.ticketPayments, 'ticketId', ticketId).length || joinedTo(state, ticketId)) return true
+  if (rowsWith(state.ticketPayments, 'ticketId', ticketId).length || findMergeTarget(state, ticketId)) return true
   // A save without `data.id` used the command's id.
   const opening = rowById(state.audit, ticketId)
   if (opening?.type === 'ticket.save' && !opening.refId) return true

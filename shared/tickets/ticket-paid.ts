@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { editRow, rowsWith } from '../core/row-index.ts'
-import { billOf, settledWith } from '../receipts/held-parts.ts'
+import { findOpenTicket, settledTicketIds } from '../receipts/held-parts.ts'
 import type { SaleRow } from '../receipts/rows.ts'
 import type { BasketLine, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
@@ -39,7 +39,7 @@ const withoutUsedTerms = (state: State, { redeemedPoints: _spent, ...ticket }: T
 
 /** Shares on this receipt pay nothing of what is still open. */
 function settleShares(state: State, data: SalePayload): void {
-  const known = settledWith(data)
+  const known = settledTicketIds(data)
   for (const bill of state.tickets) {
     const { id, joined = [] } = bill
     const left = joined.filter((table) => (known ? !known.includes(table) : id !== data.ticketId))
@@ -70,7 +70,7 @@ function recordPaidRemovals(state: State, sale: SaleRow, command: Command, remov
 /** Lets a till that removed a dish find the receipt that charged it. */
 export function tablesPaid(state: State, { type, data }: Command): { tables: string[] } | null {
   if (type !== 'sale.complete' || typeof data.ticketId !== 'string') return null
-  const ticket = billOf(state, data.ticketId)
+  const ticket = findOpenTicket(state, data.ticketId)
   return { tables: ticket ? ancestors([ticket]) : [data.ticketId] }
 }
 
@@ -115,7 +115,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   const ticket = tickets.find(({ id }) => id === ticketId)
   if (!tickets.length) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   if (!ticket || !isVersion(ticket, expectedVersion)) {
-    const bill = billOf(state, ticketId)
+    const bill = findOpenTicket(state, ticketId)
     if (bill) ticketLineVoid(state, command, bill, linesAfterSale(state, bill, data), voidReason)
     settleShares(state, data)
     payFromOlderCopy(state, sale, command, findTickets())

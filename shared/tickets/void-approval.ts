@@ -1,7 +1,7 @@
 import { measured } from '../access/ceilings.ts'
 import { sum } from '../core/money.ts'
 import { findById, type PlainObject } from '../core/validate.ts'
-import { billOf } from '../receipts/held-parts.ts'
+import { findOpenTicket } from '../receipts/held-parts.ts'
 import type { SalePayload } from '../sale/rows.ts'
 import type { ApprovedNeed } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
@@ -14,7 +14,7 @@ import { isVersion } from './ticket-guards.ts'
 
 /** A sale from an older copy removes nothing, since added dishes stay open. It may only make dishes cheaper. */
 export function voidNeeds(state: State, ticketId: unknown, data: PlainObject): ApprovedNeed[] {
-  const ticket = billOf(state, ticketId)
+  const ticket = findOpenTicket(state, ticketId)
   if (!ticket || !Array.isArray(data.lines)) return []
   const sold = data as unknown as SalePayload
   const isCurrent = ticket.id === ticketId && isVersion(ticket, data.expectedVersion)

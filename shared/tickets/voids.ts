@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { shiftAtWork } from '../receipts/shift.ts'
+import { shiftAtCommand } from '../receipts/shift.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import { isReplayed } from '../state/copies.ts'
@@ -29,7 +29,7 @@ export function recordVoid(
     ticketId: ticket.id,
     ticketName: ticket.name ?? '',
     storeId,
-    shiftId: shiftAtWork(state, storeId, command)?.id ?? null,
+    shiftId: shiftAtCommand(state, storeId, command)?.id ?? null,
     lines,
     amount: sum(lines, (line) => line.amount),
     sent: kind === 'line' || sentQuantities(state, ticket.id).size > 0,

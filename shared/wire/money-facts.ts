@@ -1,15 +1,15 @@
-import { asSeen } from '../checkout/as-seen.ts'
+import { stateAsSeen } from '../checkout/as-seen.ts'
 import { refundableSale, refundMoney, refundPreview } from '../checkout/refund-preview.ts'
 import { sum, sumsBy } from '../core/money.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
 import type { Came } from '../payments/rows.ts'
 import { heldPart } from '../receipts/held-parts.ts'
-import { effectivePayments, isCredit, moved } from '../receipts/records.ts'
+import { amountWithExtras, effectivePayments, isCredit } from '../receipts/records.ts'
 import { calculateSale } from '../sale/basket.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { surchargeFor } from '../sale/payment-rules.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
-import { partBack } from '../sale/shares-back.ts'
+import { partRefund } from '../sale/shares-back.ts'
 import type { ClientCommand } from '../state/command.ts'
 import { accessSpec } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
@@ -88,7 +88,7 @@ export function withCash({ paymentMethods }: State, came: readonly Came[], cash:
 /** What came in at the counter, with its fees; shares that were paid before aren't among it. */
 function takenNow({ payments = [], sharesBack = 0 }: Paid): number {
   const money = payments.filter((row) => !heldPart(row) && !isCredit(row) && !row.attemptId)
-  return sum(money, moved) - sharesBack
+  return sum(money, amountWithExtras) - sharesBack
 }
 
 /** A share of an open ticket, or one that was given back: that is below zero. */
@@ -104,12 +104,12 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   const method = findById(state.paymentMethods, methodId)
   const type = firstText(made?.type, method?.type)
   const asked = number(data.amount)
-  const handed = made ?? (given && partBack(given, { id: methodId ?? '', name: '', type: type ?? '' }))
+  const handed = made ?? (given && partRefund(given, { id: methodId ?? '', name: '', type: type ?? '' }))
   const storeId = firstText(row?.storeId, data.storeId, findById(state.tickets, data.ticketId)?.storeId)
   const rounding = data.clears === true ? storeCashRounding(state, storeId ?? MAIN_STORE) : null
   const coins = cashRoundingFor(asked, [method ?? {}], rounding)
   // With its fee, and in the coins that there were: that is what its guest handed over.
-  const worth = handed ? moved(handed) : asked + surchargeFor(method, asked) + coins + number(data.heldTip)
+  const worth = handed ? amountWithExtras(handed) : asked + surchargeFor(method, asked) + coins + number(data.heldTip)
   const amount = data.attemptId ? 0 : sign * worth
   return {
     ticketId: firstText(data.ticketId, row?.ticketId),
@@ -128,7 +128,7 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
 export function refundFacts(state: State, { id, type, data, at }: ClientCommand): SaleFacts | null {
   if (type !== 'sale.refund') return null
   const made = findById(state.sales, data.id ?? id)
-  const alone = asSeen(state, String(data.saleId), data.seen ?? [])
+  const alone = stateAsSeen(state, String(data.saleId), data.seen ?? [])
   const sale = refundableSale(alone, data.saleId)
   const payments =
     made?.payments ?? refundMoney(alone, sale, data.payments, refundPreview(alone, { ...data, at }), data.void === true)

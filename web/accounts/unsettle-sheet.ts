@@ -1,6 +1,6 @@
 import { openSettlements, settlementRemaining, settlementRowRemaining } from '../../shared/accounts/taken-back.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { paysOut } from '../../shared/sale/payment-rules.ts'
+import { canPayOut } from '../../shared/sale/payment-rules.ts'
 import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
@@ -60,7 +60,7 @@ export function createUnsettleSheet(
     const ways = [
       { id: NEVER_CAME, name: t('unsettle.neverCame') },
       ...client.state.paymentMethods
-        .filter((method) => method.active !== false && paysOut(method))
+        .filter((method) => method.active !== false && canPayOut(method))
         .map((method) => ({ id: method.id, name: t('unsettle.handOut', { name: method.name }) })),
     ]
 

@@ -1,7 +1,7 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
-import { voidedSales } from '../../shared/receipts/figures.ts'
+import { voidedSaleIds } from '../../shared/receipts/figures.ts'
 import { signedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -21,7 +21,7 @@ export const openingTime = (shift: Shift): string => formatDate(openingOf(shift)
 
 /** The sales that hold, as the Z report will count them, and what they come to without what went back. */
 export function shiftSales(state: State, shiftId: string): { receipts: number; total: number } {
-  const voided = voidedSales(state)
+  const voided = voidedSaleIds(state)
   const sales = rowsWith(state.sales, 'shiftId', shiftId)
   const receipts = sales.filter(({ id, type }) => type === 'SALE' && !voided.has(id)).length
   return { receipts, total: sum(sales, signedTotal) }

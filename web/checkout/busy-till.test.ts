@@ -3,7 +3,7 @@ import { clone } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
-import { toCollect } from '../../shared/sale/value-rows.ts'
+import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { PriceList } from '../../shared/schemas/price-lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { busyShop, dice } from '../../shared/testing/random-day.ts'
@@ -188,7 +188,7 @@ function till(start: State) {
     sets,
     tap: (action: string, dataset: Record<string, string | undefined> = {}) => actions[action]({ dataset }),
     submit: async () => submit?.(fakeForm({})),
-    charge: () => toCollect(basket.safeSale()),
+    charge: () => amountToCollect(basket.safeSale()),
     session: checkout.sheet.session,
     see: (place: string) => Number(/(\d+)$/.exec(plainText(shown[place] as Markup))?.[1] ?? 0),
     sold: () => state.sales.at(-1) as SaleRow,

@@ -1,9 +1,9 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { lineGoods } from '../../shared/receipts/charges.ts'
+import { lineSubtotal } from '../../shared/receipts/charges.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import type { BasketLine, SalePreview } from '../../shared/sale/rows.ts'
-import { toCollect } from '../../shared/sale/value-rows.ts'
+import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Client } from '../client/client.ts'
 import type {
@@ -82,14 +82,14 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
         ...known,
         detail: detail.filter(Boolean).join(' · '),
         unitPrice: row?.unitPrice ?? 0,
-        total: row ? lineGoods(row) : 0,
+        total: row ? lineSubtotal(row) : 0,
       }
     })
   }
 
   function order(lines: readonly BasketLine[], sale: SalePreview, paid: number, promotions = true): DisplayOrder {
     const { subtotal, discount, valueTotal } = sale
-    const total = toCollect(sale)
+    const total = amountToCollect(sale)
     const value = { kind: 'value', label: words().t('prepaid.basketValue'), amount: valueTotal ?? 0 }
     return {
       lines: displayLines(lines, sale, promotions),

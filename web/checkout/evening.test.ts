@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import { accountPockets, pocketsSettled } from '../../shared/accounts/pockets.ts'
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
 import { isCorrectable } from '../../shared/checkout/corrections.ts'
-import { AS_PAID, wayBack } from '../../shared/checkout/way-back.ts'
+import { AS_PAID, planRefund } from '../../shared/checkout/way-back.ts'
 import { nullIfRefused } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { effectiveSale, isCredit, moved } from '../../shared/receipts/records.ts'
+import { amountWithExtras, effectiveSale, isCredit } from '../../shared/receipts/records.ts'
 import { refundedSoFar, refundStatus } from '../../shared/receipts/refund-status.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import { computeBasket } from '../../shared/sale/basket.ts'
@@ -221,13 +221,13 @@ function evening(seed: number) {
     const { qris: another, selected } = refundMethods(state, sale, t, at)
     const by = voided && !another ? AS_PAID : selected
     // Such as a card that was spent.
-    const back = nullIfRefused(() => wayBack(state, sale, { lines, by, at, voided }))
+    const back = nullIfRefused(() => planRefund(state, sale, { lines, by, at, voided }))
     if (!back) return
     const { payments, rows } = back
     const more = { ...(voided ? { void: true } : { shiftId }), ...(payments && { payments }) }
     if (!nullIfRefused(() => send('sale.refund', { saleId: sale.id, lines, reason: 'Unwanted', ...more }))) return
     const money: Told = {}
-    for (const row of rows) if (!isCredit(row)) money[row.methodId] = (money[row.methodId] ?? 0) - moved(row)
+    for (const row of rows) if (!isCredit(row)) money[row.methodId] = (money[row.methodId] ?? 0) - amountWithExtras(row)
     tell(uid(), money)
   }
 

@@ -1,19 +1,19 @@
-import { seenOf } from '../../shared/checkout/as-seen.ts'
+import { knownChangeIds } from '../../shared/checkout/as-seen.ts'
 import { isQris } from '../../shared/checkout/refund-payments.ts'
 import type { Refunding } from '../../shared/checkout/refunds.ts'
 import {
-  isOpenWay,
-  owedAgain,
-  paidMeanwhile,
+  canRefundBy,
+  hasNewWriteOff,
+  isOwedAgain,
+  type RefundPlan,
   STORE_CREDIT,
-  type WayBack,
-  writtenOffSince,
+  wasDebtPaid,
 } from '../../shared/checkout/way-back.ts'
 import { nullIfRefused } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { effectiveSale } from '../../shared/receipts/records.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
-import { shiftGivingBack } from '../../shared/receipts/shift.ts'
+import { resolveRefundShift } from '../../shared/receipts/shift.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { type HearingClient, hearOthers } from '../client/hear-others.ts'
@@ -60,7 +60,7 @@ export function createGivingBack(client: GivingClient, deps: GivingDeps) {
     (state: State, sale: EffectiveSale, lines: readonly RefundEntry[], voided = false) =>
     (by: string): boolean =>
       !lines.length ||
-      isOpenWay(state, sale, { lines, by, at: client.now(), voided }, by === STORE_CREDIT && Boolean(deps.vouchers()))
+      canRefundBy(state, sale, { lines, by, at: client.now(), voided }, by === STORE_CREDIT && Boolean(deps.vouchers()))
 
   function viaField(sale: EffectiveSale, { qris, selected, options }: RefundMethods): Markup {
     const byCode = sale.payments.some((row) => isQris(client.state, row))
@@ -78,27 +78,27 @@ export function createGivingBack(client: GivingClient, deps: GivingDeps) {
   function givingShift(sale: EffectiveSale, voided: boolean) {
     const { state, envelope } = client
     return nullIfRefused(() =>
-      shiftGivingBack(state, sale, voided, drawerOf(sale, voided).shiftId, envelope?.deviceId ?? ''),
+      resolveRefundShift(state, sale, voided, drawerOf(sale, voided).shiftId, envelope?.deviceId ?? ''),
     )
   }
 
-  const backRows = (sale: EffectiveSale, back: WayBack, voided: boolean) =>
+  const backRows = (sale: EffectiveSale, back: RefundPlan, voided: boolean) =>
     html`${moneyBackRows(client, back.rows, givingShift(sale, voided))}${othersBills(client, sale, back)}`
 
-  function amountOf({ rows }: WayBack): string {
+  function amountOf({ rows }: RefundPlan): string {
     const amount = handedOver(rows)
     return amount > 0 ? money(amount) : ''
   }
 
   /** Shows what goes back. The button names only what is handed over, and nothing that goes to a card or off an account. */
-  function showBack(form: HTMLFormElement | null, sale: EffectiveSale, back: WayBack | null, voided = false): void {
+  function showBack(form: HTMLFormElement | null, sale: EffectiveSale, back: RefundPlan | null, voided = false): void {
     const place = form?.querySelector('[data-refund-back]')
     if (place) fill(place, back ? backRows(sale, back, voided) : html``)
     nameAmount(form, back ? amountOf(back) : '')
   }
 
   /** The credit of a customer whom nobody knows goes on a new card. */
-  function paymentsOf(sale: EffectiveSale, { payments }: WayBack, by: string): Pick<Refunding, 'payments'> {
+  function paymentsOf(sale: EffectiveSale, { payments }: RefundPlan, by: string): Pick<Refunding, 'payments'> {
     if (!payments) return {}
     const code = by === STORE_CREDIT && !sale.customerId ? deps.vouchers()?.draw() : undefined
     return { payments: code ? payments.map((row) => ({ ...row, code, issue: true })) : payments }
@@ -113,11 +113,11 @@ export function createGivingBack(client: GivingClient, deps: GivingDeps) {
   ): Promise<void> {
     // Another till may have given it back already: that has to be known before money leaves the drawer.
     await hearOthers(client)
-    if (paidMeanwhile(client.state, sale, data.payments ?? [])) throw new Error(t('refund.paidMeanwhile'))
-    if (owedAgain(state, client.state, sale)) throw new Error(t('refund.owedAgain'))
-    if (writtenOffSince(state, client.state, sale)) throw new Error(t('refund.writtenOffSince'))
+    if (wasDebtPaid(client.state, sale, data.payments ?? [])) throw new Error(t('refund.paidMeanwhile'))
+    if (isOwedAgain(state, client.state, sale)) throw new Error(t('refund.owedAgain'))
+    if (hasNewWriteOff(state, client.state, sale)) throw new Error(t('refund.writtenOffSince'))
     const drawer = drawerOf(sale, data.void === true)
-    const seen = seenOf(state, sale.id)
+    const seen = knownChangeIds(state, sale.id)
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data, seen })
     const ways = waysText(client, findById(client.state.sales, id)?.payments ?? [])
     sheetDone(client, ways ? `${done} ${ways}` : done)

@@ -3,8 +3,8 @@ import { calculateSale } from '../../shared/sale/basket.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { typeAllowsMethod } from '../../shared/sale/payment-rules.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
-import { PRICED_WINDOW } from '../../shared/sale/sale-terms.ts'
-import { toCollect } from '../../shared/sale/value-rows.ts'
+import { PRICED_WINDOW_MS } from '../../shared/sale/sale-terms.ts'
+import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
@@ -69,7 +69,7 @@ function payTerms({ state }: SessionClient, { payload, catalog, extras }: Openin
     ...(discount !== undefined && { discount }),
     ...(redeemedPoints !== undefined && { redeemedPoints }),
   }
-  return { priced: { state: catalog, sale }, sold, total: toCollect(sale), orderType, methods }
+  return { priced: { state: catalog, sale }, sold, total: amountToCollect(sale), orderType, methods }
 }
 
 /** Prices the basket once; every figure of the sheet, and the sale itself, keeps to this price. */
@@ -107,11 +107,11 @@ export function openSession(
 }
 
 export const isPricedNow = ({ now }: Pick<Client, 'now'>, pricedAt: string): boolean =>
-  Date.parse(now()) - Date.parse(pricedAt) <= PRICED_WINDOW - TIME_TO_SEND
+  Date.parse(now()) - Date.parse(pricedAt) <= PRICED_WINDOW_MS - TIME_TO_SEND
 
 /** The time whose prices the guests were told, or the earliest after it that a sale is still accepted with. */
 export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): string {
-  const oldest = Date.parse(now()) - PRICED_WINDOW + TIME_TO_SEND
+  const oldest = Date.parse(now()) - PRICED_WINDOW_MS + TIME_TO_SEND
   return new Date(Math.max(oldest, Date.parse(pricedAt))).toISOString()
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { AS_PAID, wayBack } from '../../shared/checkout/way-back.ts'
+import { AS_PAID, planRefund } from '../../shared/checkout/way-back.ts'
 import { effectiveSale } from '../../shared/receipts/records.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { t } from '../i18n.ts'
@@ -29,7 +29,7 @@ test.each([
   const [row] = state.sales
   if (row?.type !== 'SALE') throw new Error('Nothing was sold')
   const sale = effectiveSale(state, row)
-  const back = wayBack(state, sale, { lines: [{ lineId: 1, quantity: 1 }], by: AS_PAID, at: NOON })
+  const back = planRefund(state, sale, { lines: [{ lineId: 1, quantity: 1 }], by: AS_PAID, at: NOON })
   const told = othersBills({ state, money: String, now: () => NOON }, sale, back).text
   expect(told.includes(t('refund.paidBy', { name: 'Bali Tours', amount: '12500' }))).toBe(name !== '')
 })

@@ -1,4 +1,4 @@
-import { paidByAccounts, type WayBack } from '../../shared/checkout/way-back.ts'
+import { paidByAccounts, type RefundPlan } from '../../shared/checkout/way-back.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
 import { findAccount } from '../../shared/value/account.ts'
@@ -13,7 +13,7 @@ import { offBills } from '../ui/money-back.ts'
 export function othersBills(
   client: Pick<Client, 'state' | 'money' | 'now'>,
   sale: EffectiveSale,
-  back: WayBack,
+  back: RefundPlan,
 ): Markup {
   const { state, money } = client
   const { id, customerId } = sale

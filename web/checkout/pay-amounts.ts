@@ -2,7 +2,7 @@ import { roundCash, sum } from '../../shared/core/money.ts'
 import { cashRoundingFor } from '../../shared/sale/cash-rounding.ts'
 import { type PaidShare, rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
-import { sharesOver } from '../../shared/sale/shares-back.ts'
+import { surplusOfShares } from '../../shared/sale/shares-back.ts'
 import {
   addRow,
   isThere,
@@ -24,7 +24,7 @@ import {
 export const givenBack = ({ total, held, rows, plainShares }: PaySession): number =>
   plainShares
     ? 0
-    : sharesOver(
+    : surplusOfShares(
         held,
         total,
         sum(rows.filter(isThere), (row) => row.amount),
@@ -32,7 +32,7 @@ export const givenBack = ({ total, held, rows, plainShares }: PaySession): numbe
 
 /** How much the shares of a ticket are above its total; 0 once somebody has said why that goes back. */
 export const sharesTooMuch = (session: PaySession): number =>
-  session.givesBack ? 0 : sharesOver(session.held, session.total, 0)
+  session.givesBack ? 0 : surplusOfShares(session.held, session.total, 0)
 
 export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held + givenBack(session))
 

@@ -1,7 +1,7 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { joinedTo } from '../../shared/receipts/held-parts.ts'
+import { findMergeTarget } from '../../shared/receipts/held-parts.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
 import type {
   BasketLine,
@@ -221,7 +221,8 @@ export function isPaidElsewhere(
   const order = orderAtHand(page)
   if (basket !== page.basket || order === null || rowById(state.sales, saleId)) return false
   if (findById(state.tickets, order) || findById(state.engagements, order)) return false
-  const isOwed = joinedTo(state, order) || ticketsWith(state, order).some(({ lines }) => isSameOrder(basket, lines))
+  const isOwed =
+    findMergeTarget(state, order) || ticketsWith(state, order).some(({ lines }) => isSameOrder(basket, lines))
   return !isOwed || !rows.some(isThere)
 }
 

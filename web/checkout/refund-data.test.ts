@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { AS_PAID, isOpenWay, STORE_CREDIT, wayBack } from '../../shared/checkout/way-back.ts'
+import { AS_PAID, canRefundBy, planRefund, STORE_CREDIT } from '../../shared/checkout/way-back.ts'
 import { correctedSale } from '../../shared/receipts/records.ts'
 import type { RefundRow, SaleRow } from '../../shared/receipts/rows.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
@@ -52,7 +52,7 @@ test('the engine takes the refund and the void that the sheets make', () => {
   const values = { 'refund-0': '1', 'restock-0': false, 'refund-1': '', 'restock-1': true }
   const lines = refundEntries(paid.sale, values)
   expect(lines).toEqual([{ lineId: paid.sale.lines[0]?.id, itemId: 'coffee', quantity: 1, restock: false }])
-  const payments = wayBack(paid.state, paid.sale, { lines, by: AS_PAID, at: NOON }).payments
+  const payments = planRefund(paid.state, paid.sale, { lines, by: AS_PAID, at: NOON }).payments
   const refund = run(paid.state, command('sale.refund', { saleId: 's1', lines, payments, reason: 'Cold' }))
   const given = (refund.sales.at(-1) as RefundRow).payments.map((row) => [row.methodId, row.amount])
   // In proportion it would be 9.615 in cash, which nobody can hand out.
@@ -63,7 +63,7 @@ test('the engine takes the refund and the void that the sheets make', () => {
 
   const qris = sold([{ methodId: 'qris', amount: 65_000, verified: true }])
   const whole = wholeSale(qris.sale)
-  const { payments: back } = wayBack(qris.state, qris.sale, { lines: whole, by: 'cash', at: NOON })
+  const { payments: back } = planRefund(qris.state, qris.sale, { lines: whole, by: 'cash', at: NOON })
   const data = { saleId: 's1', void: true, lines: whole, payments: back, reason: 'Twice' }
   expect(run(qris.state, command('sale.refund', data)).sales.at(-1)).toMatchObject({ void: true, total: 65_000 })
 })
@@ -104,6 +104,7 @@ test.each<[string, PaymentInput, State['customers'], boolean, string[]]>([
   const sale = { id: 's1', lines, payments: [paid], ...(customers[0] && { customerId: customers[0].id }) }
   const state = run(open, command('sale.complete', sale))
   const row = state.sales.at(-1) as SaleRow
-  const isOpen = (by: string) => isOpenWay(state, row, { lines: wholeSale(row), by, at: NOON, voided: true }, hasCards)
+  const isOpen = (by: string) =>
+    canRefundBy(state, row, { lines: wholeSale(row), by, at: NOON, voided: true }, hasCards)
   expect(refundMethods(state, row, t, NOON, isOpen).options.map(({ id }) => id)).toEqual(expected)
 })

@@ -1,9 +1,9 @@
-import { AS_PAID, cannotReturn, openWays, STORE_CREDIT } from '../../shared/checkout/way-back.ts'
+import { AS_PAID, cannotReturn, openRefundWays, STORE_CREDIT } from '../../shared/checkout/way-back.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isCredit } from '../../shared/receipts/records.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
-import { paysOut, rowDueAmount } from '../../shared/sale/payment-rules.ts'
+import { canPayOut, rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -25,10 +25,11 @@ export function refundMethods(
   const used = new Set(sale.payments.map((row) => row.methodId))
   // Some of the money can't go back the way it came.
   const qris = sale.payments.some((row) => cannotReturn(state, row))
-  const { rows, accounts } = openWays(state, sale, at)
+  const { rows, accounts } = openRefundWays(state, sale, at)
   const offered = state.paymentMethods.filter(
     (method) =>
-      (paysOut(method) || (method.type === 'account' && accounts)) && (method.active !== false || used.has(method.id)),
+      (canPayOut(method) || (method.type === 'account' && accounts)) &&
+      (method.active !== false || used.has(method.id)),
   )
   const ways = new Map(rows.map((row) => [row.methodId, methodName(state, row)]))
   // Money that a customer had with the shop is no method of its own: it goes back to where it was.

@@ -1,6 +1,6 @@
-import { comesInParts } from '../../shared/checkout/refund-lines.ts'
-import { restOfSale } from '../../shared/checkout/refund-preview.ts'
-import { wayBack } from '../../shared/checkout/way-back.ts'
+import { isDivisible } from '../../shared/checkout/refund-lines.ts'
+import { remainingLines } from '../../shared/checkout/refund-preview.ts'
+import { planRefund } from '../../shared/checkout/way-back.ts'
 import { nullIfRefused } from '../../shared/core/errors.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
 import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
@@ -38,8 +38,8 @@ export function createRefundSheet(
       min: 0,
       max: left,
       disabled: !left,
-      step: comesInParts(line) ? 0.001 : 1,
-      inputmode: comesInParts(line) ? 'decimal' : 'numeric',
+      step: isDivisible(line) ? 0.001 : 1,
+      inputmode: isDivisible(line) ? 'decimal' : 'numeric',
       'aria-label': t('receipt.refundQty', { name: soldName(line) }),
     }
     const restocks = refundRestockDefault(client.state, sale.storeId)
@@ -60,7 +60,7 @@ export function createRefundSheet(
     const { state } = client
     const sale = saleNamed(state, id)
     const reasons = reasonChoices('refund', REASON, {}, { open: true })
-    const rest = restOfSale(state, sale, client.now())
+    const rest = remainingLines(state, sale, client.now())
     // Goods may go back one by one in a way that can't take them all together.
     const pieces = [rest, ...rest.map((line) => [{ ...line, quantity: Math.min(1, line.quantity) }])]
     const leftOf = (lineId: SaleLine['id']) => rest.find((entry) => entry.lineId === lineId)?.quantity ?? 0
@@ -80,7 +80,7 @@ export function createRefundSheet(
       if (!lines.length) throw new Error(t('receipt.refundEmpty'))
       const why = readReason(values, REASON)
       const by = String(values.refundMethod)
-      const payments = paymentsOf(sale, wayBack(state, sale, { lines, by, at: client.now() }), by)
+      const payments = paymentsOf(sale, planRefund(state, sale, { lines, by, at: client.now() }), by)
       await recorded(sale, state, { lines, ...payments, ...why }, t('receipt.refundDone'))
     }
     client.showModal(t('receipt.refundTitle'), body, submit, {
@@ -119,7 +119,7 @@ export function createRefundSheet(
     const lines = refundEntries(sale, values)
     const by = keepOpen(form, opens(state, sale, lines)) ?? String(values.refundMethod)
     // While a quantity is half typed, a refusal is no news.
-    const back = lines.length ? nullIfRefused(() => wayBack(state, sale, { lines, by, at: client.now() })) : null
+    const back = lines.length ? nullIfRefused(() => planRefund(state, sale, { lines, by, at: client.now() })) : null
     const total = form.querySelector('[data-refund-total]')
     if (total) total.textContent = back ? money(back.total) : NO_TOTAL
     showBack(form, sale, back)

@@ -1,9 +1,9 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isOnWord } from '../../shared/payments/came.ts'
-import { partCommands, paysOut, type ShareRow } from '../../shared/sale/payment-rules.ts'
+import { canPayOut, partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
-import { partBack } from '../../shared/sale/shares-back.ts'
+import { partRefund } from '../../shared/sale/shares-back.ts'
 import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import type { Ticket, TicketPart } from '../../shared/tickets/rows.ts'
 import { namesOfLines, paidSoFar } from '../../shared/tickets/ticket-shares.ts'
@@ -151,8 +151,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const own = findById(methods, share.methodId)
     const cash = methods.find(({ type, active }) => type === 'cash' && active !== false)
     // Nothing goes back by QRIS or a provider's terminal, nor by a method that the shop has deleted since.
-    const method = own && paysOut(own) ? own : (cash ?? { id: share.methodId, name: share.name, type: share.type })
-    const back = [partBack(share, method)]
+    const method = own && canPayOut(own) ? own : (cash ?? { id: share.methodId, name: share.name, type: share.type })
+    const back = [partRefund(share, method)]
     const title = t('ticketPay.refund')
     // A share that was ticked by mistake takes no money out of a drawer.
     const label = t('ticketPay.neverCame')

@@ -1,4 +1,4 @@
-import { AS_PAID, openWays, wayBack } from '../../shared/checkout/way-back.ts'
+import { AS_PAID, openRefundWays, planRefund } from '../../shared/checkout/way-back.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import { listedTotal } from '../../shared/receipts/receipt-lists.ts'
 import { isCredit } from '../../shared/receipts/records.ts'
@@ -33,9 +33,9 @@ export function createVoidSheet(
     if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
     // A tip goes back as money, and this sale was paid with nothing but a debt, a deposit or a balance.
     const isTipped = saleTipTotal(state, sale) > 0
-    if (isTipped && openWays(state, sale, client.now()).rows.every(isCredit)) throw new Error(t('voids.tipStays'))
+    if (isTipped && openRefundWays(state, sale, client.now()).rows.every(isCredit)) throw new Error(t('voids.tipStays'))
     const lines = wholeSale(sale)
-    const backBy = (by: string) => wayBack(state, sale, { lines, by, at: client.now(), voided: true })
+    const backBy = (by: string) => planRefund(state, sale, { lines, by, at: client.now(), voided: true })
     const methods = refundMethods(state, sale, t, client.now(), opens(state, sale, lines, true))
     const usual = methods.qris ? methods.selected : AS_PAID
     const back = backBy(usual)

@@ -4,7 +4,7 @@ import { PAPER_CSS } from '../../shared/documents/paper.ts'
 import { ofShop } from '../../shared/documents/presentation.ts'
 import { documentFormat, documentText } from '../../shared/documents/text.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
-import { unnamedPrice } from '../../shared/sale/open-price.ts'
+import { findUnpricedLine } from '../../shared/sale/open-price.ts'
 import type { PricedBasket } from '../../shared/sale/rows.ts'
 import { billHeld, billRequiredInStore, billStatus, type NextBill, nextBill } from '../../shared/tickets/bills.ts'
 import { priceTicket } from '../../shared/tickets/open-total.ts'
@@ -62,7 +62,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
   function billPreview(ticketId: string, at = client.now()): BillPreview {
     const { state, page } = client
     const ticket = ticketOf(ticketId)
-    const unnamed = unnamedPrice(state, ticket.lines)
+    const unnamed = findUnpricedLine(state, ticket.lines)
     if (unnamed) throw new Error(t('line.priceUnnamed', { item: findById(state.items, unnamed.itemId)?.name ?? '' }))
     const priced = priceTicket(state, ticket, page.activeStore, at)
     const next = nextBill(state, ticketId)

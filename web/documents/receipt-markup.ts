@@ -8,7 +8,7 @@ import {
   receiptTime,
   sellsValueOnly,
 } from '../../shared/documents/source.ts'
-import { lineGoods } from '../../shared/receipts/charges.ts'
+import { lineSubtotal } from '../../shared/receipts/charges.ts'
 import { refundedMoney } from '../../shared/receipts/receipt-lists.ts'
 import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -78,7 +78,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
       ...promotionNotes(line, money).map((note) => `${note.name} ${note.label} · − ${money(note.amount)}`),
       comp && compText(t('receipt.comp'), comp, t),
     ]
-    return row(html`${number(line.quantity)} × ${name}${notes.map(small)}`, money(lineGoods(line)), 'receipt-line')
+    return row(html`${number(line.quantity)} × ${name}${notes.map(small)}`, money(lineSubtotal(line)), 'receipt-line')
   }
 
   function compText(title: string, comp: { reasonId?: string | null; name?: string }, t: ReceiptWords['t']): string {

@@ -1,7 +1,7 @@
 import { paymentName } from '../../shared/documents/payment-names.ts'
 import { DEFAULT_BUSINESS_NAME, storeRegistration, withTaxLines } from '../../shared/documents/presentation.ts'
 import { type ReceiptRecord, receiptNumber, receiptTime, sellsValueOnly } from '../../shared/documents/source.ts'
-import { lineGoods, saleCharges } from '../../shared/receipts/charges.ts'
+import { lineSubtotal, saleCharges } from '../../shared/receipts/charges.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
 import { signedMoney } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -17,7 +17,7 @@ function linesBlock({ words: { money, number } }: Paper, sale: ReceiptRecord): s
     `${number(line.quantity)} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`,
     ...optionLines(line, money).map((option) => `  ${option}`),
     ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: -${money(amount)}`),
-    money(lineGoods(line)),
+    money(lineSubtotal(line)),
   ])
   return blocks.flat().join('\n')
 }

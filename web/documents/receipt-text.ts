@@ -8,7 +8,7 @@ import {
   sellsValueOnly,
 } from '../../shared/documents/source.ts'
 import { RULE } from '../../shared/documents/text.ts'
-import { lineGoods } from '../../shared/receipts/charges.ts'
+import { lineSubtotal } from '../../shared/receipts/charges.ts'
 import { cardCodes } from './card-codes.ts'
 import { chargeLines, optionLines, type Paper, promotionNotes, reversalLines, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
@@ -30,7 +30,7 @@ const lineText = (line: ReceiptLine, { money, number }: Paper['words']): string 
     `${number(line.quantity)} x ${line.name} ${line.variantName ?? ''}`,
     ...optionLines(line, money).map((option) => `  ${option}`),
     ...promotionNotes(line, money).map(({ name, label, amount }) => `  ${name} ${label}: -${money(amount)}`),
-    money(lineGoods(line)),
+    money(lineSubtotal(line)),
   ].join('\n')
 
 const totalRows = (paper: Paper, sale: ReceiptRecord): string[] => {
@@ -83,7 +83,7 @@ export function shortReceiptText(paper: Paper, sale: ReceiptRecord): string {
     state.settings.businessName,
     ...reversalLines(paper, sale),
     t('receipt.number', { number: sale.number || sale.id }),
-    ...sale.lines.map((line) => `${number(line.quantity)} × ${line.name} : ${money(lineGoods(line))}`),
+    ...sale.lines.map((line) => `${number(line.quantity)} × ${line.name} : ${money(lineSubtotal(line))}`),
     ...(sale.discount ? [`${t('receipt.discounts')} : − ${money(sale.discount)}`] : []),
     ...chargeLines(paper, sale).flatMap(({ label, amount }) => (amount ? `${label} : ${money(amount)}` : [])),
     t('receipt.totalLine', { total: money((sellsValueOnly(sale) ? sale.valueTotal : sale.total) ?? 0) }),

@@ -1,4 +1,4 @@
-import { restOfSale } from '../../shared/checkout/refund-preview.ts'
+import { remainingLines } from '../../shared/checkout/refund-preview.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { chargeLine, chargeNotes } from '../../shared/documents/charge-notes.ts'
@@ -139,7 +139,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     if (!row) return actionRow(record, html`${deps.moreActions(record)}`)
     const sale = effectiveSale(client.state, row)
     const mayRefund = client.can('sale.refund') && sale.type === 'SALE'
-    const refundable = mayRefund && restOfSale(client.state, sale, client.now()).length > 0
+    const refundable = mayRefund && remainingLines(client.state, sale, client.now()).length > 0
     const { id } = sale
     const repay = deps.canRepay(sale) && textButton(t('repay.action'), 'repay-sale', { id })
     const cancel = deps.canVoid(sale) && textButton(t('voids.saleButton'), 'void-sale', { id, danger: true })

@@ -14,7 +14,7 @@ import {
 } from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { PAPER_TIME } from '../../shared/documents/words.ts'
-import { lineGoods, pricesIncluded } from '../../shared/receipts/charges.ts'
+import { lineSubtotal, pricesIncluded } from '../../shared/receipts/charges.ts'
 import { refundedMoney } from '../../shared/receipts/receipt-lists.ts'
 import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import { formatDate } from '../i18n.ts'
@@ -63,7 +63,7 @@ function lineRows({ words: { money, number } }: Paper, line: ReceiptLine): Rows 
   )
   const name = `${number(line.quantity)} × ${line.name ?? line.itemId}${details && ` (${details})`}`
   const each = priceOfOne(line)
-  return [name, each !== null && `    @ ${money(each)}`, ...parts, ...promotions, money(lineGoods(line))]
+  return [name, each !== null && `    @ ${money(each)}`, ...parts, ...promotions, money(lineSubtotal(line))]
 }
 
 /** Every tax by its name, where the paper may sum them up. */

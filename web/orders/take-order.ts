@@ -9,7 +9,7 @@ import type { Engagement, EngagementKind } from '../../shared/orders/rows.ts'
 import { orderSettings } from '../../shared/orders/settings.ts'
 import { storeServiceRate } from '../../shared/receipts/charges.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
-import { unnamedPrice } from '../../shared/sale/open-price.ts'
+import { findUnpricedLine } from '../../shared/sale/open-price.ts'
 import type { BasketLine, SalePreview } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { sentDishes } from '../../shared/tickets/station-picture.ts'
@@ -70,7 +70,7 @@ export function orderedLine(state: State, line: BasketLine, storeId: string): Se
 
 /** The basket's lines as an order keeps them. Refuses a dish with an open price, since the typed one would be lost. */
 export function basketLines({ page }: Pick<Client, 'page'>, catalog: State): SentLine[] {
-  const open = unnamedPrice(
+  const open = findUnpricedLine(
     catalog,
     page.basket.map(({ price: _, ...line }) => line),
   )

@@ -2,7 +2,7 @@ import { nullIfRefused } from '../../shared/core/errors.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { computeBasket } from '../../shared/sale/basket.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import { type MissingStock, missingStock } from '../../shared/sale/sold-stock.ts'
+import { missingStock, type StockNeed } from '../../shared/sale/sold-stock.ts'
 import type { Approval } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
@@ -22,7 +22,7 @@ export interface GoodsDeps {
 }
 
 export function createUnrecordedGoods(client: GoodsClient, { catalog, askApproval }: GoodsDeps) {
-  function missing({ id, storeId, customerId }: Engagement, lines: readonly BasketLine[]): MissingStock[] {
+  function missing({ id, storeId, customerId }: Engagement, lines: readonly BasketLine[]): StockNeed[] {
     const sale = { engagementId: id, storeId, customerId, lines: [...lines] }
     const basket = nullIfRefused(() => computeBasket(catalog(), sale, { at: client.now() }))
     // What can't be priced says why at the till.

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { LikeSlip } from '../../shared/payments/rows.ts'
-import { billOf } from '../../shared/receipts/held-parts.ts'
+import { findOpenTicket } from '../../shared/receipts/held-parts.ts'
 import { withoutSurcharge } from '../../shared/sale/payment-rules.ts'
 import { surplusShare, ticketDue } from '../../shared/tickets/payments.ts'
 import { isPaidAtOtherTill, similarSlip } from '../../shared/tickets/same-slip.ts'
@@ -75,7 +75,7 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
     // Without a known table, the order is found by its dishes. With one it isn't: the same dishes may be on the next
     // order.
     const table = body.ticketId
-      ? billOf(state, body.ticketId)
+      ? findOpenTicket(state, body.ticketId)
       : state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
     const ticketId = table?.id ?? body.ticketId ?? (isOrderLost(entry) ? sheet.saleId : undefined)
     if (!ticketId || findById(state.engagements, ticketId)) return undefined

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { opened } from '../../server/testing.ts'
 import { hasAllReceipts } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
-import { AS_PAID, wayBack } from '../../shared/checkout/way-back.ts'
+import { AS_PAID, planRefund } from '../../shared/checkout/way-back.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import { effectiveSale } from '../../shared/receipts/records.ts'
@@ -144,7 +144,7 @@ test('whoever reads old receipts sees the same debts as before, also where a ref
 /** Gives back a dish of the dinner as this copy proposes it. */
 function dishBack(state: State) {
   const sale = effectiveSale(state, findById(state.sales, 'dinner') as SaleRow)
-  const { payments = [] } = wayBack(state, sale, { ...oneBack, by: AS_PAID, at: agoDays(0) })
+  const { payments = [] } = planRefund(state, sale, { ...oneBack, by: AS_PAID, at: agoDays(0) })
   const record = ago(0, 'sale.refund', { ...oneBack, payments })
   return {
     record,

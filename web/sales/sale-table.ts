@@ -8,8 +8,8 @@ import {
   noonOfDay,
   paymentKind,
   type RefundInfo,
-  type Refunds,
   refundsBySale,
+  type SaleRefunds,
   saleTime,
 } from '../../shared/receipts/receipt-lists.ts'
 import { effectivePayments } from '../../shared/receipts/records.ts'
@@ -32,7 +32,7 @@ type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
 const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 /** Over the first receipt stand the search, what one can do, and the names of the columns. */
 const DAY = { height: 44, above: 180 }
-const NONE: Refunds = { total: 0, lines: [], voided: false }
+const NONE: SaleRefunds = { total: 0, lines: [], voided: false }
 
 const dayOf = (sale: ReceiptRow): number => dayNumber(saleTime(sale))
 
@@ -51,10 +51,10 @@ interface DrawnRow {
 
 export function createSaleTable(client: SaleTableClient) {
   const drawn = new WeakMap<ReceiptRow, DrawnRow>()
-  const [known, summed] = [remembered<ReadonlyMap<string, Refunds>>(), remembered<ReadonlyMap<number, number>>()]
+  const [known, summed] = [remembered<ReadonlyMap<string, SaleRefunds>>(), remembered<ReadonlyMap<number, number>>()]
 
   /** Read once for each state of the receipts, however often a screen asks. */
-  function refunds(): ReadonlyMap<string, Refunds> {
+  function refunds(): ReadonlyMap<string, SaleRefunds> {
     const { sales } = client.state
     return known([sales, sales.length], () => refundsBySale(sales))
   }

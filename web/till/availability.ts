@@ -1,7 +1,7 @@
 import { inWindow, storeFavorites, storeOutOfHours, storePortionAlert } from '../../shared/catalogue/tiles.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { isOut, type LimitReason, type SellingLimits } from '../../shared/sale/limits.ts'
+import { isLimitReached, type LimitReason, type SellingLimits } from '../../shared/sale/limits.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
@@ -92,8 +92,10 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
       left,
       out,
       low: left !== null && !out && left <= storePortionAlert(client.state, page.activeStore),
-      reason: found.find(isOut)?.reason ?? '',
-      goodsOut: found.some((limit) => limit.reason === 'ingredient' || (isOut(limit) && limit.item.id !== item.id)),
+      reason: found.find(isLimitReached)?.reason ?? '',
+      goodsOut: found.some(
+        (limit) => limit.reason === 'ingredient' || (isLimitReached(limit) && limit.item.id !== item.id),
+      ),
     }
   }
 

@@ -2,7 +2,7 @@ import { prorate, sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import { toCollect } from '../../shared/sale/value-rows.ts'
+import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import { attachCustomer, noteOnOrder, payWithPoints, resetBasket, ringUpInstead, serveAs } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { goToTill } from '../client/on-screen.ts'
@@ -79,7 +79,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
       // They come off the goods, and what the order adds to its goods goes with them; what is paid, they pay no more.
       const sale = deps.basket.safeSale(undefined, { discount: 0 })
       const goods = sum(sale.lines, ({ redeem, subtotal, discount }) => (redeem ? 0 : subtotal - discount))
-      const owed = toCollect(sale) - (sale.valueTotal ?? 0)
+      const owed = amountToCollect(sale) - (sale.valueTotal ?? 0)
       const left = Math.max(0, owed - ticketPaid(client.state, page.currentTicket))
       const count = Math.min(typed, Math.floor(prorate(goods, left, owed) / pointsValue))
       // They would take its place.

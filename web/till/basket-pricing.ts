@@ -4,7 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
-import { toCollect } from '../../shared/sale/value-rows.ts'
+import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
 import {
@@ -271,7 +271,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
         const { kind, amount, included } = row
         return { kind, label: taxRowLabel(row, words), amount, ...(included && { included: true }) }
       })
-    const byCard = toCollect(sale) - sale.total - (sale.valueTotal ?? 0)
+    const byCard = amountToCollect(sale) - sale.total - (sale.valueTotal ?? 0)
     return byCard ? [...charges, { kind: 'card', label: words.t('prepaid.type.units'), amount: byCard }] : charges
   }
 

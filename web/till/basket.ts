@@ -4,7 +4,7 @@ import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { orderNumber } from '../../shared/documents/order-block.ts'
 import { lineHeld } from '../../shared/plugins/production/line-data.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
-import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
+import { isFirm, isLimitReached, type SellingLimit } from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import { isPickup, orderAhead, type PickupLine, pickedUp, pointAt, putLines } from '../client/basket.ts'
@@ -178,7 +178,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     if (known) {
       if (passed) letPass = { itemId, basket: page.basket }
       const around = limits.limitsBeside().offer(known, variantId)
-      const limit = around.find(isOut)
+      const limit = around.find(isLimitReached)
       if (stopped(known, limit, () => addItem(itemId, options), options.scanned)) return
       if (around.some(({ reason }) => reason === 'ingredient')) toast(t('avail.ingredientWarn', { item: known.name }))
     }

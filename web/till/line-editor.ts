@@ -1,8 +1,8 @@
 import { modifierProblems } from '../../shared/catalogue/modifiers.ts'
 import { MAX_MONEY, MAX_QUANTITY } from '../../shared/core/validate.ts'
 import { lineAmount } from '../../shared/receipts/charges.ts'
-import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
-import { lacksPrice, unnamedPrice } from '../../shared/sale/open-price.ts'
+import { isFirm, isLimitReached, type SellingLimit } from '../../shared/sale/limits.ts'
+import { findUnpricedLine, lacksPrice } from '../../shared/sale/open-price.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { itemHasVariants } from '../../shared/stock/ledger.ts'
@@ -99,7 +99,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
   /** Why a choice can't be had here and now. */
   function refusals(place: Place): Pick<LineExtrasContext, 'blocked' | 'optionOut'> {
     const around = deps.limitsBeside(place)
-    const words = (limits: readonly SellingLimit[]) => limitWords(client.state, limits.find(isOut))
+    const words = (limits: readonly SellingLimit[]) => limitWords(client.state, limits.find(isLimitReached))
     return {
       blocked(item, variant) {
         // A choice from before the item came in sizes names none of them: no cook knows which to make.
@@ -316,7 +316,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     }
     const choosing = item.variants?.length || item.menu || deps.optionGroups(item).length
     // A line that a waiter ordered may lack its price, and nothing else.
-    const isPriced = place !== null && !unnamedPrice(deps.catalogState(), [line as BasketLine])
+    const isPriced = place !== null && !findUnpricedLine(deps.catalogState(), [line as BasketLine])
     const typed = isPriced || (place === null && item.soldByWeight) ? 'quantity' : freePrice(item) && 'price'
     const options: SheetOptions = {
       kind: 'sheet',
@@ -335,7 +335,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
   /** Asks for a price that a waiter couldn't name, and then goes on. True when it asked. */
   function needPrice(then: () => unknown): boolean {
     const { basket } = client.page
-    const line = unnamedPrice(deps.catalogState(), basket)
+    const line = findUnpricedLine(deps.catalogState(), basket)
     if (!line) return false
     if (!deps.canPrice()) throw new Error(t('line.priceUnnamed', { item: deps.lineName(line) }))
     editLine(basket.indexOf(line), null, {}, then)

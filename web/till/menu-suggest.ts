@@ -2,7 +2,7 @@ import { type MenuCandidate, menuCandidates } from '../../shared/catalogue/menu-
 import { isMenu } from '../../shared/catalogue/menus.ts'
 import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { toCollect } from '../../shared/sale/value-rows.ts'
+import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { ringUpInstead } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
@@ -48,7 +48,7 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
         at,
         newId: client.uid(),
         // What the guest pays: a punch card may pay for a dish by itself, and for no set.
-        total: (lines) => toCollect(basket.tried(basket.salePayload(lines))),
+        total: (lines) => amountToCollect(basket.tried(basket.salePayload(lines))),
       }),
     )
   }

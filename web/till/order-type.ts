@@ -3,7 +3,7 @@ import { offeredOrderTypes, orderTypeDining, typeOfDining } from '../../shared/c
 import { nullIfRefused } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
-import { toCollect } from '../../shared/sale/value-rows.ts'
+import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import { attachCustomer, isPickup, keepTerms, serveAs } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
@@ -95,7 +95,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
   }
 
   /** What the guest pays. */
-  const totalNow = (): number => toCollect(deps.basket.tried({ ...deps.basket.salePayload(), ...payload() }))
+  const totalNow = (): number => amountToCollect(deps.basket.tried({ ...deps.basket.salePayload(), ...payload() }))
 
   /** What the basket would cost with a type. Afterwards it is as it was. */
   function totalWith(type: OrderType): number {

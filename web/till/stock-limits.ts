@@ -1,6 +1,12 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { roundQuantity } from '../../shared/core/validate.ts'
-import { isFirm, isOut, type SellingLimit, type SellingLimits, sellingLimits } from '../../shared/sale/limits.ts'
+import {
+  isFirm,
+  isLimitReached,
+  type SellingLimit,
+  type SellingLimits,
+  sellingLimits,
+} from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -112,7 +118,7 @@ export function createStockLimits(
   const soldOut = (item: Item): boolean =>
     limitsBeside()
       .offer(item)
-      .some((limit) => limit.reason === 'stock' && isOut(limit))
+      .some((limit) => limit.reason === 'stock' && isLimitReached(limit))
 
   /** @public */
   function soldOutText(item: Item | undefined, stock: number): string {

@@ -1,11 +1,11 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
-import { lineGoods } from '../../shared/receipts/charges.ts'
+import { lineSubtotal } from '../../shared/receipts/charges.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import { lacksPrice } from '../../shared/sale/open-price.ts'
 import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
-import { toCollect } from '../../shared/sale/value-rows.ts'
+import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { engagementHeld } from '../../shared/value/orders.ts'
 import { isPickup, pickedUp } from '../client/basket.ts'
@@ -41,7 +41,7 @@ export interface PaneDeps {
 }
 
 /** What is left of a ticket on which some guests paid their share. */
-const toPay = (sale: TillSale, paid: number): number => Math.max(0, toCollect(sale) - paid)
+const toPay = (sale: TillSale, paid: number): number => Math.max(0, amountToCollect(sale) - paid)
 
 export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   const { t, page, money } = client
@@ -103,7 +103,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const style = tiles.tileStyle(known)
     const quantity = formatNumber(line.quantity)
     const edit = dataAttr('edit-line', index)
-    const sum = lacksPrice(item, line) ? t('pos.freePrice') : money(priced ? lineGoods(priced) : 0)
+    const sum = lacksPrice(item, line) ? t('pos.freePrice') : money(priced ? lineSubtotal(priced) : 0)
     return live(
       'li',
       { class: 'basket-line', 'data-line': index },
@@ -128,7 +128,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const before = page.hurried ? lines : []
     lines = page.basket.map((line, at) => {
       const [was, priced] = [before[at], sale.lines[at]]
-      const goods = priced ? lineGoods(priced) : 0
+      const goods = priced ? lineSubtotal(priced) : 0
       if (was?.line === line && was.goods === goods) return was
       return { line, goods, markup: basketLine(line, at, priced) }
     })
@@ -206,7 +206,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       tooLarge,
       charges.map((row) => summaryRow(row.label, money(row.amount), `is-${row.kind}`)),
       value,
-      html`<div class="summary-row total"><span>${t('common.total')}${toggle}</span><span class="amount">${money(toCollect(sale))}</span></div>`,
+      html`<div class="summary-row total"><span>${t('common.total')}${toggle}</span><span class="amount">${money(amountToCollect(sale))}</span></div>`,
       ticketPaidLine({ paid, due: toPay(sale, paid) }, client),
       sale.pricesInclude === 'all' &&
         !sale.taxExclusive &&
@@ -260,7 +260,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       live(
         'div',
         { class: 'visually-hidden', role: 'status' },
-        html`<span>${t('common.total')} ${money(toCollect(sale))}</span>`,
+        html`<span>${t('common.total')} ${money(amountToCollect(sale))}</span>`,
       ),
     )
   }

@@ -1,7 +1,7 @@
 import type { MovedDebt } from '../../shared/accounts/rows.ts'
 import { sum } from '../../shared/core/money.ts'
 import { chargedLabel } from '../../shared/documents/payment-names.ts'
-import { isCredit, moved } from '../../shared/receipts/records.ts'
+import { amountWithExtras, isCredit } from '../../shared/receipts/records.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import { accountTitle } from '../../shared/value/about-line.ts'
 import { accountCode, cardTail } from '../../shared/value/cards.ts'
@@ -28,7 +28,7 @@ function waysOf(client: BackClient, rows: readonly PaymentRow[]): Array<[name: s
   const ways = new Map<string, number>()
   for (const row of rows) {
     const name = wayName(client, row)
-    ways.set(name, (ways.get(name) ?? 0) + moved(row))
+    ways.set(name, (ways.get(name) ?? 0) + amountWithExtras(row))
   }
   return [...ways].filter(([, amount]) => amount !== 0)
 }
@@ -39,7 +39,8 @@ export const waysText = (client: BackClient, rows: readonly PaymentRow[]): strin
     .join(' · ')
 
 /** What somebody has to hand over: no debt, deposit or balance. */
-export const handedOver = (rows: readonly PaymentRow[]): number => sum(rows, (row) => (isCredit(row) ? 0 : moved(row)))
+export const handedOver = (rows: readonly PaymentRow[]): number =>
+  sum(rows, (row) => (isCredit(row) ? 0 : amountWithExtras(row)))
 
 export function moneyBackRows(
   client: BackClient,
@@ -47,7 +48,7 @@ export function moneyBackRows(
   shift: { staffId: string } | null | undefined,
 ): Markup {
   const ways = waysOf(client, rows)
-  const isCash = rows.some((row) => row.type === 'cash' && moved(row) !== 0)
+  const isCash = rows.some((row) => row.type === 'cash' && amountWithExtras(row) !== 0)
   const name = isCash && shift ? staffName(client.state, shift.staffId) : ''
   return html`${ways.map(([way, amount]) => html`<div class="summary-row"><span>${way}</span><b class="amount">${client.money(amount)}</b></div>`)}${
     ways.length === 0 && html`<p>${t('refund.nothing')}</p>`

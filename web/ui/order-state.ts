@@ -1,4 +1,4 @@
-import { joinedTo } from '../../shared/receipts/held-parts.ts'
+import { findMergeTarget } from '../../shared/receipts/held-parts.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
@@ -7,7 +7,7 @@ import { statusLine } from './kit.ts'
 
 /** What a colleague did to an order that was at hand, and is gone. */
 export function goneText(state: State, id: string | null, name = ''): string {
-  const whole = joinedTo(state, id)
+  const whole = findMergeTarget(state, id)
   const named = name || t('common.openTicket')
   return whole ? t('ticket.joined', { name: named, whole: whole.name }) : t('ticket.closedElsewhere', { name: named })
 }

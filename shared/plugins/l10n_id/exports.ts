@@ -1,6 +1,6 @@
 import { rowById } from '../../core/row-index.ts'
-import { addSums, noSums } from '../../receipts/amounts.ts'
-import { voidedSales } from '../../receipts/figures.ts'
+import { addSums, zeroSums } from '../../receipts/amounts.ts'
+import { voidedSaleIds } from '../../receipts/figures.ts'
 import { effectivePayments } from '../../receipts/records.ts'
 import type { ReceiptRow } from '../../receipts/rows.ts'
 import type { State } from '../../state/model.ts'
@@ -77,11 +77,11 @@ export function fiscalTransactions(
   scope: { storeId: string; from: string; to: string; redact?: boolean },
 ) {
   const { npwpd = '', nitku = '' } = fiscalStore(state, scope.storeId).taxRegistration ?? {}
-  const voided = voidedSales(state)
+  const voided = voidedSaleIds(state)
   return documentsBetween(state, scope).map(({ sale, kind, sign, local }) => {
     const signed = (value: unknown) => sign * whole(value) || 0
     const classes = receiptClasses(state, sale)
-    const sums = noSums(AMOUNTS)
+    const sums = zeroSums(AMOUNTS)
     for (const amounts of classes.values()) addSums(sums, amounts, sign)
     const original = sale.type === 'REFUND' ? sale.originalSaleId : ''
     const bases = FISCAL_CLASSES.map((taxClass) => [`base_${taxClass}`, signed(classes.get(taxClass)?.base)])

@@ -1,6 +1,6 @@
 import { createIncrementalSum, runToEnd } from '../../core/added-up.ts'
 import { sum } from '../../core/money.ts'
-import { rowOf } from '../../receipts/amounts.ts'
+import { getOrCreate } from '../../receipts/amounts.ts'
 import type { ReceiptRow } from '../../receipts/rows.ts'
 
 /** Receipt numbers that no sale carries. The tax office asks after each; a refusal explains it. */
@@ -42,8 +42,8 @@ export const numbersOf = createIncrementalSum<ReceiptRow, Map<string, Map<string
   (tills, sale) => {
     const read = sale.type === 'SALE' && !sale.archived ? readNumber(sale.number) : null
     if (!read) return
-    const stores = rowOf(tills, read.prefix, () => new Map<string, Run[]>())
-    const runs = rowOf(stores, sale.storeId, () => [])
+    const stores = getOrCreate(tills, read.prefix, () => new Map<string, Run[]>())
+    const runs = getOrCreate(stores, sale.storeId, () => [])
     const last = runs.at(-1)
     if (last && read.n === last[1] + 1) last.splice(1, 2, read.n, sale.at)
     else runs.push([read.n, read.n, sale.at])
@@ -87,7 +87,7 @@ export function receiptGaps({ sales, rejections, storeId, inRange = () => true }
   for (const row of rejections) {
     const read = row.accepted ? null : readNumber(row.number)
     if (!read) continue
-    const own = rowOf(refused, read.prefix, () => new Map<number, RefusalEntry>())
+    const own = getOrCreate(refused, read.prefix, () => new Map<number, RefusalEntry>())
     if (!own.has(read.n)) own.set(read.n, row)
   }
 

@@ -1,5 +1,5 @@
 import { roundMoney, sum } from '../../core/money.ts'
-import { addSums, noSums, rowOf, type Sums } from '../../receipts/amounts.ts'
+import { addSums, getOrCreate, type Sums, zeroSums } from '../../receipts/amounts.ts'
 import { fiscalTimeZone } from '../../receipts/fiscal-month.ts'
 import { receiptsBetween } from '../../receipts/scope.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
@@ -23,7 +23,7 @@ function receiptRates(state: State, storeId: string, lines: readonly TaxedLine[]
   const rates = new Map<number, PpnFlow>()
   for (const line of lines) {
     for (const { rate, included, amount } of ppnRows(state, { storeId, lines: [line] })) {
-      const flow = rowOf(rates, rate, () => ({ documents: 1, dpp: 0, ppn: 0 }))
+      const flow = getOrCreate(rates, rate, () => ({ documents: 1, dpp: 0, ppn: 0 }))
       flow.dpp += whole(line.taxable) - (included ? amount : 0)
       flow.ppn += amount
     }
@@ -64,7 +64,7 @@ export function ppnRecap(
     const found = receiptRates(state, storeId, sale.lines ?? [])
     if (found.size) documents += 1
     for (const [rate, flow] of found) {
-      const flows = rowOf(rates, rate, () => ({ sales: noSums(OF_FLOW), refunds: noSums(OF_FLOW) }))
+      const flows = getOrCreate(rates, rate, () => ({ sales: zeroSums(OF_FLOW), refunds: zeroSums(OF_FLOW) }))
       addSums(sign > 0 ? flows.sales : flows.refunds, flow)
     }
   }

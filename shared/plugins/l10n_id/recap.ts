@@ -3,9 +3,9 @@ import { fail } from '../../core/errors.ts'
 import { groupBy } from '../../core/groups.ts'
 import { inListOrder, rowById } from '../../core/row-index.ts'
 import { findById } from '../../core/validate.ts'
-import { addSums, noSums, rowOf, type Sums } from '../../receipts/amounts.ts'
+import { addSums, getOrCreate, type Sums, zeroSums } from '../../receipts/amounts.ts'
 import { isOrderTax } from '../../receipts/charges.ts'
-import { isVoid, voidedSales } from '../../receipts/figures.ts'
+import { isVoid, voidedSaleIds } from '../../receipts/figures.ts'
 import { fiscalTimeZone, type LocalParts, localParts } from '../../receipts/fiscal-month.ts'
 import type { ReceiptRow, RefundLine } from '../../receipts/rows.ts'
 import { receiptsBetween } from '../../receipts/scope.ts'
@@ -61,7 +61,7 @@ export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass,
     for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += whole(detail.amount)
     const net = total - tax - service
     const base = priced.serviceInTaxBase === false ? net : net + service
-    const amounts = rowOf(classes, taxClass, () => noSums(AMOUNTS))
+    const amounts = getOrCreate(classes, taxClass, () => zeroSums(AMOUNTS))
     addSums(amounts, { net, service, base, pbjt, otherTax: tax - pbjt, total })
   }
   return classes
@@ -90,7 +90,7 @@ export function fiscalDocuments(
   { storeId, declared = NOTHING_DECLARED }: DocumentScope,
 ): FiscalDocument[] {
   const timeZone = fiscalTimeZone(state, storeId)
-  const voided = voidedSales(state)
+  const voided = voidedSaleIds(state)
   const documents: FiscalDocument[] = []
   for (const sale of receipts) {
     if (sale.storeId !== storeId || (sale.type !== 'SALE' && sale.type !== 'REFUND')) continue
@@ -111,14 +111,14 @@ interface ClassRow extends ClassAmounts {
   documents: number
 }
 
-const noFlow = () => ({ count: 0, ...noSums(AMOUNTS) })
+const noFlow = () => ({ count: 0, ...zeroSums(AMOUNTS) })
 
 /** Sums up some documents. */
 export function summarise(state: State, documents: readonly FiscalDocument[]) {
   const classes = new Map<FiscalClass, ClassRow>()
   const [sales, refunds] = [noFlow(), noFlow()]
   const voids = { count: 0, total: 0 }
-  const totals = noSums(AMOUNTS)
+  const totals = zeroSums(AMOUNTS)
   let nonTaxableBase = 0
   for (const { sale, kind, sign, counted } of documents) {
     if (!counted) {
@@ -130,7 +130,7 @@ export function summarise(state: State, documents: readonly FiscalDocument[]) {
     const flow = sign > 0 ? sales : refunds
     flow.count += 1
     for (const [taxClass, amounts] of receiptClasses(state, sale)) {
-      const row = rowOf(classes, taxClass, () => ({ taxClass, documents: 0, ...noSums(AMOUNTS) }))
+      const row = getOrCreate(classes, taxClass, () => ({ taxClass, documents: 0, ...zeroSums(AMOUNTS) }))
       row.documents += 1
       addSums(row, amounts, sign)
       addSums(totals, amounts, sign)

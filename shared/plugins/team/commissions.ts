@@ -4,11 +4,11 @@ import { rowById } from '../../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, localDay, parseInstant } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
-import { rowOf } from '../../receipts/amounts.ts'
+import { getOrCreate } from '../../receipts/amounts.ts'
 import { isCancelled } from '../../receipts/figures.ts'
 import type { ReceiptRow, RefundLine, SaleRow } from '../../receipts/rows.ts'
-import { aroundDays, receiptsBetween } from '../../receipts/scope.ts'
-import { KNOWN_TYPES, writtenAt } from '../../receipts/written.ts'
+import { receiptsBetween, utcDaysAround } from '../../receipts/scope.ts'
+import { RECEIPT_TYPES, writtenAt } from '../../receipts/written.ts'
 import type { State } from '../../state/model.ts'
 import { pickRule, type RuleVersion, ruleVersions } from './commission-rules.ts'
 import type { CommissionRule, StaffCommission } from './rows.ts'
@@ -87,15 +87,15 @@ export function computeCommissions(state: State, storeId: string | null, from: s
       const net = whole(line.taxable) - whole(line.taxInclusive)
       const amount = sign * (version.basis === 'margin' ? net - whole(line.costTotal) : net)
       const key = `${staffId} ${version.id}`
-      const sum = rowOf(earned, key, () => ({ staffId, version, sold: 0, returns: 0, units: 0, lines: 0 }))
+      const sum = getOrCreate(earned, key, () => ({ staffId, version, sold: 0, returns: 0, units: 0, lines: 0 }))
       sum[sign > 0 ? 'sold' : 'returns'] += amount
       sum.units += sign * line.quantity
       sum.lines += 1
     }
   }
 
-  for (const row of versions.length ? receiptsBetween(state, ...aroundDays(from, to)) : []) {
-    if ((storeId && row.storeId !== storeId) || isCancelled(row) || !KNOWN_TYPES.includes(row.type)) continue
+  for (const row of versions.length ? receiptsBetween(state, ...utcDaysAround(from, to)) : []) {
+    if ((storeId && row.storeId !== storeId) || isCancelled(row) || !RECEIPT_TYPES.includes(row.type)) continue
     const day = dayOf(writtenAt(row))
     if (day && day >= from && day <= to) addReceipt(row)
   }
@@ -123,7 +123,7 @@ function staffRows(earned: Earned[]): StaffCommission[] {
     const { id: versionId, ruleId, name, basis, type, value } = version
     const [base, units] = [sold + returns, roundQuantity(exact)]
     const commission = ruleCommission(version, base, units)
-    const member = rowOf(members, staffId, () => noCommission(staffId))
+    const member = getOrCreate(members, staffId, () => noCommission(staffId))
     member.base += base
     member.sold += sold
     member.returns += returns

@@ -1,6 +1,6 @@
 import { toCSV } from '../../core/csv.ts'
 import { sum } from '../../core/money.ts'
-import { aroundDays } from '../../receipts/scope.ts'
+import { utcDaysAround } from '../../receipts/scope.ts'
 import { tipRows } from '../../sale/tip-movements.ts'
 import type { State } from '../../state/model.ts'
 import { dayFormatter } from './commissions.ts'
@@ -41,7 +41,7 @@ function directTips(state: State, { storeId, period, base }: AnyPool): Map<strin
   const tips = new Map<string, number>()
   if (base.tipsPooled) return tips
   const dayOf = dayFormatter(state)
-  const [from, to] = aroundDays(period.from, period.to)
+  const [from, to] = utcDaysAround(period.from, period.to)
   const shares = tipRows(state, { storeId, from, to })
     .filter(({ at }) => dayOf(at) >= period.from && dayOf(at) <= period.to)
     .flatMap(({ staff }) => staff)

@@ -5,7 +5,7 @@ import { compareStrings } from '../../core/groups.ts'
 import { allocate, sum, wholePercentOf } from '../../core/money.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
-import { rowOf } from '../../receipts/amounts.ts'
+import { getOrCreate } from '../../receipts/amounts.ts'
 import { isCancelled } from '../../receipts/figures.ts'
 import { effectiveSale } from '../../receipts/records.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../../receipts/rows.ts'
@@ -47,7 +47,7 @@ function addReceipt(taken: Taken, row: ReceiptRow, dayOf: ReturnType<typeof dayF
   const tips = tipMovements([row], [])
   if (!amount && !tips.length) return
   const of = (storeId: string, at: string) =>
-    rowOf(taken, `${storeId} ${dayOf(at)}`, () => ({ service: 0, refunds: 0, tips: 0 }))
+    getOrCreate(taken, `${storeId} ${dayOf(at)}`, () => ({ service: 0, refunds: 0, tips: 0 }))
   if (amount) of(row.storeId || MAIN_STORE, writtenAt(row))[row.type === 'REFUND' ? 'refunds' : 'service'] += amount
   for (const tip of tips) of(tip.storeId, tip.at).tips += tip.amount
 }
@@ -64,7 +64,7 @@ export function readTaken(state: Pick<State, 'sales' | 'settings'>): Generator<v
       () => new Map(),
       (taken, row) => addReceipt(taken, row, dayOf),
     )
-  return rowOf(readers, state.settings.timeZone ?? '', make)(state.sales)
+  return getOrCreate(readers, state.settings.timeZone ?? '', make)(state.sales)
 }
 
 /** What is read once however many periods are added up. */
@@ -142,7 +142,7 @@ export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string,
     const worked = left - arrived - pausedMs(entry, arrived, left)
     const minutes = open ? 0 : Math.round(Math.max(0, worked) / MINUTE_MS)
     const make = () => ({ minutes: 0, days: new Set<string>(), name: entry.staffName, open: false })
-    const member = rowOf(members, entry.staffId, make)
+    const member = getOrCreate(members, entry.staffId, make)
     member.minutes += minutes
     member.open ||= open
     if (open || minutes > 0) member.days.add(witaDay(arrived))

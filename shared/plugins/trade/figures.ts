@@ -6,12 +6,12 @@ import { DEFAULT_TIME_ZONE, localDay, parseInstant } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { missesTransfer, paymentReviewRows } from '../../payments/review.ts'
 import { unproven } from '../../payments/unproven.ts'
-import { rowOf } from '../../receipts/amounts.ts'
-import { netOf, voidedSales } from '../../receipts/figures.ts'
-import { dishToday } from '../../receipts/names.ts'
+import { getOrCreate } from '../../receipts/amounts.ts'
+import { netAmount, voidedSaleIds } from '../../receipts/figures.ts'
+import { currentDishNames } from '../../receipts/names.ts'
 import { effectiveSale } from '../../receipts/records.ts'
 import type { EffectiveSale, RefundRow } from '../../receipts/rows.ts'
-import { aroundDays, receiptsBetween } from '../../receipts/scope.ts'
+import { receiptsBetween, utcDaysAround } from '../../receipts/scope.ts'
 import type { PaymentRow } from '../../sale/rows.ts'
 import type { Item } from '../../schemas/items.ts'
 import type { State } from '../../state/model.ts'
@@ -90,7 +90,7 @@ function scopeOf({ storeId = null, from = '', to = '', timeZone = DEFAULT_TIME_Z
 }
 
 function salesIn(state: State, { from = '', to = '' }: TradeOptions, holds: (row: Dated) => boolean): Sale[] {
-  return receiptsBetween(state, ...aroundDays(from, to))
+  return receiptsBetween(state, ...utcDaysAround(from, to))
     .filter(holds)
     .map((sale) => effectiveSale(state, sale))
 }
@@ -99,7 +99,7 @@ function salesIn(state: State, { from = '', to = '' }: TradeOptions, holds: (row
 
 function productOf(state: State, line: Sale['lines'][number]) {
   const { itemId = null, variantId = null } = line
-  const named = itemId ? dishToday(state, { ...line, itemId }) : line
+  const named = itemId ? currentDishNames(state, { ...line, itemId }) : line
   const name = named.variantName ? `${named.name} · ${named.variantName}` : named.name || ''
   const unit = rowById(state.items, itemId)?.unit || ('unit' in line && line.unit) || ''
   // The quantity is in the unit that the item is kept in.
@@ -112,7 +112,7 @@ function productsOf(state: State, sales: readonly Sale[]) {
     const sign = signOf(sale)
     for (const line of sale.lines ?? []) {
       const key = JSON.stringify([line.itemId || line.name, line.variantId ?? null])
-      const row = rowOf(rows, key, () => productOf(state, line))
+      const row = getOrCreate(rows, key, () => productOf(state, line))
       row.quantity = roundQuantity(row.quantity + sign * (line.baseQuantity ?? line.quantity ?? 0))
       row.amount += sign * (line.total ?? 0)
       if (sign > 0) row.sold.add(sale.id)
@@ -130,7 +130,7 @@ function buyersOf(state: State, sales: readonly Sale[], balances: Balances): Tra
   const rows = new Map<string | null, TradeBuyer>()
   for (const sale of sales) {
     const id = sale.customerId || null
-    const row = rowOf(rows, id, () => ({ id, name: '', notas: 0, amount: 0, due: 0 }))
+    const row = getOrCreate(rows, id, () => ({ id, name: '', notas: 0, amount: 0, due: 0 }))
     row.name ||= sale.customerName ?? ''
     row.amount += signOf(sale) * (sale.total ?? 0)
     if (signOf(sale) > 0) row.notas += 1
@@ -158,7 +158,7 @@ export function tradeBreakdown(state: State, options: TradeOptions = {}) {
 // ---------- the whole ----------
 
 function missingTransfers(state: State, storeId: string) {
-  const voided = voidedSales(state)
+  const voided = voidedSaleIds(state)
   // A photo may have come or gone since.
   const touched = new Set((state.paymentProofs ?? []).map(({ saleId }) => saleId))
   const others = rowsWhere(state.sales, unproven, Boolean).filter(({ id }) => !touched.has(id))
@@ -203,7 +203,7 @@ export function tradeSummary(state: State, options: TradeOptions = {}) {
     const sign = signOf(sale)
     const total = sign * (sale.total ?? 0)
     revenue += total
-    net += sign * netOf({ total: sale.total ?? 0, tax: sale.tax ?? 0, serviceCharge: sale.serviceCharge ?? 0 })
+    net += sign * netAmount({ total: sale.total ?? 0, tax: sale.tax ?? 0, serviceCharge: sale.serviceCharge ?? 0 })
     cost += sign * sum<{ costTotal: number }>(sale.lines ?? [], (line) => line.costTotal ?? 0)
     if (sign > 0) transactions += 1
     const day = days.get(dayOf(sale))

@@ -1,4 +1,4 @@
-import { toCollect } from '../../../shared/sale/value-rows.ts'
+import { amountToCollect } from '../../../shared/sale/value-rows.ts'
 import { type CheckoutDeps, createCheckoutUI } from '../../checkout/checkout-sheet.ts'
 import { createOrderNeeds } from '../../checkout/order-needs.ts'
 import { createPayView } from '../../checkout/pay-view.ts'
@@ -81,7 +81,7 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
   const customers = createCustomerPicker(client, {
     editCustomer: (prefill, saved) => newPerson(client, 'customers', { prefill, saved }),
     document,
-    total: () => toCollect(basket.safeSale()),
+    total: () => amountToCollect(basket.safeSale()),
     sellTo: basket.sellTo,
     holdsAll: () => identity.profile() === 'till',
     async seek(text) {

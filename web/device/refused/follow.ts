@@ -1,5 +1,5 @@
 import { findById } from '../../../shared/core/validate.ts'
-import { joinedTo } from '../../../shared/receipts/held-parts.ts'
+import { findMergeTarget } from '../../../shared/receipts/held-parts.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'
@@ -52,7 +52,9 @@ export function createFollowUp(deps: FollowDeps) {
     const rows = refusals().filter((row) => canResend(envelope, row) && !waitReasonOf(row))
     for (const { id } of rows) await requeue(id, {}, true)
     const lateRounds = new Map(
-      rows.filter(isLateRound).map(({ table, command }) => [table, joinedTo(envelope.state, command.data.id)?.name]),
+      rows
+        .filter(isLateRound)
+        .map(({ table, command }) => [table, findMergeTarget(envelope.state, command.data.id)?.name]),
     )
     // Guests of a paid table ordered more. They may have left, so people must know that this is unpaid.
     const paidTables = [...lateRounds].flatMap(([table, whole]) => (table && !whole ? table : []))
