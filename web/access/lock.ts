@@ -19,7 +19,7 @@ export interface LockDeps {
   enrolment: Pick<Enrolment, 'followEnrollLink'>
 }
 
-type LockClient = Pick<Client, 'envelope' | 'state' | 'page' | 'networkDown' | 'serverHeard'>
+type LockClient = Pick<Client, 'envelope' | 'state' | 'page' | 'networkDown' | 'isServerOnline'>
 
 /** A device that faces the customers: nobody signs in there. It leads to the page that a till is paired with. */
 function drawDisplayDevice(root: Element, place: string): void {
@@ -56,7 +56,7 @@ export function createDeviceLock(client: LockClient, deps: LockDeps) {
         ? primary(t('enrollCode.enter'), 'enroll-code-entry')
         : ghost(t('lock.connection'), 'reconnect')
     const links = html`${deps.lockLinks()}${connection}`
-    const network = client.networkDown() ? 'down' : client.serverHeard() ? 'up' : 'unknown'
+    const network = client.networkDown() ? 'down' : client.isServerOnline() ? 'up' : 'unknown'
     drawLock(root, { state, storeId, network, signedOut, links })
     // The refusal of a PIN, before the till was connected again.
     if (wasSignedOut && !signedOut) clearRefusal(root)

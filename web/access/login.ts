@@ -5,7 +5,7 @@ import { createDeviceLock, type LockDeps } from './lock.ts'
 
 /** Every page that a device shows before anybody works on it. */
 
-type LoginClient = Parameters<typeof createEnrolment>[0] & Pick<Client, 'page' | 'networkDown' | 'serverHeard'>
+type LoginClient = Parameters<typeof createEnrolment>[0] & Pick<Client, 'page' | 'networkDown' | 'isServerOnline'>
 
 type LoginDeps = EnrolmentDeps & Omit<LaunchDeps, 'enrolment' | 'notKept'> & Omit<LockDeps, 'enrolment'>
 

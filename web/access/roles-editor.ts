@@ -12,7 +12,7 @@ import { isSeededRole, roleApprovals, roleList, rolePermissions } from '../../sh
 import { ROLE_LIMIT_KEYS, type Role, type RoleLimits } from '../../shared/schemas/roles.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { failure } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
@@ -171,7 +171,7 @@ export function createRolesUI(client: RolesClient) {
     ]
     const submit = async (form: HTMLFormElement) => {
       await saveEntity(client, 'roles', copy ? undefined : role, readRole(role, form))
-      sheetDone(client, t('roles.saved'))
+      finishSheet(client, t('roles.saved'))
     }
     const title = `${t(copy ? 'roles.new' : 'common.edit')} · ${t('roles.label')}`
     const change = [{ on: `[name^="${PERMISSION}"]`, run: syncApproval }]

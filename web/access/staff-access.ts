@@ -12,7 +12,7 @@ import type { Store } from '../../shared/schemas/stores.ts'
 import { accountSession } from '../client/account-session.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { failure } from '../device/failure.ts'
 import type { ServerError } from '../device/transport.ts'
@@ -104,7 +104,7 @@ export function createStaffAccess(client: AccessClient) {
       const chosen = shops.flatMap(({ id }, at) => (values[`storeRole${at}`] ? [[id, values[`storeRole${at}`]]] : []))
       const storeRoles = chosen.length ? Object.fromEntries(chosen) : null
       await client.command('entity.upsert', { id: member.id, storeRoles }, { entity: 'staff' })
-      sheetDone(client, t('staff.storeRoles.saved', { name: member.name }))
+      finishSheet(client, t('staff.storeRoles.saved', { name: member.name }))
     }
     const body = fieldGroup('', choices, { help: t('staff.storeRoles.help') })
     client.showModal(`${t('staff.storeRoles.title')} · ${member.name}`, body, submit, { name: 'store-roles' })

@@ -8,7 +8,7 @@ import { roleBase } from '../../shared/schemas/role-rights.ts'
 import { DEMO_PIN } from '../../shared/setup/demo.ts'
 import type { Client } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
-import { serverSilent } from '../client/network.ts'
+import { markServerUnreachable } from '../client/network.ts'
 import { openOperatorMenu } from '../client/on-screen.ts'
 import { lockTill, type StaffGrant, signInAs } from '../client/signed-in.ts'
 import { clockFailure } from '../device/clock.ts'
@@ -128,7 +128,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     let timer: ReturnType<typeof setTimeout> | undefined
     const silence = new Promise<never>((_resolve, reject) => {
       const giveUp = () => {
-        serverSilent(page)
+        markServerUnreachable(page)
         reject(failure('pin.unreachable', { network: true }))
       }
       timer = setTimeout(giveUp, page.serverUnreachable ? SILENT_WAIT_MS : SERVER_WAIT_MS)

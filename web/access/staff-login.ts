@@ -2,7 +2,7 @@ import { roleBase } from '../../shared/schemas/role-rights.ts'
 import { DEMO_PIN } from '../../shared/setup/demo.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { openPage } from '../client/on-screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { signInAs } from '../client/signed-in.ts'
 import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
@@ -71,7 +71,7 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
   function switchStaff(): void {
     const submit = async (form: HTMLFormElement) => {
       if (!(await proveMember(form))) return
-      sheetDone(client, t('lock.connected'))
+      finishSheet(client, t('lock.connected'))
     }
     const options = { kind: 'sheet', footer: false, name: 'switch-staff', autofocus: '[data-pin-input]' } as const
     client.showModal(t('lock.switchTitle'), staffLoginFields(), submit, options)

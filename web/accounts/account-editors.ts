@@ -9,7 +9,7 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { customerAccountId, findAccount } from '../../shared/value/account.ts'
 import { chargedReceipts, receivableBalances } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client, OpensSheets, SheetOptions } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
@@ -63,7 +63,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     async function submit(form: HTMLFormElement): Promise<void> {
       await client.command(type, data(form))
       wrote()
-      sheetDone(client, t(done))
+      finishSheet(client, t(done))
       if (id) await openSheet(id)
     }
     client.showModal(title, body, submit, { submit: title, ...options })
@@ -241,7 +241,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
         { ...current, accountLimitPolicy, accountTermsDays, businessTermsDays, accountVerifyName },
         { entity: 'stores' },
       )
-      sheetDone(client, t('accounts.saved'))
+      finishSheet(client, t('accounts.saved'))
     }
     const body = fieldGroup(store.name || store.id, html`${policy}${terms}${verify}`)
     client.showModal(t('accounts.settings'), body, submit, { name: 'account-settings' })

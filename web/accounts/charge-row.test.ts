@@ -43,7 +43,10 @@ function bill(accounts: AccountRow[], orderType: object | null = null) {
   )
   return {
     /** Whether a tap on the method may take the money, and whom it charges. */
-    tap: (at: 0 | 1 = 0) => [!extra.chosen?.(rows[at], session), extra.sends?.(rows[at], session).accountId ?? 'own'],
+    tap: (at: 0 | 1 = 0) => [
+      !extra.onMethodChosen?.(rows[at], session),
+      extra.paymentData?.(rows[at], session).accountId ?? 'own',
+    ],
     change(at: 0 | 1, id: string) {
       extra.actions?.['pay-account']?.({ dataset: { id: String(rows[at].id) } } as unknown as HTMLElement)
       pick(id)

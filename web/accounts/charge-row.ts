@@ -8,12 +8,12 @@ import { accountTitle } from '../../shared/value/about-line.ts'
 import { type Account, customerAccountId, findAccount } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import {
+  methodNote,
   type OpenSheet,
   type PayExtra,
   type PayRow,
   type PaySession,
   rowMethod,
-  wayNoteOf,
 } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
@@ -26,7 +26,7 @@ import type { LimitGate } from './limit-gate.ts'
 /** A payment on account: whom it charges, and whether they may owe that much. */
 
 /** Null until somebody says; empty is the customer's own account. */
-const chargeOf = wayNoteOf('account', (): { accountId: string | null } => ({ accountId: null }))
+const chargeOf = methodNote('account', (): { accountId: string | null } => ({ accountId: null }))
 
 type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'now' | 'toast'>
 
@@ -108,13 +108,13 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
 
   return {
     name: 'account',
-    part(row, session) {
+    rowFields(row, session) {
       if (!isCharge(session, row)) return html``
       const account = accountOf(row)
       const name = t(account ? 'folios.pick.change' : 'folios.pick.choose')
       return html`<div class="pay-account">${account && whom(account)}${ghost(name, 'pay-account', { id: row.id, small: true })}</div>`
     },
-    chosen(row, session) {
+    onMethodChosen(row, session) {
       if (!isCharge(session, row)) return false
       if (accountOf(row)) return !isRead(session, row)
       choose(row)
@@ -124,7 +124,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
       const charged = row.amount > 0 && isCharge(session, row)
       return charged && !accountOf(row) ? t('account.needsCustomer') : null
     },
-    sends(row, session) {
+    paymentData(row, session) {
       const account = isCharge(session, row) ? accountOf(row) : null
       if (!account) return {}
       return {
@@ -133,8 +133,8 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
         ...(Number.isInteger(account.creditLimit) && { balanceSeen: receivableBalance(client.state, account.id) }),
       }
     },
-    sale: ({ saleId }) => (approved?.saleId === saleId ? { limitOverride: true } : {}),
-    async asks(session) {
+    saleData: ({ saleId }) => (approved?.saleId === saleId ? { limitOverride: true } : {}),
+    async confirmSale(session) {
       const accounts = new Map(charges(session).map((row) => [accountOf(row)?.id, row]))
       const over = [...accounts].flatMap(([id, row]) => {
         const account = findAccount(client.state, id)
@@ -152,7 +152,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
         const answer = await limitGate(account, balance, amount)
         if ('cancel' in answer) return null
         if ('part' in answer) {
-          sheet.takeLess(row, Math.max(0, answer.part - (amount - row.amount)))
+          sheet.reducePayment(row, Math.max(0, answer.part - (amount - row.amount)))
           client.toast(t('folios.limit.partHint', { amount: client.money(answer.part) }))
           return null
         }

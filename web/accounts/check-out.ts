@@ -6,8 +6,8 @@ import { accountTitle } from '../../shared/value/about-line.ts'
 import { customerAccountId, findAccount } from '../../shared/value/account.ts'
 import { heldDeposits } from '../../shared/value/deposits.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
@@ -28,7 +28,7 @@ import { noonOf } from './stay-fields.ts'
 
 /** A guest leaves: the statement for them to read, the amount for the reception, and one green button after the other. */
 
-type CheckOutClient = HearingClient &
+type CheckOutClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'can' | OpensSheets>
 
 interface CheckOutDeps {
@@ -108,9 +108,9 @@ export function createCheckOut(
   async function close(id: string, more: object = {}): Promise<void> {
     const label = accountTitle(client.state, id) || id
     // A charge from another till keeps the folio open: the server would refuse to close it once the guest has left.
-    await hearOthers(client)
+    await syncBriefly(client)
     await client.command('account.close', { id, ...more, storeId: client.page.activeStore })
-    sheetDone(client, t('folios.departure.done', { label }))
+    finishSheet(client, t('folios.departure.done', { label }))
   }
 
   const actions: ActionTable = {

@@ -3,7 +3,7 @@ import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { Client } from '../client/client.ts'
-import type { PayingOut } from '../client/paying-out.ts'
+import type { CashPayout } from '../client/paying-out.ts'
 import { createCredit } from './credit.ts'
 
 const dinner = { id: 's', lines: [{ itemId: 'coffee', quantity: 1 }] }
@@ -41,7 +41,7 @@ test('a credit that was paid out closes its account, and is never paid twice', a
       client.state = run(client.state, command(type, { ...data }))
     },
   }
-  const sheets: PayingOut[] = []
+  const sheets: CashPayout[] = []
   const { rows, actions } = createCredit(client as unknown as Client, {
     payOut: (given) => sheets.push(given),
     goOn() {},
@@ -51,8 +51,8 @@ test('a credit that was paid out closes its account, and is never paid twice', a
   const [one, other] = sheets
   expect(one?.amount).toBe(-receivableBalance(client.state, 'villa'))
   expect(one?.amount).toBeGreaterThan(0)
-  await one?.first?.(one.amount)
-  await expect(other?.first?.(other.amount)).rejects.toThrow('Hand nothing out')
+  await one?.beforePayout?.(one.amount)
+  await expect(other?.beforePayout?.(other.amount)).rejects.toThrow('Hand nothing out')
   expect(rows('villa')).toEqual([])
   await client.command('account.close', { id: 'villa' })
   expect(client.state.accounts?.[0]?.status).toBe('closed')

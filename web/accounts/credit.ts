@@ -2,8 +2,8 @@ import { runsShop } from '../../shared/schemas/role-rights.ts'
 import { findAccount } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import type { PayingOut } from '../client/paying-out.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import type { CashPayout } from '../client/paying-out.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
@@ -17,11 +17,11 @@ import { notice } from '../ui/states.ts'
  * paid it. Either way the account is charged for it, as for anything from outside the sales.
  */
 
-type CreditClient = HearingClient &
+type CreditClient = SyncingClient &
   Pick<Client, 'state' | 'command' | 'money' | 'render' | 'showModal' | 'toast' | 'uid' | 'role' | 'can'>
 
 export interface CreditDeps {
-  payOut(given: PayingOut): void
+  payOut(given: CashPayout): void
   /** Goes on with the check-out. */
   goOn(accountId: string): unknown
 }
@@ -51,7 +51,7 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
     const reference = client.uid()
     return async (amount: number, label: string): Promise<void> => {
       // Used or paid out at another till meanwhile, it would be given twice.
-      await hearOthers(client)
+      await syncBriefly(client)
       if (creditOf(accountId) < amount) throw new Error(t('folios.credit.gone'))
       await client.command('account.post', { accountId, amount, reference, label, storeId: client.page.activeStore })
     }
@@ -60,7 +60,12 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
   function pay(id: string): void {
     const reason = t('folios.credit.paidOut', { label: findAccount(client.state, id)?.label ?? id })
     const charge = charging(id)
-    payOut({ amount: creditOf(id), reason, first: (amount) => charge(amount, reason), after: () => goOn(id) })
+    payOut({
+      amount: creditOf(id),
+      reason,
+      beforePayout: (amount) => charge(amount, reason),
+      afterPayout: () => goOn(id),
+    })
   }
 
   function strike(id: string): void {

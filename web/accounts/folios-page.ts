@@ -1,7 +1,7 @@
 import { FOLIO_KINDS, type OpenFolio, openRows } from '../../shared/accounts/folios.ts'
 import { OPEN_KINDS } from '../../shared/accounts/open.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { field, pickChip } from '../ui/fields.ts'
@@ -89,7 +89,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
       ...(day && { to: noonOf(day) }),
       ...(limit && { creditLimit: Number(limit) }),
     })
-    sheetDone(client, t('folios.created', { label }))
+    finishSheet(client, t('folios.created', { label }))
     openSheet(id)
   }
 

@@ -8,9 +8,9 @@ import { accountTitle } from '../../shared/value/about-line.ts'
 import { customerAccountId, findAccount } from '../../shared/value/account.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client, OpensSheets, SheetListener } from '../client/client.ts'
-import type { HearingClient } from '../client/hear-others.ts'
-import { heardShift } from '../client/money-shift.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import type { SyncingClient } from '../client/hear-others.ts'
+import { requireSyncedShift } from '../client/money-shift.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -26,7 +26,7 @@ import { nameAmount } from '../ui/submit-amount.ts'
 
 const MAX_REFERENCE = 120
 
-export type SettleClient = HearingClient &
+export type SettleClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 interface Settling {
@@ -183,7 +183,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     }
     if (!Number.isInteger(received) || received < amount) throw new Error(t('checkout.insufficient'))
     const reference = formText(form, 'reference')
-    const shiftId = await heardShift(client, 'account.needsShift')
+    const shiftId = await requireSyncedShift(client, 'account.needsShift')
     followOthers(settling)
     await settling.send({
       id: client.uid(),
@@ -218,7 +218,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       cta: true,
       submit: given.submit,
       name: 'settle',
-      beside: html`<div id="pay-due" role="status" data-settle="line"></div>`,
+      footerContent: html`<div id="pay-due" role="status" data-settle="line"></div>`,
       input,
       change: [{ on: '[name="methodId"]', run: ({ value }) => setMethod(value) }],
     })
@@ -262,7 +262,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
         const told = isSlipNumber(reference) && !client.networkDown() && { reference }
         await client.command('account.settle', { ...data, accountId, ...told })
         assertRecorded(data.id)
-        sheetDone(client, t('folios.settled', { amount: money(data.amount) }))
+        finishSheet(client, t('folios.settled', { amount: money(data.amount) }))
         await done(data.id, data.amount)
       },
     })
@@ -283,7 +283,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
         await client.command('account.settle', { ...data, customerId, ...(note && { note }) })
         const row = findById(client.state.accountPayments, data.id)
         const change = row?.change ? ` · ${t('checkout.doneChange', { change: money(row.change) })}` : ''
-        sheetDone(client, `${t('account.settled', { amount: money(data.amount) })}${change}`)
+        finishSheet(client, `${t('account.settled', { amount: money(data.amount) })}${change}`)
         await showReceipt(data.id)
       },
     })

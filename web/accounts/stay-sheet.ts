@@ -2,7 +2,7 @@ import { isFolioKind } from '../../shared/accounts/folios.ts'
 import { runsShop } from '../../shared/schemas/role-rights.ts'
 import { type Account, findAccount } from '../../shared/value/account.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -35,7 +35,7 @@ export function createStaySheet(client: StayClient, document: Document, saved: (
     async function save(form: HTMLFormElement): Promise<void> {
       const [guest, day] = [formText(form, 'customerId'), formText(form, 'to')]
       await client.command('account.update', { id, customerId: guest || null, to: day ? noonOf(day) : null })
-      sheetDone(client, t('accounts.saved'))
+      finishSheet(client, t('accounts.saved'))
       saved(id)
     }
     client.showModal(`${t(isStay ? 'folios.stay' : 'folios.holder')} · ${account.label}`, body, save, {

@@ -3,10 +3,10 @@ import { findById } from '../../shared/core/validate.ts'
 import { canPayOut } from '../../shared/sale/payment-rules.ts'
 import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { moneyShift } from '../client/money-shift.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import { requireOpenShift } from '../client/money-shift.ts'
 import { otherShop } from '../client/other-shop.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
@@ -22,7 +22,7 @@ import { typeWhole, wholeAmount } from '../ui/whole-amount.ts'
 
 /** A payment of somebody's debt was typed too high, or put down to the wrong name: all or a part of it is owed again. */
 
-type UnsettleClient = HearingClient &
+type UnsettleClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'canView' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 /** No money is handed out: it had never come. */
@@ -92,7 +92,7 @@ export function createUnsettleSheet(
     async function submit(form: HTMLFormElement): Promise<void> {
       const [row, amount, methodId] = [chosen(form), typed(form), formText(form, 'methodId')]
       // Taken back at another till meanwhile, it would be handed out twice.
-      await hearOthers(client)
+      await syncBriefly(client)
       if (!Number.isInteger(amount) || amount < 1 || amount > leftOf(row)) {
         follow(form)
         throw new FieldRefused('amount', t('unsettle.most', { amount: money(leftOf(row)) }))
@@ -100,10 +100,10 @@ export function createUnsettleSheet(
       const reason = neededText(form, 'reason', 'accounts.reasonRequired')
       const handedOut = methodId !== NEVER_CAME && {
         payments: [{ methodId, amount }],
-        shiftId: moneyShift(client),
+        shiftId: requireOpenShift(client),
       }
       await client.command('account.unsettle', { id, saleId: row.id, amount, reason, ...handedOut })
-      sheetDone(client, t('unsettle.done', { amount: money(amount), name: who }))
+      finishSheet(client, t('unsettle.done', { amount: money(amount), name: who }))
       await showReceipt(row.id)
     }
 

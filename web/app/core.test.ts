@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { createDrawer } from '../checkout/drawer.ts'
-import { applyHere } from '../client/apply-here.ts'
-import { putLines, ringUpInstead } from '../client/basket.ts'
+import { applyOnDevice } from '../client/apply-here.ts'
+import { replaceBasket, spliceLines } from '../client/basket.ts'
 import { signInAs } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createMemoryStorage } from '../device/store/memory-storage.ts'
@@ -35,7 +35,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
   const open = async (request: Ask) => {
     const late = {
       bringShop: async () => undefined,
-      apply: applyHere,
+      apply: applyOnDevice,
       afterSync: vi.fn(),
       queued: vi.fn(),
       render: vi.fn(),
@@ -55,7 +55,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
     core.open(await storage.load())
     const { page } = core.client
     signInAs(page, 'ana', { staffId: 'ana', grant: 'signed', expiresAt: 9e15, rightsVersion: '' })
-    ringUpInstead(page, ['coffee', 'tea'].map(line))
+    replaceBasket(page, ['coffee', 'tea'].map(line))
     return { ...core, late }
   }
   return [await open(offline), await open(otherAsks)] as const
@@ -90,9 +90,9 @@ test('a workspace opened in one window finds nothing of the last one in the othe
 
 test('a demo waits for no server', async () => {
   const [{ client }] = await twoWindows()
-  expect(client.serverHeard()).toBe(false)
+  expect(client.isServerOnline()).toBe(false)
   await client.persist(workspace({ demo: true }))
-  expect([client.serverHeard(), client.networkDown()]).toEqual([true, false])
+  expect([client.isServerOnline(), client.networkDown()]).toEqual([true, false])
 })
 
 test('a window that waits for the server finds what was sold beside it gone from its basket, and the rest there', async () => {
@@ -102,9 +102,9 @@ test('a window that waits for the server finds what was sold beside it gone from
   })
   const [one, other] = await twoWindows({ otherAsks: () => noAnswer })
   const syncing = other.client.sync(false)
-  putLines(one.client.page, 1, 1)
+  spliceLines(one.client.page, 1, 1)
   await sell(one)
-  ringUpInstead(one.client.page, [{ ...line('coffee'), id: 'next' }])
+  replaceBasket(one.client.page, [{ ...line('coffee'), id: 'next' }])
   await sell(one)
   expect(shown(other)).toEqual(['coffee', 'tea'])
   fail(new Error('Failed to fetch'))
@@ -127,7 +127,7 @@ test('on a slow device, the drawer that a sale opened is noted while the next sa
   await sell(till)
   const { client } = till
   const [{ id }] = client.state.sales as [SaleRow]
-  ringUpInstead(client.page, [{ ...line('coffee'), id: 'next' }])
+  replaceBasket(client.page, [{ ...line('coffee'), id: 'next' }])
   const autoDrawer = createDrawer(client, {
     async openDrawerFor({ record }) {
       await record()

@@ -7,7 +7,7 @@ import { isPickup, resetBasket } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { createErrorText } from '../client/error-text.ts'
 import { createIdentity } from '../client/identity.ts'
-import { serverAnswered, serverSilent, tellSync } from '../client/network.ts'
+import { markServerReachable, markServerUnreachable, setSyncStatus } from '../client/network.ts'
 import { openMenu } from '../client/on-screen.ts'
 import { createPageMemory, enterWorkspace, type PageMemory } from '../client/page-memory.ts'
 import { createSlotRegistry } from '../client/slots.ts'
@@ -93,14 +93,14 @@ export function createCore(platform: Platform, late: LateParts) {
     envelope,
     host: platform.host,
     preferences: platform.preferences,
-    shows: (key) => late.shows(key) && !hidden('page', key),
-    everywhere: () => adds.to('everywhere').some((isSo) => isSo()),
+    hasScreen: (key) => late.shows(key) && !hidden('page', key),
+    showsAllSurfaces: () => adds.to('everywhere').some((isSo) => isSo()),
   })
   const errorText = createErrorText({
     state: () => workspace?.state ?? null,
     maySetUp: () => workspace !== null && identity.canView('settings'),
-    sells: () => SELLING.includes(page.view),
-    handsOver: () => isPickup(page),
+    isSelling: () => SELLING.includes(page.view),
+    isPickup: () => isPickup(page),
     isTill: () => workspace?.principal?.kind === 'device',
   })
   const toast = createNotices(platform.page, motion, showError)
@@ -125,13 +125,13 @@ export function createCore(platform: Platform, late: LateParts) {
   const request: ServerRequest = async (method, path, body, options) => {
     try {
       const answer = await transport.request(method, path, body, platform.apiUrl(), options)
-      serverAnswered(page)
+      markServerReachable(page)
       return answer
     } catch (error) {
       const { status } = error as ServerError
       const isNews = !page.signedOut && status === 401
-      if (status === undefined) serverSilent(page)
-      else serverAnswered(page, page.signedOut || isNews)
+      if (status === undefined) markServerUnreachable(page)
+      else markServerReachable(page, page.signedOut || isNews)
       if (late.sessionEnded(error) || (isNews && identity.locked())) setTimeout(late.render)
       throw error
     }
@@ -152,11 +152,11 @@ export function createCore(platform: Platform, late: LateParts) {
     buildSnapshot: buildCatalogSnapshot,
     keepVersions: () => [page.basketCatalogVersion],
     onStatus: ({ running, lastError }) => {
-      tellSync(page, running, lastError)
+      setSyncStatus(page, running, lastError)
       if (!running) catchUp()
       platform.page.documentElement.dataset.sync = running ? 'running' : 'idle'
       // A tablet that wakes up in the morning still shows last evening, until it is drawn again.
-      if (running && identity.locked() && !client.serverHeard()) late.render()
+      if (running && identity.locked() && !client.isServerOnline()) late.render()
     },
     onRender: () => late.afterSync(),
     onError: showError,
@@ -260,7 +260,7 @@ export function createCore(platform: Platform, late: LateParts) {
     sync,
     request,
     networkDown: () => workspace?.demo !== true && (!platform.online() || page.serverUnreachable),
-    serverHeard: () => workspace?.demo === true || Date.now() - page.answeredAt < HEARD_LATELY,
+    isServerOnline: () => workspace?.demo === true || Date.now() - page.answeredAt < HEARD_LATELY,
     actor: identity.actor,
     roleId: identity.roleId,
     role: identity.role,

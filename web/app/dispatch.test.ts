@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { command as engineCommand, openShift, run, shop } from '../../shared/testing/shop.ts'
-import { applyHere } from '../client/apply-here.ts'
+import { applyOnDevice } from '../client/apply-here.ts'
 import { createIdentity } from '../client/identity.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -24,8 +24,8 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
     envelope: () => stored,
     host: 'app',
     preferences: undefined,
-    shows: () => true,
-    everywhere: () => false,
+    hasScreen: () => true,
+    showsAllSurfaces: () => false,
   })
   const queued: Array<[ClientCommand, EnqueueOptions | undefined]> = []
   const seen = { asked: [] as unknown[], frozen: false, syncs: 0, fails: false, clockError: 0, alone: false }
@@ -38,7 +38,7 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
       queued.push([record, options])
     },
     keepRefused: async () => undefined,
-    apply: applyHere,
+    apply: applyOnDevice,
     async askApproval(needs) {
       seen.asked.push(needs)
       await expect(command('shift.open', {})).rejects.toThrow('Another operation')

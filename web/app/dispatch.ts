@@ -15,7 +15,7 @@ import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts
 import { isOwnCommand } from '../../shared/wire/own-words.ts'
 import type { CommandOptions } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
-import { keepingSheet } from '../client/on-screen.ts'
+import { keepSheetOpen } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 import { clockFailure, isClockWrong } from '../device/clock.ts'
 import { drawerRules } from '../device/drawers.ts'
@@ -208,7 +208,7 @@ export function createDispatcher(deps: DispatchDeps) {
     const endsBasket = !options.rehearse && commandIs(type, 'endsBasket') && takesBasket(type, data, page)
     if (endsBasket) deps.freezeCart(true)
     try {
-      return await keepingSheet(page, () => send(type, data, options))
+      return await keepSheetOpen(page, () => send(type, data, options))
     } catch (error) {
       if (endsBasket) deps.freezeCart(false)
       throw error

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import { drawnInHurry, openMenu, openOperatorMenu, openPage } from '../client/on-screen.ts'
+import { openMenu, openOperatorMenu, openPage, withTapRender } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { navigationKeys, pageEntry, pluginGone, surfaceAllows } from '../shell/pages.ts'
@@ -115,7 +115,7 @@ export function createRender(core: Core, parts: RenderParts) {
 
   /** From the till to the office and back, where this role has pages on the other side. */
   function crossLink(): Markup | false {
-    const beyond = navigationKeys().filter((key) => identity.opens(key) && !identity.canView(key))
+    const beyond = navigationKeys().filter((key) => identity.mayOpen(key) && !identity.canView(key))
     if (!beyond.length) return false
     if (bridge.native()) return dashboardLink()
     if (host === 'console') {
@@ -194,13 +194,13 @@ export function createRender(core: Core, parts: RenderParts) {
       parts.deviceLock()
       return
     }
-    const mayStay = bridge.native() ? identity.opens(client.page.view) : identity.canView(client.page.view)
+    const mayStay = bridge.native() ? identity.mayOpen(client.page.view) : identity.canView(client.page.view)
     if (!mayStay) leavePage()
     if (!hurried) mark()
     const restore = parts.keepScroll()
     const { view } = client.page
     const [key, asks] = [keyOf(client.page), askedFor(client.page)]
-    const shown = drawnInHurry(client.page, hurried, content)
+    const shown = withTapRender(client.page, hurried, content)
     if (frame && hurried) finishLater(key)
     else frame = frameOf(key)
     draw(key, frame.around(shown), asks !== asked)

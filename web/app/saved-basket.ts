@@ -1,15 +1,15 @@
 import { findById } from '../../shared/core/validate.ts'
 import {
   attachCustomer,
-  cartOf,
-  letGoOfPrices,
-  orderAnew,
+  cartSnapshot,
+  replaceBasket,
   resetBasket,
   restoreBasket,
-  ringUpInstead,
+  startNewOrder,
+  unfreezePrices,
 } from '../client/basket.ts'
 import type { PageMemory } from '../client/page-memory.ts'
-import { workIn } from '../client/signed-in.ts'
+import { setActiveStore } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { cartChanged } from '../device/store/cart.ts'
 import { endedLinesIn } from '../device/sync/ended-lines.ts'
@@ -23,7 +23,7 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   const { cart, state } = envelope
   if (!cart) return
   restoreBasket(page, cart, envelope)
-  if (state.stores.some((store) => store.id === cart.activeStore)) workIn(page, cart.activeStore)
+  if (state.stores.some((store) => store.id === cart.activeStore)) setActiveStore(page, cart.activeStore)
 }
 
 interface CartSaverDeps {
@@ -41,7 +41,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
   async function save(): Promise<void> {
     const stored = envelope()
     if (!stored || frozen) return
-    const cart = cartOf(page)
+    const cart = cartSnapshot(page)
     if (!cartChanged(stored.cart, cart)) return
     try {
       // Another window may have sold this basket meanwhile: `follow` then ends it here too.
@@ -64,7 +64,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
 
   /** Lets go of old prices, of a deleted customer, and of what another window with the same basket has sold or saved as a ticket. */
   function follow(before: Envelope, next: Envelope): void {
-    if (page.basketCatalogVersion !== next.catalogVersion) letGoOfPrices(page)
+    if (page.basketCatalogVersion !== next.catalogVersion) unfreezePrices(page)
     const [known, customers] = [before.state.customers, next.state.customers]
     const isDeleted = known !== customers && findById(known, page.customerId) && !findById(customers, page.customerId)
     if (isDeleted) {
@@ -79,14 +79,14 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     const left = page.basket.filter((line) => !ended.includes(line))
     if (!left.length) resetBasket(page)
     // What this window alone has added stays, as a basket of its own.
-    else if (ticketMoved) orderAnew(page, left, page.pendingTicketName)
-    else ringUpInstead(page, left)
+    else if (ticketMoved) startNewOrder(page, left, page.pendingTicketName)
+    else replaceBasket(page, left)
     toast(t('sync.basketEnded'))
     schedule()
   }
 
   /** Whether this page's basket is the stored one: another window may have stored its own. */
-  const isStored = () => !cartChanged(envelope()?.cart, cartOf(page))
+  const isStored = () => !cartChanged(envelope()?.cart, cartSnapshot(page))
 
   return { schedule, freeze, follow, isStored }
 }

@@ -1,6 +1,6 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { demoShop } from '../access/demo-shop.ts'
-import { applyHere } from '../client/apply-here.ts'
+import { applyOnDevice } from '../client/apply-here.ts'
 import { hashPin } from '../device/pin-crypto.ts'
 import { createFirstRunGate } from '../setup/first-run-gate.ts'
 import { createChrome } from '../shell/chrome.ts'
@@ -91,7 +91,7 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
 
   return {
     render,
-    apply: applyHere,
+    apply: applyOnDevice,
     demoShop,
     startPrinting: till.hardware.start,
     blocks(action: string, { dataset }: HTMLElement): boolean {

@@ -1,10 +1,10 @@
 import { findById } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/setup/new-shop.ts'
-import { orderAtHand } from '../client/basket.ts'
-import { networkBack, pageKept } from '../client/network.ts'
+import { currentOrderId } from '../client/basket.ts'
+import { markNetworkRestored, setPageKept } from '../client/network.ts'
 import { openPage } from '../client/on-screen.ts'
 import { enterWorkspace } from '../client/page-memory.ts'
-import { workIn } from '../client/signed-in.ts'
+import { setActiveStore } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { Failure } from '../device/failure.ts'
 import { firstTexts, getLanguage, LANGUAGES, t, textsComing } from '../i18n.ts'
@@ -43,7 +43,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     open({ ...stored, state, outbox: stored.outbox ?? [] })
     enterWorkspace(page, state, stored.currentStaff || undefined)
     const saved = findById(state.stores, identity.savedStore())
-    if (saved) workIn(page, saved.id)
+    if (saved) setActiveStore(page, saved.id)
     identity.applyBoundStore()
     restoreCart(page, { ...stored, state })
   }
@@ -67,7 +67,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     )
   }
 
-  const paysTable = () => orderAtHand(page) && sheets.modalName() === 'checkout'
+  const paysTable = () => currentOrderId(page) && sheets.modalName() === 'checkout'
 
   function syncIn(period: number): void {
     setInterval(() => {
@@ -85,7 +85,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
       else client.render()
     }
     window?.addEventListener('online', () => {
-      networkBack(page)
+      markNetworkRestored(page)
       void bringTexts(...LANGUAGES)
       look()
     })
@@ -123,7 +123,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     if (!client.envelope) client.render()
     deps.registerWorker((isKept) => {
       if (page.notKept !== isKept) return
-      pageKept(page, isKept)
+      setPageKept(page, isKept)
       client.render()
     })
   }

@@ -3,10 +3,10 @@ import type { CashMovement } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../client/client.ts'
-import { othersHeard } from '../client/hear-others.ts'
+import { syncInBackground } from '../client/hear-others.ts'
 import { lacksShift } from '../client/money-shift.ts'
-import type { PayingOut } from '../client/paying-out.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import type { CashPayout } from '../client/paying-out.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -104,23 +104,37 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   /** Whoever agrees reads by whose word the money came, and why it is more than now leaves the drawer. */
-  function wordOn(word = '', came: PayingOut['came'] = []): string {
+  function wordOn(word = '', came: CashPayout['came'] = []): string {
     const before = -sumCash(client.state, came)
     return [word, before > 0 && t('payBack.before', { amount: client.money(before) })].filter(Boolean).join(' ')
   }
 
   /** Nobody hands out what a colleague gave back a moment ago. */
-  async function assertOwed({ isOwed, isOursAlone }: Pick<PayingOut, 'isOwed' | 'isOursAlone'>): Promise<void> {
+  async function assertOwed({
+    isOwed,
+    isOnlyKnownHere,
+  }: Pick<CashPayout, 'isOwed' | 'isOnlyKnownHere'>): Promise<void> {
     if (!isOwed) return
-    if (!isOursAlone?.()) {
+    if (!isOnlyKnownHere?.()) {
       const before = client.envelope?.lastSync
-      await othersHeard(client)
+      await syncInBackground(client)
       if (!client.envelope?.demo && client.envelope?.lastSync === before) throw new Error(t('app.needsServer'))
     }
     if (!(await isOwed())) throw new Error(t('payBack.notOwed'))
   }
 
-  function payOut({ amount, reason, moneyId, came, cameIn, word, first, noted, after, ...money }: PayingOut): void {
+  function payOut({
+    amount,
+    reason,
+    moneyId,
+    came,
+    cameIn,
+    word,
+    beforePayout,
+    recordPayout,
+    afterPayout,
+    ...money
+  }: CashPayout): void {
     if (lacksShift(client)) return void drawerShift()
     const shift = client.currentShift()
     const limit = shift ? threshold(shift.storeId) : 0
@@ -148,12 +162,12 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       if (approval) await assertOwed(money)
       // Whoever left the sheet meanwhile hands out nothing.
       if (form.isConnected === false) return
-      await first?.(paid)
+      await beforePayout?.(paid)
       const booked = out && asBooked(out)
       if (booked && booked.amount > 0) await client.command('cash.move', booked, approval ? { approval } : {})
-      else await noted?.(why)
-      sheetDone(client, t('shift.cashDone'))
-      after()
+      else await recordPayout?.(why)
+      finishSheet(client, t('shift.cashDone'))
+      afterPayout()
     }
     client.showModal(reason, html`${amountField}${limit > 0 && photoField(limit)}`, submit, {
       cta: true,
@@ -186,7 +200,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const out = type === 'out' && cashOut(values, amount, limit)
       if (!out && !note) throw new FieldRefused('note', t('shift.cashNoteRequired'))
       await client.command('cash.move', { shiftId: shift.id, type, amount, note, ...out })
-      sheetDone(client, t('shift.cashDone'))
+      finishSheet(client, t('shift.cashDone'))
     }
     client.showModal(t('shift.cashTitle'), body, submit, {
       name: 'cash-move',

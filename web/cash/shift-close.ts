@@ -4,7 +4,7 @@ import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-clo
 import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
@@ -30,7 +30,7 @@ import { closeReview, type ReviewContext } from './shift-review.ts'
 
 /** The close of a shift: the count, then a review of it, and only then is anything sent. */
 
-export type ShiftCloseClient = HearingClient & Pick<Client, 'state' | 'command' | 'money' | 'now' | OpensSheets>
+export type ShiftCloseClient = SyncingClient & Pick<Client, 'state' | 'command' | 'money' | 'now' | OpensSheets>
 
 export interface ShiftCloseDeps {
   /** Warns of money that refused sales left in the drawer. */
@@ -295,7 +295,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
 
     const submit: SubmitHandler = async (form) => {
       // Another till may have sold or refunded into this shift a moment ago, or taken the money of an open table.
-      await hearOthers(client)
+      await syncBriefly(client)
       askLateSlips(form)
       const data = readCount(sheet, formValues(form))
       await deps.readShift(shiftId)

@@ -2,7 +2,7 @@ import { hasAllReceipts, shiftExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
-import { closesShift } from '../client/money-shift.ts'
+import { canCloseShift } from '../client/money-shift.ts'
 import { t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, primary } from '../ui/kit.ts'
@@ -43,7 +43,7 @@ export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDe
   /** Whoever went home without counting their drawer may have a shift that the page of no other member shows. */
   function openDetail(shift: Shift): Markup {
     const hidden = client.state.settings.showExpectedAtClose !== true
-    const closes = closesShift(client, shift) && client.can('shift.manage')
+    const closes = canCloseShift(client, shift) && client.can('shift.manage')
     return html`${listGroup([shiftFacts(shift), remark(t('common.note'), shift.note)])}
       ${hidden && notice(t('shift.hiddenDuring'))}
       ${closes && primary(t('shifts.close'), 'close-shift', shift.id)}`

@@ -5,7 +5,7 @@ import { roleCan, runsShop, staffRole } from '../../shared/schemas/role-rights.t
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -214,7 +214,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
       ${cashField('startingCash')}${operatorField('staffId', staff)}`
     const submit: SubmitHandler = async (form) => {
       await startShift(formValues(form))
-      sheetDone(client, t('shift.opened'))
+      finishSheet(client, t('shift.opened'))
       await then?.()
     }
     client.showModal(t('shift.openTitle'), body, submit, {

@@ -1,6 +1,6 @@
 import type { CashMovement, Shift } from '../../shared/cash/rows.ts'
 import type { Client } from '../client/client.ts'
-import { closesShift } from '../client/money-shift.ts'
+import { canCloseShift } from '../client/money-shift.ts'
 import { formatDate, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -39,7 +39,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
       <header class="shift-head"><h2>${t('shifts.openStatus')} · ${name}</h2><span class="muted">${date}</span></header>
       ${listGroup([startingCash, shiftFacts(shift)], 'shift-facts')}
       ${hidden && notice(t('shifts.openNotice', { date, name }))}
-      <div class="shift-actions">${opensHere(shift) && ghost(t('shifts.open'), 'open-shift')}${client.can('cash.move') && ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${closesShift(client, shift) && primary(t('shifts.close'), 'close-shift', shift.id)}</div>
+      <div class="shift-actions">${opensHere(shift) && ghost(t('shifts.open'), 'open-shift')}${client.can('cash.move') && ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${canCloseShift(client, shift) && primary(t('shifts.close'), 'close-shift', shift.id)}</div>
     </section>`
   }
 

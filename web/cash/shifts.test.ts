@@ -354,7 +354,7 @@ describe('petty cash', () => {
   test('money goes back to its guests, however long their table is called', async () => {
     const { client, sheets, sent } = clientOf(state, 'ana')
     const reason = `Returned to the customer · QRIS · ${'Arisan RT 05 '.repeat(9)}`
-    createCashMoves(client, deps).payOut({ amount: 5_000, reason, after() {} })
+    createCashMoves(client, deps).payOut({ amount: 5_000, reason, afterPayout() {} })
     await sheets[0]?.submit?.(formOf({ amount: '5000' }))
     const [type, data] = sent[0] ?? ['', {}]
     expect(run(state, command(type, data as never)).cashMovements).toHaveLength(1)
@@ -377,7 +377,7 @@ describe('petty cash', () => {
       if (isHeard && client.envelope) Object.assign(client.envelope, { lastSync: `${++syncs}` })
       form.isConnected = !isLeft
     }
-    const money = { amount: 5_000, reason: 'Paid twice', moneyId: 'share-1', after() {} }
+    const money = { amount: 5_000, reason: 'Paid twice', moneyId: 'share-1', afterPayout() {} }
     const agreed: string[] = []
     const command: typeof client.command = async (type, data, options) => {
       const made = await client.command(type, data, options)
@@ -389,7 +389,7 @@ describe('petty cash', () => {
     createCashMoves({ ...client, sync, command }, deps).payOut({
       ...money,
       isOwed: () => isOwed,
-      isOursAlone: () => isOursAlone,
+      isOnlyKnownHere: () => isOursAlone,
     })
     const handed = Promise.resolve(sheets[0]?.submit?.(form)).then(() => '', String)
     expect(await handed).toContain(said)
@@ -419,7 +419,7 @@ describe('petty cash', () => {
       sums.push(moneyBack(state, { type, data, at: '' }))
       return client.command(type, data, options)
     }
-    const money = { amount, reason: 'Refused', moneyId: 'sale', came, cameIn, after() {} }
+    const money = { amount, reason: 'Refused', moneyId: 'sale', came, cameIn, afterPayout() {} }
     createCashMoves({ ...client, command }, deps).payOut(money)
     await sheets[0]?.submit?.(formOf({}))
     const word = inCash < 0 ? `${formatMoney(-inCash)} of it went out with the refused sale already.` : ''
@@ -434,11 +434,17 @@ describe('petty cash', () => {
       { ...state, settings: { ...state.settings, requireShift: false } },
       'budi',
     )
-    const noted = vi.fn()
-    createCashMoves(client, deps).payOut({ amount: 5_000, reason: 'EDC', moneyId: 'slip', noted, after() {} })
+    const recordPayout = vi.fn()
+    createCashMoves(client, deps).payOut({
+      amount: 5_000,
+      reason: 'EDC',
+      moneyId: 'slip',
+      recordPayout,
+      afterPayout() {},
+    })
     await sheets[0]?.submit?.(formOf({}))
     expect(sent).toEqual([])
-    expect(noted).toHaveBeenCalledOnce()
+    expect(recordPayout).toHaveBeenCalledOnce()
   })
 
   test('a cashier without a shift of their own is led to open one', () => {

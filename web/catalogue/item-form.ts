@@ -1,4 +1,4 @@
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import '../ui/styles/item-form.css'
 import '../ui/styles/edit-rows.css'
 import {
@@ -12,7 +12,7 @@ import { stoppedBy } from '../../shared/catalogue/stopped-by.ts'
 import { Fault } from '../../shared/core/errors.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { Client, OpensSheets, ScanTaker, SheetListener, SheetListeners } from '../client/client.ts'
+import type { Client, OpensSheets, ScanHandler, SheetListener, SheetListeners } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
@@ -160,7 +160,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
         await client.command('stock.adjust', { itemId: item.id, storeId, variantId, quantity, reason })
         rows.stockWritten(form, variantId, storeId)
       }
-      sheetDone(client, t('item.saved'))
+      finishSheet(client, t('item.saved'))
     }
 
     client.showModal(t(stored ? 'item.editTitle' : 'item.createTitle'), body, save, {
@@ -177,7 +177,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
   }
 
   /** Takes a code that was scanned into the name, or into no field. A size has a code of its own. */
-  const takeCode: ScanTaker = (code, { lenient }) => {
+  const takeCode: ScanHandler = (code, { lenient }) => {
     const barcode = lenient ? null : document.querySelector<HTMLInputElement>('#modal-form [name="barcode"]')
     if (barcode) barcode.value = code
     return barcode !== null

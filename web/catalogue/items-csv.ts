@@ -8,7 +8,7 @@ import { nameOfStore } from '../../shared/state/store-name.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { download, pickFile } from '../shell/files.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -190,7 +190,7 @@ export function createItemsCSV(client: CsvClient) {
         await client.command('entity.import', created, { entity: 'categories' })
       }
       await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
-      sheetDone(client, t('import.done', { count: rows.length }))
+      finishSheet(client, t('import.done', { count: rows.length }))
     }
 
     const body = html`${summary(result)}${doubled(result)}${priceless(result)}${uncounted(result)}${keptStock(result)}${errorList(result, corrected)}${correct}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`

@@ -15,7 +15,7 @@ import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { PROMOTION_TYPES, type Promotion, type PromotionType } from '../../shared/schemas/promotions.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -200,7 +200,7 @@ export function createPromotionsUI(client: PromotionsClient) {
       const record = promotionRecord(stored, entry, { id: stored?.id ?? newId, offeredStores })
       await saveEntity(client, 'promotions', stored, { ...record })
       // A new promotion starts with the hours of a happy hour: whoever left them there reads so.
-      sheetDone(client, joined([t('promo.saved'), entry.active && whenText(record)]))
+      finishSheet(client, joined([t('promo.saved'), entry.active && whenText(record)]))
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${t('promo.label')}`, body, save, {
       name: 'edit-promotions',

@@ -4,7 +4,7 @@ import { isOrderTax } from '../../shared/receipts/charges.ts'
 import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts'
 import { discountKind } from '../../shared/schemas/discount-kinds.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { discountChoices } from '../till/discount-words.ts'
@@ -80,7 +80,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
     if (!rows.length) return
     const addTo = async () => {
       await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
-      sheetDone(client, t('charges.firstTaxAdded', { count: rows.length }))
+      finishSheet(client, t('charges.firstTaxAdded', { count: rows.length }))
     }
     const name = findById(client.state.taxes, id)?.name ?? ''
     client.showModal(t('charges.firstTaxTitle', { name }), html`<p>${t('charges.firstTax')}</p>`, addTo, {

@@ -10,7 +10,7 @@ import { busyShop, dice } from '../../shared/testing/random-day.ts'
 import { command, item, NOON, run } from '../../shared/testing/shop.ts'
 import { resetBasket } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
-import { LATER } from '../client/fake-adds.ts'
+import { STUB_DEPS } from '../client/fake-adds.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { createAttemptStore } from '../device/store/attempt-store.ts'
 import { setLanguage, t } from '../i18n.ts'
@@ -28,12 +28,12 @@ import { createCheckoutUI } from './checkout-sheet.ts'
 import type { PayExtra } from './pay-session.ts'
 
 /**
- * A till with all that changes a price at once: punch cards, sets, groups, order types, discounts and tips. Whatever is
- * tapped, the sums that its screens name are those that the engine books.
+ * Sells with everything that changes a price: punch cards, sets, groups, order types, discounts and tips. The sums on
+ * screen must be those that the engine books.
  */
 
 const GUESTS = 160
-/** Each of its eight uses is worth less than a beer, and more than a set saves. */
+/** Each of the eight uses is worth less than a beer, and more than a set saves. */
 const PASS = 224_000
 
 const step = (itemId: string) => ({
@@ -135,7 +135,7 @@ function till(start: State) {
   }
   const punches = createPunchUses(client, { open: nothing })
   const basket = createBasketController(client, {
-    ...LATER.basket,
+    ...STUB_DEPS.basket,
     availabilityCheck: () => false,
     orderType: () => orderTypes.payload(),
     soldLines: punches.lines,
@@ -150,10 +150,10 @@ function till(start: State) {
   const discounts = createDiscounts(client, { ...basket, ...reasons })
   const extras: PayExtra[] = []
   const checkout = createCheckoutUI(client, {
-    ...LATER.checkout,
+    ...STUB_DEPS.checkout,
     basket,
     preferences,
-    inHand: createMoneyInHand(client, createAttemptStore(undefined), LATER.inHand),
+    inHand: createMoneyInHand(client, createAttemptStore(undefined), STUB_DEPS.inHand),
     extras: () => extras,
     resetBasket: () => resetBasket(page),
     requireBill: () => false,
@@ -161,7 +161,7 @@ function till(start: State) {
     needVoidReason: () => false,
     leavePaid: () => {},
     settleConflict: () => false,
-    more: () => '',
+    pluginMethods: () => '',
     openDrawerFor: async () => ({ skipped: 'none' }),
     openShift: nothing,
     openSplit: nothing,
@@ -200,7 +200,7 @@ beforeAll(() => setLanguage('en'))
 test('what the till says of a sale is what is booked', async () => {
   const { below, chance, pick } = dice(56)
   const [exact, rounded] = [shopWith(0), shopWith(500)]
-  const seen = { sets: 0, cards: 0, tips: 0, change: 0 }
+  const counts = { sets: 0, cards: 0, tips: 0, change: 0 }
   for (let guest = 0; guest < GUESTS; guest++) {
     const { page, basket, sets, tap, submit, charge, session, see, sold } = till(pick([exact, rounded]))
     basket.freezeCatalog()
@@ -216,7 +216,7 @@ test('what the till says of a sale is what is booked', async () => {
       const before = charge()
       tap('menu-convert', { id: offer.itemId })
       expect([guest, before - charge()]).toEqual([guest, offer.saving])
-      seen.sets++
+      counts.sets++
     }
     const due = charge()
     const priced = basket.safeSale()
@@ -232,14 +232,14 @@ test('what the till says of a sale is what is booked', async () => {
       const others = () => open.rows.filter(({ id }) => id !== open.activeId).map(({ amount }) => amount)
       const before = others()
       tap(action, { id, amount: pick(['10000', '50000', '200000']) })
-      // A tip is the guest's who gives it.
+      // A tip changes only its own payment.
       if (action === 'pay-tip') expect([guest, others()]).toEqual([guest, before])
     }
     tap('add-payment')
     tap('pay-exact')
-    const said = { paid: see('.submit-amount'), change: see('#pay-due') }
+    const displayed = { paid: see('.submit-amount'), change: see('#pay-due') }
     const before = page.basket
-    // What is wrong with a tip stands beside it.
+    // Only tips may be refused here, with a reason.
     const refused = await submit().then(
       () => null,
       (error: Error) => error.message,
@@ -252,10 +252,10 @@ test('what the till says of a sale is what is booked', async () => {
     const { payments, change, tip = 0 } = sold()
     const money = payments.filter((row) => row.redeem === undefined)
     const paid = sum(money, (row) => row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0)) + tip
-    expect([guest, { paid, change }]).toEqual([guest, said])
-    seen.cards += payments.length > money.length ? 1 : 0
-    seen.tips += tip > 0 ? 1 : 0
-    seen.change += change > 0 ? 1 : 0
+    expect([guest, { paid, change }]).toEqual([guest, displayed])
+    counts.cards += payments.length > money.length ? 1 : 0
+    counts.tips += tip > 0 ? 1 : 0
+    counts.change += change > 0 ? 1 : 0
   }
-  expect(Math.min(...Object.values(seen))).toBeGreaterThan(8)
+  expect(Math.min(...Object.values(counts))).toBeGreaterThan(8)
 })

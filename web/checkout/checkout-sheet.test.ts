@@ -12,7 +12,7 @@ import { command, item, NOON, openShift, run, shop } from '../../shared/testing/
 import { ticketDue } from '../../shared/tickets/payments.ts'
 import { type PickupLine, resetBasket } from '../client/basket.ts'
 import type { Client, CommandOptions, SheetListener, SheetOptions } from '../client/client.ts'
-import { LATER } from '../client/fake-adds.ts'
+import { STUB_DEPS } from '../client/fake-adds.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createAttemptStore } from '../device/store/attempt-store.ts'
@@ -38,46 +38,46 @@ const method = (id: string, type: PaymentMethod['type'], surchargePercent = 0): 
 const PHOTO = `data:image/jpeg;base64,${'A'.repeat(200)}`
 const METHODS = [method('cash', 'cash'), method('qris', 'qris'), method('edc', 'card'), method('wallet', 'ewallet', 2)]
 
-/** What a device keeps when its page is gone. */
-function memory() {
+/** Keeps its items when the page is closed. */
+function fakeStorage() {
   const rows = new Map<string, string>()
   return {
     getItem: (key: string) => rows.get(key) ?? null,
     setItem: (key: string, text: string) => rows.set(key, text),
   }
 }
-type Kept = Pick<Storage, 'getItem' | 'setItem'>
+type ItemStorage = Pick<Storage, 'getItem' | 'setItem'>
 
-/** A till with the real engine behind it, and what its screen would show. */
+/** A till with the real engine, and without a page. */
 function till(
   state: State,
-  more: {
+  setup: {
     basket?: PickupLine[]
     fast?: boolean
-    news?: State
-    asks?: PayExtra
-    kept?: Kept
-    /** What a manager agrees to as soon as they are asked. */
+    remoteState?: State
+    extra?: PayExtra
+    storage?: ItemStorage
+    /** The approval that a manager gives when asked. */
     approval?: Approval
     actor?: string
   } = {},
 ) {
   const page = createPageMemory()
-  page.basket = more.basket ?? [{ itemId: 'coffee', quantity: 3 }]
+  page.basket = setup.basket ?? [{ itemId: 'coffee', quantity: 3 }]
   const log: string[] = []
   let shown: Record<string, Markup> = {}
   let shownSheet: SheetOptions = {}
-  let typed: readonly SheetListener[] = []
+  let inputListeners: readonly SheetListener[] = []
   let submit: (form: HTMLFormElement) => unknown = () => {}
   let tick: { verified: boolean; reference: string } | null = null
   let clock = NOON
   let ids = 0
   const sent: ClientCommand[] = []
-  /** Tried, with whatever a manager has to agree to. */
+  /** Types of the commands that were only tried. */
   const tried: string[] = []
 
   const view: PayView = {
-    frame: () => {},
+    addFrameParts: () => {},
     paint: (parts) => {
       shown = parts
     },
@@ -86,14 +86,14 @@ function till(
     setRows: () => {},
     writeAmount: () => {},
     focusAmount: () => {},
-    beginAt: () => {},
+    focusWithoutTouch: () => {},
     submit: () => log.push('submit'),
     openQris: () => log.push('qris'),
     closeQris: () => {},
     qrisAnswer: () => tick,
-    refuseQris: (text) => log.push(text),
-    refuse: (text) => log.push(text) > 0,
-    isAsking: () => false,
+    showQrisRefusal: (text) => log.push(text),
+    showRefusal: (text) => log.push(text) > 0,
+    isCollecting: () => false,
   }
   const client = {
     get state() {
@@ -106,14 +106,14 @@ function till(
     t,
     money: (amount: number) => String(amount),
     sync: async () => {
-      state = more.news ?? state
+      state = setup.remoteState ?? state
     },
     async command(type: string, data: object, { rehearse, approval }: CommandOptions = {}) {
       const record = command(type, data as ClientCommand['data'], { at: clock, ...(approval && { approval }) })
       if (rehearse) {
         applyCommand(state, record)
         tried.push(type)
-        return { ...record, ...(more.approval && { approval: more.approval }) }
+        return { ...record, ...(setup.approval && { approval: setup.approval }) }
       }
       state = applyCommand(state, record)
       sent.push(record)
@@ -125,7 +125,7 @@ function till(
     showModal: (_title: string, _body: unknown, handler: typeof submit | null, options: SheetOptions = {}) => {
       log.push('open')
       shownSheet = options
-      typed = options.input ?? typed
+      inputListeners = options.input ?? inputListeners
       submit = handler ?? submit
     },
     closeModal: () => log.push('close'),
@@ -134,16 +134,16 @@ function till(
     networkDown: () => false,
     can: () => true,
     role: () => 'owner',
-    actor: () => more.actor ?? 'owner',
+    actor: () => setup.actor ?? 'owner',
     currentShift: () => state.shifts.find((shift) => shift.status === 'open'),
     mediaSrc: () => '',
     uid: () => `sale-${++ids}`,
     now: () => clock,
   }
-  const store = createAttemptStore(more.kept)
-  const inHand = createMoneyInHand(client, store, LATER.inHand)
+  const store = createAttemptStore(setup.storage)
+  const inHand = createMoneyInHand(client, store, STUB_DEPS.inHand)
   const ui = createCheckoutUI(client, {
-    ...LATER.checkout,
+    ...STUB_DEPS.checkout,
     inHand,
     requireBill: () => false,
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
@@ -159,22 +159,22 @@ function till(
       catalogState: () => state,
       sellTo: (customerId) => void Object.assign(page, { customerId }),
     },
-    preferences: { fastCheckout: () => more.fast === true, saveFastCheckout: () => {} },
+    preferences: { fastCheckout: () => setup.fast === true, saveFastCheckout: () => {} },
     resetBasket: () => resetBasket(page),
-    more: () => '',
+    pluginMethods: () => '',
     openSplit: (session) => splitEvenly(session, 3),
     extras: () => [
       proof,
-      ...(more.asks ? [more.asks] : []),
+      ...(setup.extra ? [setup.extra] : []),
       {
         name: 'before',
-        goesOn: () => provider.extra.goesOn?.() ?? false,
-        givesBack: (session) => provider.extra.givesBack?.(session) ?? false,
+        resumePayment: () => provider.extra.resumePayment?.() ?? false,
+        refundExcess: (session) => provider.extra.refundExcess?.(session) ?? false,
       },
     ],
     ...createTicketShares(client as unknown as Client, {
       askReason: (_type, _options, run) => void run({ reason: 'Cold' }),
-      giveBack: async () => {},
+      releaseClaim: async () => {},
     }),
     needPrice: () => false,
     needVoidReason: () => false,
@@ -204,7 +204,7 @@ function till(
       ({ ...ui.actions, ...proof.actions })[action]?.(element(dataset)),
     type(row: number, value: string, into = 'amount') {
       const field = { value, validity: { badInput: false }, closest: () => ({ dataset: { row: String(row) } }) }
-      typed.find(({ on }) => on.includes(into))?.run(field as unknown as HTMLInputElement, {} as Event)
+      inputListeners.find(({ on }) => on.includes(into))?.run(field as unknown as HTMLInputElement, {} as Event)
     },
     /** Leaves the field, as a tap anywhere else does. */
     leave(row: number, value: string) {
@@ -212,14 +212,14 @@ function till(
       shownSheet.change?.[0]?.run(field as unknown as HTMLInputElement, {} as Event)
     },
     confirm: async () => submit({} as HTMLFormElement),
-    follow: () => shownSheet.follow?.(),
-    /** The till asks once the sheet is seen. */
-    hears: () => vi.waitFor(() => expect(state).toBe(more.news)),
-    /** On another till, heard of by a sync. */
-    elsewhere: (type: string, data: ClientCommand['data'], entity?: string) => {
+    triggerSync: () => shownSheet.onSync?.(),
+    /** The till syncs once the sheet is drawn. */
+    waitForSync: () => vi.waitFor(() => expect(state).toBe(setup.remoteState)),
+    /** Runs a command on another till. */
+    runElsewhere: (type: string, data: ClientCommand['data'], entity?: string) => {
       state = run(state, command(type, data, entity ? { entity } : {}))
     },
-    ticksQris: (verified: boolean, reference = '') => {
+    tickQris: (verified: boolean, reference = '') => {
       tick = { verified, reference }
     },
     wait: (instant: string) => {
@@ -251,7 +251,7 @@ describe('a sale', () => {
 
     const sold = till(state)
     sold.tap('checkout')
-    // As when another window sells the same basket.
+    // Another window has sold the same basket.
     resetBasket(sold.page)
     await expect(sold.confirm()).rejects.toThrow('sold or saved in another window')
 
@@ -346,7 +346,7 @@ describe('a sale', () => {
 
   test('calls nothing paid while no gift card was read', () => {
     const methods = () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }]
-    const { tap, see } = till(state, { asks: { name: 'gift', methods } })
+    const { tap, see } = till(state, { extra: { name: 'gift', methods } })
     tap('checkout')
     tap('pay-method', { id: 'gift' })
     expect(['#pay-due', '.submit-amount'].map(see)).toEqual(['Left to pay75000', '75000'])
@@ -356,9 +356,9 @@ describe('a sale', () => {
     const giftCard: PayExtra = {
       name: 'gift',
       methods: () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }],
-      most: ({ methodId }) => (methodId === 'gift' ? 20_000 : undefined),
+      maxAmount: ({ methodId }) => (methodId === 'gift' ? 20_000 : undefined),
     }
-    const { tap, type, see } = till(state, { asks: giftCard })
+    const { tap, type, see } = till(state, { extra: giftCard })
     tap('checkout')
     tap('add-payment')
     tap('pay-method', { id: 'gift' })
@@ -370,7 +370,7 @@ describe('a sale', () => {
     const ahead = { methodId: 'value:deposit', amount: 30_000 }
     const methods = () => [{ id: ahead.methodId, name: 'Deposit', type: 'deposit' }]
     const basket = [{ itemId: 'coffee', quantity: 3, pickupEngagementId: 'o' }]
-    const { tap, type, see } = till(state, { basket, asks: { name: 'pickup', methods, ahead: () => ahead } })
+    const { tap, type, see } = till(state, { basket, extra: { name: 'pickup', methods, prepayment: () => ahead } })
     tap('checkout')
     tap('pay-method', { id: 'edc' })
     type(2, '20000')
@@ -384,12 +384,12 @@ describe('a sale', () => {
     const pickup: PayExtra = {
       name: 'pickup',
       methods,
-      ahead: () => ahead,
-      most: ({ methodId }) => (methodId === ahead.methodId ? ahead.amount : undefined),
-      onTop: ({ id }) => (id === 2 ? 5_000 : 0),
+      prepayment: () => ahead,
+      maxAmount: ({ methodId }) => (methodId === ahead.methodId ? ahead.amount : undefined),
+      tip: ({ id }) => (id === 2 ? 5_000 : 0),
     }
     const basket = [{ itemId: 'coffee', quantity: 3, pickupEngagementId: 'o' }]
-    const { tap, see } = till(state, { basket, asks: pickup })
+    const { tap, see } = till(state, { basket, extra: pickup })
     tap('checkout')
     tap('pay-method', { id: 'value:deposit' })
     expect(see('.quick-amounts')).toContain('Exact amount 50000')
@@ -400,7 +400,7 @@ describe('a sale', () => {
     const methods = () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }]
     const { tap, type, page, sent } = till(run(state, command('ticket.save', ticket)), {
       basket: ticket.lines,
-      asks: { name: 'gift', methods },
+      extra: { name: 'gift', methods },
     })
     page.currentTicket = 't1'
     tap('checkout')
@@ -609,7 +609,7 @@ describe('a sale', () => {
       rule: { percent: -10 },
       entries: [],
     }
-    const { tap, page, elsewhere, confirm, sale } = till({
+    const { tap, page, runElsewhere, confirm, sale } = till({
       ...state,
       customers: [{ id: 'sari', name: 'Sari' }],
       customerGroups: [members],
@@ -618,7 +618,7 @@ describe('a sale', () => {
     page.customerId = 'sari'
     tap('checkout')
     tap('pay-method', { id: 'edc' })
-    elsewhere('entity.upsert', { id: 'sari', groupId: 'members' }, 'customers')
+    runElsewhere('entity.upsert', { id: 'sari', groupId: 'members' }, 'customers')
     await confirm()
     expect(sale().total).toBe(75_000)
   })
@@ -649,14 +649,14 @@ describe('a sale', () => {
 
   test('goes on with what is left when a colleague takes a share meanwhile', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
-    const { tap, page, see, confirm, sale, sent, elsewhere } = till(run(state, command('ticket.save', ticket)), {
+    const { tap, page, see, confirm, sale, sent, runElsewhere } = till(run(state, command('ticket.save', ticket)), {
       basket: ticket.lines,
     })
     page.currentTicket = 't1'
     tap('checkout')
-    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 })
+    runElsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 })
     await tap('pay-part')
-    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 40_000 })
+    runElsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 40_000 })
     await confirm()
     expect([sent, see('#pay-due'), see('.quick-amounts')]).toEqual([
       [],
@@ -669,52 +669,52 @@ describe('a sale', () => {
 
   describe('of a table that was paid on another till', () => {
     const mine = { id: 'mine', itemId: 'coffee', quantity: 3 }
-    /** A friend’s half of it stays open. */
+    /** A table that was split. The second half stays open. */
     function dividedTable() {
       const whole = command('ticket.save', { id: 't1', name: 'Table 1', lines: [mine, { ...mine, id: 'theirs' }] })
       const half = { id: 't1', newId: 't2', name: 'Friend', lineIds: ['theirs'], expectedRevision: 1 }
       const opened = till(run(state, whole, command('ticket.split', half)), { basket: [mine] })
       Object.assign(opened.page, { currentTicket: 't1', pendingTicketName: 'Table 1' })
       opened.tap('checkout')
-      const closes = (payments: readonly object[]) =>
-        opened.elsewhere('sale.complete', { ticketId: 't1', lines: [mine], payments })
-      return { ...opened, closes, button: () => opened.see('[type="submit"] > span:first-child') }
+      const payElsewhere = (payments: readonly object[]) =>
+        opened.runElsewhere('sale.complete', { ticketId: 't1', lines: [mine], payments })
+      return { ...opened, payElsewhere, button: () => opened.see('[type="submit"] > span:first-child') }
     }
 
-    const told = 'Table 1 was paid or closed on another till. Take no money for it here.'
+    const message = 'Table 1 was paid or closed on another till. Take no money for it here.'
 
     test('is taken no more', async () => {
-      const { sent, confirm, closes, follow, log, button } = dividedTable()
-      closes([{ methodId: 'cash', amount: 75_000 }])
-      follow()
-      expect([log.at(-1), button()]).toEqual([told, 'Close'])
+      const { sent, confirm, payElsewhere, triggerSync, log, button } = dividedTable()
+      payElsewhere([{ methodId: 'cash', amount: 75_000 }])
+      triggerSync()
+      expect([log.at(-1), button()]).toEqual([message, 'Close'])
       await confirm()
       expect([log.at(-1), sent]).toEqual(['close', []])
     })
 
     test('is refused on the code, too, that a guest is about to scan', async () => {
-      const { tap, closes, follow, log } = dividedTable()
+      const { tap, payElsewhere, triggerSync, log } = dividedTable()
       await tap('pay-method', { id: 'qris' })
-      closes([{ methodId: 'cash', amount: 75_000 }])
-      follow()
-      expect(log.slice(-3)).toEqual(['qris', told, told])
+      payElsewhere([{ methodId: 'cash', amount: 75_000 }])
+      triggerSync()
+      expect(log.slice(-3)).toEqual(['qris', message, message])
     })
 
     test('goes back to nobody where that sale has counted it', () => {
-      const { tap, type, elsewhere, closes, follow, button } = dividedTable()
+      const { tap, type, runElsewhere, payElsewhere, triggerSync, button } = dividedTable()
       tap('pay-method', { id: 'edc' })
       type(1, '4711', 'data-edc')
       // From another window of this device.
-      elsewhere('ticket.pay', { id: 'sale-2', ticketId: 't1', methodId: 'edc', amount: 75_000 })
-      closes([])
-      follow()
+      runElsewhere('ticket.pay', { id: 'sale-2', ticketId: 't1', methodId: 'edc', amount: 75_000 })
+      payElsewhere([])
+      triggerSync()
       expect(button()).toBe('Close')
     })
   })
 
   test('goes on with the table of now, where a friend has paid their dish apart and a card has paid here', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 2 }] }
-    const { tap, type, page, confirm, elsewhere, log } = till(run(state, command('ticket.save', ticket)), {
+    const { tap, type, page, confirm, runElsewhere, log } = till(run(state, command('ticket.save', ticket)), {
       basket: ticket.lines,
     })
     Object.assign(page, { currentTicket: 't1', ticketLines: ticket.lines, ticketVersion: 'earlier' })
@@ -722,22 +722,22 @@ describe('a sale', () => {
     type(1, '25000')
     tap('pay-method', { id: 'edc' })
     type(1, '4711', 'data-edc')
-    elsewhere('ticket.split', { id: 't1', newId: 't2', name: 'Friend', lines: [{ lineId: 'l1', quantity: 1 }] })
+    runElsewhere('ticket.split', { id: 't1', newId: 't2', name: 'Friend', lines: [{ lineId: 'l1', quantity: 1 }] })
     const lines = [{ id: 't2:line1', itemId: 'coffee', quantity: 1 }]
-    elsewhere('sale.complete', { ticketId: 't2', lines, payments: [{ methodId: 'cash', amount: 25_000 }] })
+    runElsewhere('sale.complete', { ticketId: 't2', lines, payments: [{ methodId: 'cash', amount: 25_000 }] })
     await confirm()
     expect(log.at(-1)).toBe('conflict')
   })
 
   test('is taken at the table that its guests have joined', async () => {
     const [one, two] = ['t1', 't2'].map((id) => ({ id, name: id, lines: [{ id, itemId: 'coffee', quantity: 1 }] }))
-    const { tap, page, sent, confirm, elsewhere } = till(
+    const { tap, page, sent, confirm, runElsewhere } = till(
       run(state, command('ticket.save', one), command('ticket.save', two)),
       { basket: one?.lines ?? [] },
     )
     Object.assign(page, { currentTicket: 't1', pendingTicketName: 'Table 1' })
     tap('checkout')
-    elsewhere('ticket.merge', { ids: ['t1', 't2'], targetId: 't2' })
+    runElsewhere('ticket.merge', { ids: ['t1', 't2'], targetId: 't2' })
     await expect(confirm()).rejects.toThrow('Table 1 is part of t2 by now. Take no money for it here.')
     expect(sent).toEqual([])
   })
@@ -864,13 +864,13 @@ describe('a payment that is not there yet', () => {
   })
 
   test('by QRIS waits until the cashier has seen this very amount', async () => {
-    const { tap, see, confirm, ticksQris, log, sent } = till(state)
+    const { tap, see, confirm, tickQris, log, sent } = till(state)
     tap('checkout')
     await tap('pay-method', { id: 'qris' })
-    ticksQris(false)
+    tickQris(false)
     tap('qris-confirm')
     expect(log).toEqual(['open', 'qris', 'Tick “Payment verified” once the payment has arrived.'])
-    ticksQris(true, ' 8812 ')
+    tickQris(true, ' 8812 ')
     tap('qris-confirm')
     expect([see('#pay-note-1'), log.at(-1)]).toEqual(['✓ QRIS verified · 8812', 'submit'])
 
@@ -881,14 +881,14 @@ describe('a payment that is not there yet', () => {
   })
 
   test('keeps what a guest has transferred when the phone loses its page before the next one pays', async () => {
-    const kept = memory()
-    const { tap, type, ticksQris } = till(state, { kept })
+    const storage = fakeStorage()
+    const { tap, type, tickQris } = till(state, { storage })
     tap('checkout')
     await tap('pay-method', { id: 'qris' })
     type(1, '40000')
-    ticksQris(true)
+    tickQris(true)
     tap('qris-confirm')
-    const phone = till(state, { kept })
+    const phone = till(state, { storage })
     phone.tap('checkout')
     phone.tap('pay-method', { id: 'cash' })
     await phone.confirm()
@@ -900,11 +900,11 @@ describe('a payment that is not there yet', () => {
   })
 
   test('belongs to its guest once it is there: no tap about the next one changes it, and unticking takes it back', async () => {
-    const { tap, type, see, confirm, ticksQris, sale } = till(state)
+    const { tap, type, see, confirm, tickQris, sale } = till(state)
     tap('checkout')
     type(1, '40000')
     await tap('pay-method', { id: 'qris' })
-    ticksQris(true)
+    tickQris(true)
     tap('qris-confirm')
     for (const [action, id] of [
       ['pay-row', '1'],
@@ -917,10 +917,10 @@ describe('a payment that is not there yet', () => {
     expect([see('#pay-note-1'), see('#pay-due')]).toEqual(['✓ QRIS verified', 'Change due0'])
 
     tap('qris-show', { id: '1' })
-    ticksQris(false)
+    tickQris(false)
     tap('qris-confirm')
     expect(see('#pay-note-1')).toBe('▦ Show QR')
-    // The terminal's slip is such a word too.
+    // A slip number confirms a payment too.
     type(2, 'SLIP 7', 'data-edc')
     tap('pay-row', { id: '2' })
     tap('pay-method', { id: 'wallet' })
@@ -932,7 +932,7 @@ describe('a payment that is not there yet', () => {
   })
 
   test('pays for the dish that its guest takes instead', async () => {
-    const { tap, type, page, see } = till(state, { basket: [{ itemId: 'soap', quantity: 1 }], kept: memory() })
+    const { tap, type, page, see } = till(state, { basket: [{ itemId: 'soap', quantity: 1 }], storage: fakeStorage() })
     tap('checkout')
     tap('pay-method', { id: 'edc' })
     type(1, 'SLIP 1', 'data-edc')
@@ -946,7 +946,7 @@ describe('a payment that is not there yet', () => {
       { itemId: 'coffee', quantity: 1, id: 'l1' },
       { itemId: 'coffee', quantity: 2, id: 'l2' },
     ]
-    const { tap, type, page, confirm } = till(state, { basket: two, kept: memory() })
+    const { tap, type, page, confirm } = till(state, { basket: two, storage: fakeStorage() })
     tap('checkout')
     type(1, '40000')
     tap('pay-method', { id: 'edc' })
@@ -958,7 +958,7 @@ describe('a payment that is not there yet', () => {
     tap('add-payment')
     await expect(confirm()).rejects.toThrow('50000 more than the bill')
 
-    const one = till(state, { basket: two, kept: memory() })
+    const one = till(state, { basket: two, storage: fakeStorage() })
     one.tap('checkout')
     one.tap('pay-method', { id: 'edc' })
     one.type(1, 'SLIP 1', 'data-edc')
@@ -974,7 +974,7 @@ describe('a payment that is not there yet', () => {
   ] as const)('keeps what a guest paid by a code %s', async (_, proofPhoto, kept) => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const paymentMethods = METHODS.map((each) => ({ ...each, proofPhoto }))
-    const { tap, type, page, ticksQris, sent } = till(
+    const { tap, type, page, tickQris, sent } = till(
       run({ ...state, paymentMethods }, command('ticket.save', ticket)),
       {
         basket: ticket.lines,
@@ -984,7 +984,7 @@ describe('a payment that is not there yet', () => {
     tap('checkout')
     type(1, '25000')
     await tap('pay-method', { id: 'qris' })
-    ticksQris(true)
+    tickQris(true)
     await tap('qris-confirm')
     expect(sent.map(({ type }) => type)).toEqual(kept)
     await tap('pay-proof-photo', { id: '1' })
@@ -993,7 +993,7 @@ describe('a payment that is not there yet', () => {
 
   test('pays the whole ticket once somebody left the code that was shown for a share', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
-    const { tap, page, confirm, ticksQris, log, sent } = till(run(state, command('ticket.save', ticket)), {
+    const { tap, page, confirm, tickQris, log, sent } = till(run(state, command('ticket.save', ticket)), {
       basket: ticket.lines,
     })
     page.currentTicket = 't1'
@@ -1002,7 +1002,7 @@ describe('a payment that is not there yet', () => {
     tap('pay-exact')
     await tap('pay-part')
     await confirm()
-    ticksQris(true)
+    tickQris(true)
     tap('qris-confirm')
     expect([log.at(-1), sent]).toEqual(['submit', []])
   })
@@ -1026,11 +1026,11 @@ test('a provider is asked for money only once nothing else stands in the way of 
   ]
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
   const asked: number[] = []
-  const { tap, type, page, confirm, sent, elsewhere } = till(
+  const { tap, type, page, confirm, sent, runElsewhere } = till(
     run({ ...state, paymentMethods }, command('ticket.save', ticket)),
     {
       basket: ticket.lines,
-      asks: {
+      extra: {
         name: 'provider',
         provider: { takes: ({ provider }) => provider === 'acme', collect: ({ amount }) => asked.push(amount) },
       },
@@ -1049,17 +1049,17 @@ test('a provider is asked for money only once nothing else stands in the way of 
   await confirm()
   expect([asked, sent]).toEqual([[50_000], []])
 
-  elsewhere('ticket.delete', { id: 't1', voidReason: { reason: 'left' } })
+  runElsewhere('ticket.delete', { id: 't1', voidReason: { reason: 'left' } })
   await expect(confirm()).rejects.toThrow('paid or closed on another till')
   expect(asked).toHaveLength(1)
 })
 
 test('what one guest has paid stays, whatever the next one pays by', async () => {
   const paymentMethods = [{ ...method('terminal', 'card'), provider: 'acme' }, ...METHODS]
-  const { tap, confirm, sale, ticksQris, log } = till(
+  const { tap, confirm, sale, tickQris, log } = till(
     { ...state, paymentMethods },
     {
-      asks: {
+      extra: {
         name: 'provider',
         provider: {
           takes: ({ provider }) => provider === 'acme',
@@ -1072,7 +1072,7 @@ test('what one guest has paid stays, whatever the next one pays by', async () =>
   tap('split-open')
   await confirm()
   await tap('pay-method', { id: 'qris' })
-  ticksQris(true)
+  tickQris(true)
   tap('qris-confirm')
   expect(log).not.toContain('submit')
   tap('pay-method', { id: 'cash' })
@@ -1098,7 +1098,7 @@ test.each<[string, 'order' | 'cashier' | null]>([
   tap('checkout')
   await tap('pay-method', { id: 'qris' })
   expect(log).toContain('qris')
-  // Its cashier opens it again, and strikes out what came since.
+  // Reopening the ticket, or another cashier, needs a new approval.
   if (other === 'order') page.ticketVersion = null
   if (other === 'cashier') more.actor = 'budi'
   tap('pay-method', { id: 'cash' })
@@ -1108,14 +1108,14 @@ test.each<[string, 'order' | 'cashier' | null]>([
 
 describe('while the till hears of others', () => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
-  /** A table whose news waits for a bad network. */
-  function slowTable(kept: Kept = memory()) {
+  /** Opens a payment whose sync doesn't finish until `answer` is called. */
+  function slowTable(storage: ItemStorage = fakeStorage()) {
     let answer = () => {}
     const news = new Promise<void>((resolve) => {
       answer = resolve
     })
-    const asks: PayExtra = { name: 'news', hears: () => news }
-    const opened = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines, asks, kept })
+    const extra: PayExtra = { name: 'news', checkOthers: () => news }
+    const opened = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines, extra, storage })
     opened.page.currentTicket = 't1'
     opened.tap('checkout')
     return { ...opened, answer }
@@ -1140,27 +1140,27 @@ describe('while the till hears of others', () => {
   })
 
   test('no code asks for what a colleague has just taken', async () => {
-    const { tap, elsewhere, answer, see, log } = slowTable()
+    const { tap, runElsewhere, answer, see, log } = slowTable()
     const code = tap('pay-method', { id: 'qris' })
-    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 50_000 })
+    runElsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 50_000 })
     answer()
     await code
     expect([log, see('.submit-amount')]).toEqual([['open', 'open'], '25000'])
   })
 
   test('a share whose money is there is the table’s, though a colleague took another meanwhile', async () => {
-    const { tap, type, elsewhere, answer, sent } = slowTable()
+    const { tap, type, runElsewhere, answer, sent } = slowTable()
     answer()
     await tap('pay-method', { id: 'edc' })
     type(1, '25000')
     type(1, '4711', 'data-edc')
-    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 25_000 })
+    runElsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 25_000 })
     await tap('pay-part')
     expect(sent).toMatchObject([{ type: 'ticket.pay', data: { methodId: 'edc', amount: 25_000 } }])
   })
 
   test('money that a cashier saw is in its payment still after their till died, and the next guest pays the rest', () => {
-    const kept = memory()
+    const kept = fakeStorage()
     const { tap, type } = slowTable(kept)
     tap('pay-method', { id: 'edc' })
     type(1, '25000')
@@ -1169,23 +1169,23 @@ describe('while the till hears of others', () => {
     expect([see('.submit-amount'), sent]).toEqual(['50000', []])
   })
 
-  const full: Kept = {
+  const full: ItemStorage = {
     getItem: () => null,
     setItem() {
       throw new Error('QuotaExceededError')
     },
   }
   test.each([
-    ['a card', 'edc', memory()],
-    ['QRIS', 'qris', memory()],
+    ['a card', 'edc', fakeStorage()],
+    ['QRIS', 'qris', fakeStorage()],
     ['a card, on a device whose storage is full', 'edc', full],
   ])('the whole table was paid by %s: what a colleague has just taken goes back', async (_, id, kept) => {
-    const { tap, type, elsewhere, answer, ticksQris, confirm, sale } = slowTable(kept)
+    const { tap, type, runElsewhere, answer, tickQris, confirm, sale } = slowTable(kept)
     answer()
     await tap('pay-method', { id })
     if (id === 'edc') type(1, '4711', 'data-edc')
-    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 50_000 })
-    ticksQris(true)
+    runElsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 50_000 })
+    tickQris(true)
     if (id === 'qris') tap('qris-confirm')
     await confirm()
     await confirm()
@@ -1197,11 +1197,11 @@ test('no money is taken into a shift that was closed elsewhere', async () => {
   const settings = { ...state.settings, requireShift: true }
   const open = { ...state, settings, shifts: [openShift('s1')] }
   vi.stubGlobal('requestAnimationFrame', (seen: () => void) => seen())
-  const { tap, confirm, sent, log, hears } = till(open, {
-    news: run(open, command('shift.close', { id: 's1', actualCash: 0 })),
+  const { tap, confirm, sent, log, waitForSync } = till(open, {
+    remoteState: run(open, command('shift.close', { id: 's1', actualCash: 0 })),
   })
   tap('checkout')
-  await hears()
+  await waitForSync()
   await expect(confirm()).rejects.toThrow('SHIFT_REQUIRED')
   await expect(tap('pay-method', { id: 'qris' })).rejects.toThrow('SHIFT_REQUIRED')
   expect([sent, log]).toEqual([[], ['open']])
@@ -1209,12 +1209,12 @@ test('no money is taken into a shift that was closed elsewhere', async () => {
 
 test('money that came before its till was closed leads to the next shift', async () => {
   const open = { ...state, settings: { ...state.settings, requireShift: true }, shifts: [openShift('s1')] }
-  const { tap, confirm, ticksQris, elsewhere, sent, log } = till(open)
+  const { tap, confirm, tickQris, runElsewhere, sent, log } = till(open)
   tap('checkout')
   await tap('pay-method', { id: 'qris' })
-  ticksQris(true)
+  tickQris(true)
   tap('qris-confirm')
-  elsewhere('shift.close', { id: 's1', actualCash: 0 })
+  runElsewhere('shift.close', { id: 's1', actualCash: 0 })
   await confirm()
   await tap('pay-part')
   expect([sent, log.slice(-2)]).toEqual([[], ['shift', 'shift']])
@@ -1230,7 +1230,6 @@ test('a till set to speed takes the money at the amount, but never from two paye
   expect(log).toHaveLength(2)
 })
 
-/** What a cashier taps while guests make up their minds. */
 const TAPS = ['pay-row', 'pay-method', 'pay-amount', 'pay-exact', 'add-payment', 'remove-payment', 'split-open']
 
 test.each([1, 2, 3])('whatever was tapped, guests get the change that the sheet names (seed %s)', async (seed) => {
@@ -1248,14 +1247,14 @@ test.each([1, 2, 3])('whatever was tapped, guests get the change that the sheet 
       tap(action, { id, amount: pick(['5000', '50000', '100000']) })
     }
     tap('pay-exact')
-    const told = Number(/^Change due(\d+)/.exec(see('#pay-due'))?.[1])
+    const message = Number(/^Change due(\d+)/.exec(see('#pay-due'))?.[1])
     const isSold = await confirm().then(
       () => true,
       () => false,
     )
     if (!isSold) continue
     sold++
-    expect(sale().change).toBe(told)
+    expect(sale().change).toBe(message)
   }
   expect(sold).toBeGreaterThan(30)
 })

@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { payAs } from '../client/basket.ts'
+import { setSaleId } from '../client/basket.ts'
 import type { ActionTable, Client, LeaveQuestion } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'
 import { t } from '../i18n.ts'
@@ -8,16 +8,16 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
-import { openAgain } from './open-again.ts'
-import { isPricedNow, keptClock, openSession, priceAnew } from './open-session.ts'
-import { payDue, sharesTooMuch } from './pay-amounts.ts'
-import { createPayInput, type InputDeps } from './pay-input.ts'
+import { reopenSession } from './open-again.ts'
+import { isPriceCurrent, keptPriceTime, openSession, repriceSession } from './open-session.ts'
+import { excessShares, payDue } from './pay-amounts.ts'
+import { createPayInput, type PayInputDeps } from './pay-input.ts'
 import { createPayRows } from './pay-rows.ts'
 import {
   activeRow,
   isPaidElsewhere,
+  isReceived,
   isSameOrder,
-  isThere,
   type OpenSheet,
   type PayExtra,
   type PaySession,
@@ -29,22 +29,22 @@ import { paintedParts } from './sheet-markup.ts'
 
 type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'role' | 'mediaSrc' | 'uid'>
 
-export interface CheckoutDeps extends CompletionDeps, InputDeps {
-  /** What plugins add to the ways to pay. */
-  more(): Content
-  /** Asks for a price that nobody has named, then runs `then`; true when it asked. */
+export interface CheckoutDeps extends CompletionDeps, PayInputDeps {
+  /** Payment methods that plugins add. */
+  pluginMethods(): Content
+  /** Asks for a missing price and then calls `then`. Returns true if it asked. */
   needPrice(then: () => unknown): boolean
-  /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
+  /** Asks why dishes were removed that the kitchen already has, and then calls `then`. Returns true if it asked. */
   needVoidReason(then: () => unknown): boolean
-  /** Stops the payment where the shop wants the guests to have their bill first; true when it did. */
+  /** Stops the payment if the shop requires a printed bill first. Returns true if it stopped it. */
   requireBill(ticketId: string): boolean
   /** Leaves in the basket what others haven't charged yet, where they closed its table. */
   leavePaid(): void
-  /** What payments may ask beside their amounts. */
+  /** Additions of other subjects to the payment sheet. */
   extras(): readonly PayExtra[]
-  /** Gives a share of an open ticket back. */
+  /** Refunds a share of an open ticket. */
   refundPart(partId: string): void
-  /** Takes back a share that a cashier ticked by mistake, then runs `then`. */
+  /** Cancels a share that a cashier confirmed by mistake, and then calls `then`. */
   unseePart(partId: string, then: () => void): void
 }
 
@@ -60,14 +60,17 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return true
   }
 
-  function showSheet(opened: PaySession): void {
-    const { input, change, focus } = typed.fields
-    const body = checkoutBody(client, opened, { fastPay: preferences.fastCheckout(), more: deps.more() })
-    /** Makes the sale. Where guests have paid more than the bill, the button first gives the difference back. */
+  function showSheet(shownSession: PaySession): void {
+    const { input, change, focus } = payInput.fields
+    const body = checkoutBody(client, shownSession, {
+      fastPay: preferences.fastCheckout(),
+      pluginMethods: deps.pluginMethods(),
+    })
+    /** Makes the sale. If guests have paid too much, the button first refunds the difference. */
     const submit = () => {
-      if (opened.isOver) return completion.complete()
-      if (sharesTooMuch(opened) > 0) return typed.payExact()
-      return opened.extras.some((extra) => extra.givesBack?.(opened)) || completion.complete()
+      if (shownSession.isOver) return completion.complete()
+      if (excessShares(shownSession) > 0) return payInput.payExact()
+      return shownSession.extras.some((extra) => extra.refundExcess?.(shownSession)) || completion.complete()
     }
     client.showModal(t('checkout.title'), body, submit, {
       wide: true,
@@ -75,68 +78,68 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       submit: t('checkout.submit'),
       amount: '',
       name: 'checkout',
-      follow: completion.follow,
-      closed: tellWatchers,
-      asksToLeave,
-      typedToLeave,
+      onSync: completion.showChanges,
+      onClose: notifyWatchers,
+      leaveQuestion,
+      typedLeaveQuestion,
       input,
       change: [
         ...change,
-        { on: '[name="printReceipt"]', run: ({ checked }) => Object.assign(opened, { printReceipt: checked }) },
+        { on: '[name="printReceipt"]', run: ({ checked }) => Object.assign(shownSession, { printReceipt: checked }) },
         { on: '[data-fast-pay]', run: ({ checked }) => preferences.saveFastCheckout(checked) },
       ],
       focus,
-      // The amount is all that a cashier types: what is due and given back stands beside it.
+      // Enter submits, since the amount is all that a cashier types.
       enter: [{ on: '[id^="pay-amount"]', run: payNow }],
     })
     const label = attributes({ 'aria-label': t('checkout.split') })
-    view.frame(
+    view.addFrameParts(
       textButton(t('checkout.splitAction'), 'add-payment', { icon: 'plus', attrs: label }),
       html`<div id="pay-waits" role="status"></div><div id="pay-due" role="status"></div>`,
     )
     updatePaymentTotals()
-    // What was paid ahead has a row already: the cashier types the rest.
-    if (opened.rows.length > 1) view.beginAt(opened.activeId)
+    // Prepaid money already has a row, so the cashier types the rest.
+    if (shownSession.rows.length > 1) view.focusWithoutTouch(shownSession.activeId)
   }
 
-  const priced = () => ({
+  const sessionInput = () => ({
     payload: basket.salePayload(),
     catalog: basket.catalogState(),
     extras: deps.extras(),
   })
 
-  function open(opened: PaySession): PaySession {
-    session = opened
-    payAs(page, opened.saleId)
-    refused = ''
-    showSheet(opened)
-    return opened
+  function openSheet(newSession: PaySession): PaySession {
+    session = newSession
+    setSaleId(page, newSession.saleId)
+    refusalText = ''
+    showSheet(newSession)
+    return newSession
   }
 
-  /** Opens a payment again whose money came for this basket, and whose sale was never made. */
+  /** Reopens a payment whose money was received for this basket, but whose sale was never made. */
   function resume(saved: SavedSheet): PaySession | null {
-    const isItsMoney = saved.saleId === page.saleId && saved.rows.some(isThere)
-    if (!page.basket.length || !(isItsMoney || isSameOrder(saved.basket, page.basket))) return null
-    return open(openAgain(client, priced(), saved))
+    const hasMoneyForBasket = saved.saleId === page.saleId && saved.rows.some(isReceived)
+    if (!page.basket.length || !(hasMoneyForBasket || isSameOrder(saved.basket, page.basket))) return null
+    return openSheet(reopenSession(client, sessionInput(), saved))
   }
 
-  const leaving = (paid: number): LeaveQuestion => ({
+  const leaveQuestionFor = (paid: number): LeaveQuestion => ({
     title: t(paid ? 'checkout.leavePaid' : 'back.paymentLeave'),
     text: paid ? t('checkout.leavePaidBody', { amount: client.money(paid) }) : t('back.paymentConfirm'),
     leave: t('back.paymentLeave'),
     stay: t('back.paymentStay'),
   })
 
-  /** Whoever leaves reads that money which came stays with the order. */
-  function asksToLeave(): LeaveQuestion | null {
-    const paid = sum(session?.rows.filter(isThere) ?? [], (row) => row.amount)
-    return paid ? leaving(paid) : null
+  /** Tells that received money stays with the order. */
+  function leaveQuestion(): LeaveQuestion | null {
+    const paid = sum(session?.rows.filter(isReceived) ?? [], (row) => row.amount)
+    return paid ? leaveQuestionFor(paid) : null
   }
 
-  /** Whoever leaves reads that shares of the table stay paid. */
-  const typedToLeave = () => leaving(session?.held ?? 0)
+  /** Tells that shares of the table stay paid. */
+  const typedLeaveQuestion = () => leaveQuestionFor(session?.held ?? 0)
 
-  /** Opens the payment of the basket, or first what has to be settled before it. */
+  /** Opens the payment sheet, after anything that has to be settled before it. */
   function checkout(): void {
     if (!page.basket.length || !client.can('sale.complete')) return
     if (deps.needPrice(checkout)) return
@@ -146,98 +149,98 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       deps.openShift(checkout)
       return
     }
-    if (deps.extras().some((extra) => extra.goesOn?.())) return
+    if (deps.extras().some((extra) => extra.resumePayment?.())) return
     deps.leavePaid()
-    open(openSession(client, priced(), { saleId: client.uid(), pricedAt: basket.pricedAt() }))
-    // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
+    openSheet(openSession(client, sessionInput(), { saleId: client.uid(), pricedAt: basket.pricedAt() }))
+    // Syncs while the guests get their money out: a colleague may have split the order or closed the shift.
     onceSeen(() => client.sync(false), ON_GLASS)
   }
 
-  /** Prices hold for half an hour, and are then worked out anew. False where guests have to hear another sum. */
-  function isCurrent(): boolean {
-    if (!session || isPricedNow(client, session.pricedAt)) return true
-    const before = payDue(session)
-    priceAnew(client, session, priced(), keptClock(client, session.pricedAt))
-    if (payDue(session) !== before) priceAnew(client, session, priced(), client.now())
-    const after = payDue(session)
-    if (after === before) return true
+  /** Reprices the sheet after half an hour. Returns false if the total changed, so that the guests have to be told. */
+  function checkPrice(): boolean {
+    if (!session || isPriceCurrent(client, session.pricedAt)) return true
+    const previousDue = payDue(session)
+    repriceSession(client, session, sessionInput(), keptPriceTime(client, session.pricedAt))
+    if (payDue(session) !== previousDue) repriceSession(client, session, sessionInput(), client.now())
+    const newDue = payDue(session)
+    if (newDue === previousDue) return true
     showSheet(session)
-    client.toast(t('checkout.repriced', { before: client.money(before), after: client.money(after) }))
+    client.toast(t('checkout.repriced', { before: client.money(previousDue), after: client.money(newDue) }))
     return false
   }
 
-  // ---------- what follows from its payments ----------
+  // ---------- totals and checks ----------
 
-  let refused = ''
-  let isTrying = false
+  let refusalText = ''
+  let isTrialPending = false
 
-  function paint(open: PaySession, more?: Record<string, Markup>): void {
-    const row = activeRow(open)
-    open.isOver = isPaidElsewhere(client, open)
-    const news = open.extras.map((extra) => extra.news?.(open))
+  function paint(shownSession: PaySession, extraParts?: Record<string, Markup>): void {
+    const row = activeRow(shownSession)
+    shownSession.isOver = isPaidElsewhere(client, shownSession)
+    const news = shownSession.extras.map((extra) => extra.news?.(shownSession))
     const parts = {
-      ...more,
-      ...paintedParts(open, client.money),
-      '#pay-refusal': html`${refused && notice(refused, 'error')}${news}`,
+      ...extraParts,
+      ...paintedParts(shownSession, client.money),
+      '#pay-refusal': html`${refusalText && notice(refusalText, 'error')}${news}`,
     }
-    const taken = open.rows.filter(isThere).map(({ id }) => id)
-    view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', taken, isOver: open.isOver })
+    const receivedIds = shownSession.rows.filter(isReceived).map(({ id }) => id)
+    view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', receivedIds, isOver: shownSession.isOver })
   }
 
   /**
-   * Tries the whole sale, so that a refusal is read before anybody hands over money. This waits until the amounts are on the
-   * glass, so that opening the payment and typing stay fast.
+   * Tries the whole sale, to show a refusal before anybody pays. Waits until the amounts are drawn, so that opening the
+   * sheet and typing stay fast.
    */
-  function tryOnceSeen(): void {
-    if (isTrying) return
-    isTrying = true
+  function scheduleTrial(): void {
+    if (isTrialPending) return
+    isTrialPending = true
     onceSeen(() => {
-      isTrying = false
-      const before = refused
-      refused = session ? completion.refusal(session) : ''
-      if (session && refused !== before) paint(session)
+      isTrialPending = false
+      const previousText = refusalText
+      refusalText = session ? completion.refusal(session) : ''
+      if (session && refusalText !== previousText) paint(session)
     }, ON_GLASS)
   }
 
-  function tellWatchers(): void {
+  function notifyWatchers(): void {
     for (const watcher of deps.watchers()) watcher.update()
   }
 
   /** @public */
-  function updatePaymentTotals(more?: Record<string, Markup>): void {
+  function updatePaymentTotals(extraParts?: Record<string, Markup>): void {
     if (!session) return
-    rows.askRest(session)
-    paint(session, more)
-    tryOnceSeen()
-    tellWatchers()
+    rows.askForRest(session)
+    paint(session, extraParts)
+    scheduleTrial()
+    notifyWatchers()
   }
 
-  const shown = { session: () => session, paint: updatePaymentTotals, show: showSheet }
-  const rows = createPayRows(view, shown, deps.inHand)
+  const sheetView = { session: () => session, paint: updatePaymentTotals, show: showSheet }
+  const rows = createPayRows(view, sheetView, deps.inHand)
   const completion = createCompletion(client, deps, {
     ...rows,
-    ...shown,
+    ...sheetView,
     checkout,
     end() {
       session = null
     },
-    isCurrent,
+    checkPrice,
     showQris: (...code): void => qris.showQris(...code),
   })
-  const qris = createQris(client, deps, { ...rows, ...shown, ...completion })
-  const typed = createPayInput(client, deps, { ...rows, ...shown, ...qris })
+  const qris = createQris(client, deps, { ...rows, ...sheetView, ...completion })
+  const payInput = createPayInput(client, deps, { ...rows, ...sheetView, ...qris })
 
   const sheet: OpenSheet = {
     ...rows,
-    ...shown,
+    ...sheetView,
     ...completion,
-    row: rows.rowNamed,
+    row: rows.findRow,
     useMethod(row, methodId) {
-      rows.setPayRow(row.id)
-      Promise.resolve(typed.pickMethod(methodId)).catch(client.showError)
+      rows.selectRow(row.id)
+      Promise.resolve(payInput.pickMethod(methodId)).catch(client.showError)
     },
     resume,
-    // Draws in place: showing the sheet anew would cover a code that a guest is scanning.
+    // Updates in place, since a new sheet would cover a code that a guest is scanning.
     redraw() {
       if (!session) return
       for (const { id, amount } of session.rows) view.writeAmount(id, amount)
@@ -247,17 +250,17 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       basket.sellTo(customerId)
       client.render()
       if (!session) return
-      priceAnew(client, session, priced())
+      repriceSession(client, session, sessionInput())
       showSheet(session)
     },
   }
   const actions: ActionTable = {
     checkout,
     ...rows.actions,
-    ...typed.actions,
+    ...payInput.actions,
     ...qris.actions,
     'pay-part': completion.payPart,
-    'ticket-part-unseen': ({ dataset }) => deps.unseePart(dataset.id ?? '', completion.follow),
+    'ticket-part-unseen': ({ dataset }) => deps.unseePart(dataset.id ?? '', completion.showChanges),
     'ticket-part-refund': ({ dataset }) => {
       client.closeModal()
       deps.refundPart(dataset.id ?? '')
@@ -269,8 +272,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     nextReceiptNumber: completion.nextNumber,
     autoDrawer: completion.autoDrawer,
     updatePaymentTotals,
-    setPayMethod: typed.setPayMethod,
-    /** The instant that the sheet, its parts and the customer display price the basket at. @public */
+    setPayMethod: payInput.setPayMethod,
+    /** The time whose prices the sheet and the customer display use. @public */
     getPaymentClock: () => session?.pricedAt ?? null,
     sheet,
     actions,

@@ -5,148 +5,149 @@ import { listedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import { paidSoFar } from '../../shared/tickets/ticket-shares.ts'
-import { orderAtHand } from '../client/basket.ts'
+import { currentOrderId } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
-import { hearOthers } from '../client/hear-others.ts'
+import { syncBriefly } from '../client/hear-others.ts'
 import { lacksShift } from '../client/money-shift.ts'
-import { chooseCategory, keepingSheet, searchFor } from '../client/on-screen.ts'
+import { chooseCategory, keepSheetOpen, searchFor } from '../client/on-screen.ts'
 import { t } from '../i18n.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import type { Basket } from '../till/basket.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { goneText } from '../ui/order-state.ts'
 import { createDrawer, type DrawerDeps } from './drawer.ts'
-import { givenBack, onTopOf, ownChange, payDue, setHeld } from './pay-amounts.ts'
+import { payDue, setHeld, shareChange, shareRefund, tipAmount } from './pay-amounts.ts'
 import type { PayRows } from './pay-rows.ts'
 import {
-  firstGap,
+  type CheckoutSheet,
+  findIncompleteRow,
+  findProvider,
   isManualQris,
   isPaidElsewhere,
+  isReceived,
   isSeen,
-  isThere,
   type PayRow,
   type PaySession,
   paidAheadFor,
-  providerOf,
   rowMethod,
-  type ShownSheet,
-  sharesAtHand,
+  sharesToTake,
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { payFigures } from './rehearsal.ts'
 import { paymentInput } from './sale-data.ts'
 import { savedTicket } from './ticket-shares.ts'
-import { createTriedSale, type TryingClient } from './tried-sale.ts'
+import { createSaleRehearsal, type RehearsalClient } from './tried-sale.ts'
 
-/** Makes the sale of an open payment sheet, or takes its payments as shares of a table. */
+/** Completes the sale of the payment sheet, or books its payments as shares of a table. */
 
-export type CompletionClient = TryingClient &
+export type CompletionClient = RehearsalClient &
   Pick<Client, 'can' | 'render' | 'closeModal' | 'toast' | 'showError' | 'sync'>
 
 export interface PaidSale {
   paid: number
   change: number
   sale: SaleRow
-  /** The order that the sale closed. */
+  /** The ticket that the sale closed. */
   table: { id: string | null; name: string }
 }
 
-/** Learns what the customer is asked for, and how the sale ended. */
+/** Follows the payment, as the customer display does. */
 export interface PaymentWatcher {
-  /** A payment was opened, changed or closed. */
+  /** Called when a payment is opened, changed or closed. */
   update(): void
   paid(sale: PaidSale): void
 }
 
 export interface CompletionDeps extends DrawerDeps {
-  /** Money that came and is on no receipt yet. */
+  /** Received payments that aren't on a receipt yet. */
   inHand: Pick<MoneyInHand, 'recordSeen' | 'clearPayment' | 'currentRows' | 'bookPayments'>
   basket: Pick<Basket, 'salePayload' | 'pricedAt' | 'catalogState' | 'sellTo'>
   resetBasket(): void
-  /** Opens a shift, and goes on after it. */
+  /** Opens a shift, and then calls `then`. */
   openShift(then: () => unknown): unknown
-  /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
+  /** Shows the choices if another till changed the ticket. Returns false for any other error. */
   settleConflict(error: unknown): boolean
-  showReceipt(id: string, done: { change: number }): unknown
+  showReceipt(id: string, result: { change: number }): unknown
   printSale(id: string): unknown
-  /** Whoever shows the customer what they pay. */
   watchers(): readonly PaymentWatcher[]
-  /** Takes these payments as shares of an open ticket, one after the other. */
+  /** Books these payments as shares of an open ticket, and returns their total. */
   takeShares(session: PaySession, rows: readonly PayRow[]): Promise<number>
   view: PayView
 }
 
-/** What completing a sale asks of the open sheet. */
-interface CompletedSheet extends ShownSheet, PayRows {
-  /** Opens the payment again, with the money that came. */
+interface CompletedSheet extends CheckoutSheet, PayRows {
+  /** Reopens the payment with the money that was received. */
   checkout(): void
-  /** Forgets the session: the next customer comes. */
+  /** Ends the session. */
   end(): void
-  /** False where guests have to hear another sum, since the prices are no longer those of the sheet. */
-  isCurrent(): boolean
-  /** Shows the code of a payment, and goes on once its money was seen. */
-  showQris(open: PaySession, row: PayRow, then: () => unknown): void
+  /** Returns false if the prices expired and the total changed. */
+  checkPrice(): boolean
+  /** Shows the QRIS code of a payment, and calls `then` once the cashier has confirmed the money. */
+  showQris(session: PaySession, row: PayRow, then: () => unknown): void
 }
 
 export function createCompletion(client: CompletionClient, deps: CompletionDeps, sheet: CompletedSheet) {
   const { page } = client
   const { view } = deps
   const autoDrawer = createDrawer(client, deps)
-  const { nextNumber, overText, dataOf, approvedFor, refusal, rehearse } = createTriedSale(client, deps.basket)
-  /** Sheets that are being confirmed: a second tap meanwhile does nothing. */
-  const atWork = new WeakSet<PaySession>()
+  const { nextNumber, excessText, buildSaleData, withApproval, refusal, rehearse } = createSaleRehearsal(
+    client,
+    deps.basket,
+  )
+  /** Sessions that are being submitted, to ignore a second tap. */
+  const submitting = new WeakSet<PaySession>()
 
-  async function once(work: (open: PaySession) => Promise<void>): Promise<void> {
-    const open = sheet.session()
-    if (!open || atWork.has(open)) return
-    atWork.add(open)
+  async function runOnce(work: (session: PaySession) => Promise<void>): Promise<void> {
+    const session = sheet.session()
+    if (!session || submitting.has(session)) return
+    submitting.add(session)
     try {
-      await work(open)
+      await work(session)
     } finally {
-      atWork.delete(open)
+      submitting.delete(session)
     }
-  }
-
-  /** What asks for the money of a payment: its provider, or the shop's own code. Nothing does for cash, or once it has come. */
-  function asking(open: PaySession, row: PayRow): ((then?: () => Promise<unknown>) => unknown) | undefined {
-    const method = row.amount > 0 && !isThere(row) && rowMethod(open, row)
-    const provider = method && providerOf(open.extras, method)
-    if (provider) return (then) => provider.collect(row, open, then)
-    if (!method || !isManualQris(method)) return undefined
-    return (then) => {
-      sheet.setPayRow(row.id)
-      sheet.showQris(open, row, then ?? view.submit)
-    }
-  }
-
-  /** The payment whose money is asked for next. Providers come first: what one refuses can still be paid another way. */
-  function nextAsked(open: PaySession, rows: readonly PayRow[]): PayRow | undefined {
-    const waiting = rows.filter((row) => asking(open, row))
-    const next = waiting.find((row) => !isManualQris(rowMethod(open, row))) ?? waiting[0]
-    if (next) sheet.keepToDue(next)
-    return next
-  }
-
-  /** Follows the shares that a colleague took or gave back. True where the sheet now asks for another sum. */
-  function followShares(open: PaySession): boolean {
-    const now = paidSoFar(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
-    const { held } = now
-    // A share that the shop refused is a payment of this sheet again, also where a colleague took as much.
-    const rows = deps.inHand.currentRows(open)
-    if (held === open.held && rows.length <= open.rows.length) return false
-    setHeld(open, { ...now, rows })
-    sheet.show(open)
-    // The sheet itself says so where money goes back now.
-    const due = client.money(payDue(open))
-    if (!givenBack(open)) client.toast(t('ticketPay.summary', { paid: client.money(held), due }))
-    return true
   }
 
   /**
-   * Whether the ticket is as this till opened it, by its revision. Where it has a version, the engine compares that with the
-   * sale.
+   * Returns the function that collects a payment, by its provider or the shop's own code. Undefined for cash and
+   * received money.
    */
-  function isAsOpened(): boolean {
+  function findCollector(session: PaySession, row: PayRow): ((then?: () => Promise<unknown>) => unknown) | undefined {
+    const method = row.amount > 0 && !isReceived(row) && rowMethod(session, row)
+    const provider = method && findProvider(session.extras, method)
+    if (provider) return (then) => provider.collect(row, session, then)
+    if (!method || !isManualQris(method)) return undefined
+    return (then) => {
+      sheet.selectRow(row.id)
+      sheet.showQris(session, row, then ?? view.submit)
+    }
+  }
+
+  /** The payment to collect next. Providers come first: if one refuses, the guest can still choose another method. */
+  function nextToCollect(session: PaySession, rows: readonly PayRow[]): PayRow | undefined {
+    const waiting = rows.filter((row) => findCollector(session, row))
+    const next = waiting.find((row) => !isManualQris(rowMethod(session, row))) ?? waiting[0]
+    if (next) sheet.limitToDue(next)
+    return next
+  }
+
+  /** Updates the shares that colleagues took or refunded. Returns true if the amount due changed. */
+  function updateShares(session: PaySession): boolean {
+    const current = paidSoFar(client.state, page.currentTicket, session.basket, session.priced.sale.lines)
+    const { held } = current
+    // A refused share returns as a row of this sheet, even if a colleague took the same amount.
+    const rows = deps.inHand.currentRows(session)
+    if (held === session.held && rows.length <= session.rows.length) return false
+    setHeld(session, { ...current, rows })
+    sheet.show(session)
+    // A refund is shown by the sheet itself.
+    const due = client.money(payDue(session))
+    if (!shareRefund(session)) client.toast(t('ticketPay.summary', { paid: client.money(held), due }))
+    return true
+  }
+
+  /** Compares revisions. If the ticket has a version, the engine compares that when it books the sale. */
+  function isTicketCurrent(): boolean {
     const { currentTicket, ticketRevision, ticketVersion } = page
     const ticket = findById(client.state.tickets, currentTicket)
     if (!ticket || ticketRevision === null || (ticket.version && ticketVersion)) return true
@@ -154,120 +155,120 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   }
 
   /**
-   * Hears what others did, and follows it. False where the sheet now says something that has to be read before anybody is asked
-   * for money. `atHand` are the payments that are confirmed.
+   * Syncs and updates the sheet. Returns false if it then shows something that must be read before money is collected.
+   * `selectRows` names the payments that are being confirmed.
    */
-  async function isUpToDate(open: PaySession, atHand = (session: PaySession) => session.rows): Promise<boolean> {
-    // While the next guest looks for their money, a colleague may have closed the shift in which the first one paid.
-    const isUnderWay = open.rows.some(isThere) && !open.rows.every(isThere)
-    await keepingSheet(page, async () => {
-      if (isUnderWay && !orderAtHand(page)) await hearOthers(client)
-      for (const extra of open.extras) await extra.hears?.(open, atHand(open))
+  async function syncSheet(session: PaySession, selectRows = (current: PaySession) => current.rows): Promise<boolean> {
+    // A colleague may have closed the shift between two guests' payments.
+    const isPartlyPaid = session.rows.some(isReceived) && !session.rows.every(isReceived)
+    await keepSheetOpen(page, async () => {
+      if (isPartlyPaid && !currentOrderId(page)) await syncBriefly(client)
+      for (const extra of session.extras) await extra.checkOthers?.(session, selectRows(session))
     })
-    const elsewhere = paidElsewhereText(open)
-    if (elsewhere) throw new Error(elsewhere)
-    // The shift was closed before this money came.
-    if (open.rows.some(isThere) && lacksShift(client)) {
+    const paidElsewhere = paidElsewhereText(session)
+    if (paidElsewhere) throw new Error(paidElsewhere)
+    // The shift was closed before this money was received.
+    if (session.rows.some(isReceived) && lacksShift(client)) {
       deps.openShift(sheet.checkout)
       return false
     }
-    if (sheet.session() !== open || !sheet.isCurrent()) return false
-    if (!isAsOpened() && deps.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })) return false
-    if (!followShares(open)) return true
-    const taken = atHand(open)
-    return taken.length > 0 && taken.every(isThere) && !givenBack(open)
+    if (sheet.session() !== session || !sheet.checkPrice()) return false
+    if (!isTicketCurrent() && deps.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })) return false
+    if (!updateShares(session)) return true
+    const rows = selectRows(session)
+    return rows.length > 0 && rows.every(isReceived) && !shareRefund(session)
   }
 
-  /** What a payment still lacks is said where it is added. */
-  function leadToGap(open: PaySession, rows: readonly PayRow[]): void {
-    const gap = firstGap(open, rows)
+  /** Selects the first row that lacks something, and throws what it lacks. */
+  function assertComplete(session: PaySession, rows: readonly PayRow[]): void {
+    const gap = findIncompleteRow(session, rows)
     if (!gap) return
-    sheet.setPayRow(gap.row.id)
+    sheet.selectRow(gap.row.id)
     throw new Error(gap.why)
   }
 
-  async function completeSheet(open: PaySession): Promise<void> {
-    if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
-    if (!(await isUpToDate(open))) return
-    if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
+  async function completeSheet(session: PaySession): Promise<void> {
+    if (page.basket !== session.basket) throw new Error(t('sync.basketEnded'))
+    if (!(await syncSheet(session))) return
+    if (session.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }
-    const asked = nextAsked(open, open.rows)
-    // Payments whose money is still to come may lack what follows it, such as a photo of the slip.
-    const there = open.rows.filter((row) => !asking(open, row))
-    leadToGap(open, there)
-    if (payFigures(open).remaining > 0) throw new Error(t('checkout.insufficient'))
-    const over = overText(open)
-    if (over) throw new Error(over)
+    const nextRow = nextToCollect(session, session.rows)
+    // Payments that aren't collected yet may lack what follows them, such as a photo of the slip.
+    const collected = session.rows.filter((row) => !findCollector(session, row))
+    assertComplete(session, collected)
+    if (payFigures(session).remaining > 0) throw new Error(t('checkout.insufficient'))
+    const excess = excessText(session)
+    if (excess) throw new Error(excess)
     const options: CommandOptions = {}
-    for (const extra of open.extras) {
-      const more = extra.asks ? await extra.asks(open) : {}
-      if (!more) return
-      Object.assign(options, more)
+    for (const extra of session.extras) {
+      const answer = extra.confirmSale ? await extra.confirmSale(session) : {}
+      if (!answer) return
+      Object.assign(options, answer)
     }
-    if (asked) {
-      await rehearse(open, options)
-      asking(open, asked)?.()
+    if (nextRow) {
+      await rehearse(session, options)
+      findCollector(session, nextRow)?.()
       return
     }
-    await client.command('sale.complete', dataOf(open), approvedFor(open, options))
-    await finish(open)
+    await client.command('sale.complete', buildSaleData(session), withApproval(session, options))
+    await finish(session)
   }
 
-  /** What a colleague did to the order at hand; nothing while its guests still owe here. */
-  function paidElsewhereText(open: PaySession): string {
-    if (!isPaidElsewhere(client, open)) return ''
+  /** Tells who paid or closed the order elsewhere. Empty while its guests still owe here. */
+  function paidElsewhereText(session: PaySession): string {
+    if (!isPaidElsewhere(client, session)) return ''
     return `${goneText(client.state, page.currentTicket, page.pendingTicketName)} ${t('ticketPay.takeNone')}`
   }
 
-  /** After each sync, says in the sheet what others did to this order: the money may still be in the guest's hand. */
-  function follow(): void {
-    const open = sheet.session()
-    if (!open) return
-    const text = paidElsewhereText(open)
-    // The sheet no longer asks for what colleagues have taken, unless a guest is scanning a code.
-    if (!text && !atWork.has(open) && !view.isAsking()) followShares(open)
+  /** Shows after each sync what others did to this order, perhaps before the guest pays. */
+  function showChanges(): void {
+    const session = sheet.session()
+    if (!session) return
+    const text = paidElsewhereText(session)
+    // The amount due stays unchanged while a guest is scanning a code.
+    if (!text && !submitting.has(session) && !view.isCollecting()) updateShares(session)
     if (!text) return
-    view.refuse(text)
+    view.showRefusal(text)
     // The code that a guest is about to scan lies over the sheet.
-    view.refuseQris(text)
-    // Another window of this device may have made this sheet's money a share of the closed table.
-    const rows = deps.inHand.currentRows(open)
-    const isSame = rows.length === open.rows.length
-    open.rows = rows
+    view.showQrisRefusal(text)
+    // Another window of this device may have booked this money as a share of the closed table.
+    const rows = deps.inHand.currentRows(session)
+    const isSame = rows.length === session.rows.length
+    session.rows = rows
     if (isSame) sheet.paint()
     else sheet.drawRows()
   }
 
-  /** Puts money for an order that others have paid on the list of refusals, from where somebody gives it back. */
-  async function putOnList(open: PaySession): Promise<void> {
+  /** If others have paid the order, lists the money received here as a refusal, from where it is refunded. */
+  async function moveToRefusals(session: PaySession): Promise<void> {
     await deps.inHand.bookPayments(true)
-    open.rows = deps.inHand.currentRows(open)
-    if (open.rows.some(isThere)) return sheet.drawRows()
-    leaveSheet()
+    session.rows = deps.inHand.currentRows(session)
+    if (session.rows.some(isReceived)) return sheet.drawRows()
+    endPayment()
     client.render()
   }
 
   const complete = () =>
-    once(async (open) => {
-      // Others have paid, and no money came here: there is nothing to take or to give back.
-      if (open.isOver && !open.rows.some(isThere)) return client.closeModal()
-      if (open.isOver && open.rows.some(isSeen)) return putOnList(open)
+    runOnce(async (session) => {
+      // Paid elsewhere, and nothing to refund here.
+      if (session.isOver && !session.rows.some(isReceived)) return client.closeModal()
+      if (session.isOver && session.rows.some(isSeen)) return moveToRefusals(session)
       try {
-        await completeSheet(open)
+        await completeSheet(session)
       } catch (error) {
         if (!deps.settleConflict(error)) throw error
       }
     })
 
-  function tell(error: unknown): void {
-    if (!view.refuse(client.errorText(error))) client.showError(error)
+  function showFailure(error: unknown): void {
+    if (!view.showRefusal(client.errorText(error))) client.showError(error)
   }
 
-  const confirm = () => complete().catch(tell)
+  const confirm = () => complete().catch(showFailure)
 
-  /** The till is ready for the next customer. */
-  function leaveSheet(): void {
+  /** Prepares the till for the next customer. */
+  function endPayment(): void {
     sheet.end()
     deps.resetBasket()
     searchFor(page, '')
@@ -275,65 +276,66 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     client.closeModal()
   }
 
-  /** A share keeps its tip only where a cashier saw its money come, and not at every shop server. */
-  const losesTip = (open: PaySession, row: PayRow) => (open.plainShares || !isSeen(row)) && onTopOf(open, row) > 0
+  /** Tips of shares are stored only with payments that a cashier confirmed, and only by our own server. */
+  const losesTip = (session: PaySession, row: PayRow) =>
+    (session.plainShares || !isSeen(row)) && tipAmount(session, row) > 0
 
-  /** Takes what is entered as a share; the ticket waits for the others. */
+  /** Books the entered payments as shares. The ticket stays open for the other guests. */
   const payPart = () =>
-    once(async (open) => {
-      if (sharesAtHand(open).some((row) => losesTip(open, row))) throw new Error(t('tip.notOnShare'))
-      if (sharesAtHand(open).some((row) => paidAheadFor(open, row))) throw new Error(t('ticketPay.paidAhead'))
-      const { held } = open
+    runOnce(async (session) => {
+      if (sharesToTake(session).some((row) => losesTip(session, row))) throw new Error(t('tip.notOnShare'))
+      if (sharesToTake(session).some((row) => paidAheadFor(session, row))) throw new Error(t('ticketPay.paidAhead'))
+      const { held } = session
       try {
-        if (!(await isUpToDate(open, sharesAtHand))) return
-        // Refusals come before the first share: once a guest has paid, nobody can ask for another price.
-        await rehearse(open)
-        const shares = sharesAtHand(open)
+        if (!(await syncSheet(session, sharesToTake))) return
+        // Checked before the first share: after it, the price can't change any more.
+        await rehearse(session)
+        const shares = sharesToTake(session)
         if (!shares.length) {
-          view.focusAmount(open.activeId)
+          view.focusAmount(session.activeId)
           throw new Error(t('ticketPay.howMuch'))
         }
         savedTicket(client)
-        const asked = nextAsked(open, shares)
-        if (asked) {
-          asking(open, asked)?.(payPart)
+        const nextRow = nextToCollect(session, shares)
+        if (nextRow) {
+          findCollector(session, nextRow)?.(payPart)
           return
         }
-        if (!open.plainShares) leadToGap(open, shares)
-        // Read first, since the sheet that shows the change closes.
-        const change = sum(shares, (row) => ownChange(open, row))
-        const amount = client.money(await deps.takeShares(open, shares))
-        leaveSheet()
+        if (!session.plainShares) assertComplete(session, shares)
+        // Computed first, since the sheet that shows it closes.
+        const change = sum(shares, (row) => shareChange(session, row))
+        const amount = client.money(await deps.takeShares(session, shares))
+        endPayment()
         client.render()
-        const goesBack = change > 0 && `${t('checkout.change')} ${client.money(change)}`
-        client.toast([goesBack, t('ticketPay.done', { amount })].filter(Boolean).join(' · '))
+        const changeText = change > 0 && `${t('checkout.change')} ${client.money(change)}`
+        client.toast([changeText, t('ticketPay.done', { amount })].filter(Boolean).join(' · '))
       } catch (error) {
-        if (open.held !== held) sheet.show(open)
+        if (session.held !== held) sheet.show(session)
         else sheet.drawRows()
         throw error
       }
     })
 
   /**
-   * Makes what one guest paid by a code a share of the table at once, so that the others can pay the rest at any till. It waits
-   * for the photo that the shop asks for.
+   * Books a guest's QRIS payment as a share of the table at once, so that the others can pay at any till. If the shop
+   * requires a photo, it is booked after that.
    */
   async function keepShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return
-    await once(async (open) => {
-      const losesPhoto = open.plainShares && paymentInput(open, row).proof
-      if (losesTip(open, row) || losesPhoto || firstGap(open, [row])) return
+    await runOnce(async (session) => {
+      const losesPhoto = session.plainShares && paymentInput(session, row).proof
+      if (losesTip(session, row) || losesPhoto || findIncompleteRow(session, [row])) return
       try {
-        await deps.takeShares(open, [row])
-        sheet.show(open)
+        await deps.takeShares(session, [row])
+        sheet.show(session)
       } catch {
-        // The order may not be saved yet, or not be divided: the money stays with this sheet.
+        // If the order isn't saved or can't be split, the money stays with this sheet.
         sheet.paint()
       }
     })
   }
 
-  /** Ends a sale that is recorded: whatever fails from here on is told, and changes nothing about the sale. */
+  /** Finishes a recorded sale. Errors from here on are shown, but don't change the sale. */
   async function finish({ saleId, printReceipt }: PaySession): Promise<void> {
     const { state } = client
     const sale = rowById(state.sales, saleId) as SaleRow
@@ -341,19 +343,19 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const paid = listedTotal(sale) + surcharge + rounding + saleTipTotal(state, sale)
     const table = { id: page.currentTicket, name: page.pendingTicketName }
     for (const watcher of deps.watchers()) watcher.paid({ paid, change, sale, table })
-    leaveSheet()
-    // The cashier reads the change first; the tiles beside it follow at once.
+    endPayment()
+    // Draws the change first, and the rest of the page after it.
     onceSeen(client.render)
     try {
       await deps.showReceipt(saleId, { change })
       await autoDrawer('sale', saleId)
       if (printReceipt) await deps.printSale(saleId)
     } catch (error) {
-      tell(error)
+      showFailure(error)
     }
   }
 
-  return { nextNumber, autoDrawer, isUpToDate, complete, confirm, payPart, keepShare, follow, refusal, rehearse }
+  return { nextNumber, autoDrawer, syncSheet, complete, confirm, payPart, keepShare, showChanges, refusal, rehearse }
 }
 
 export type Completion = ReturnType<typeof createCompletion>

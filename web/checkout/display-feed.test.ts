@@ -12,8 +12,7 @@ const WALLET = { id: 'wallet', name: 'Dompet', type: 'other', active: true, surc
 const REF = `media:${'a'.repeat(64)}`
 const QRIS = { id: 'qris', name: 'QRIS', type: 'qris', active: true, qrImage: REF } as PaymentMethod
 
-/** A till with a display, and what its customer reads. */
-function served(more: Partial<State> = {}, tip = 0) {
+function createDisplayTill(more: Partial<State> = {}, tip = 0) {
   const items = [item('fish', 100_000), item('tea', 50_000)]
   const till = fakeTill({ items, paymentMethods: [QRIS, WALLET], ...more })
   const { client, page, basket } = till
@@ -32,7 +31,7 @@ function served(more: Partial<State> = {}, tip = 0) {
     update: () => undefined,
   })
   function pay(): PaySession {
-    const extras = [{ name: 'tip', onTop: ({ id }: PayRow) => (id === 1 ? tip : 0) }]
+    const extras = [{ name: 'tip', tip: ({ id }: PayRow) => (id === 1 ? tip : 0) }]
     shown.session = openSession(client, { payload: basket.salePayload(), catalog: client.state, extras })
     return shown.session
   }
@@ -40,13 +39,13 @@ function served(more: Partial<State> = {}, tip = 0) {
 }
 
 test('the customer reads what the till asks for', () => {
-  const { tap, pay, displaySnapshot } = served({}, 2_500.7)
+  const { tap, pay, displaySnapshot } = createDisplayTill({}, 2_500.7)
   tap('fish', 'tea')
   const session = pay()
   Object.assign(session.rows[0] ?? {}, { methodId: 'qris', amount: 60_000 })
   addRow(session, 'wallet', 100_000)
   const { due, payment, charges, total } = displaySnapshot()
-  // The second payment settles 90,000, and its fee is on that.
+  // The second payment pays 90,000, and its fee is based on that.
   expect(charges).toEqual([
     { kind: 'fee', label: 'Dompet fee (2%)', amount: 1_800 },
     { kind: 'tip', label: 'Tip', amount: 2_500 },
@@ -57,7 +56,7 @@ test('the customer reads what the till asks for', () => {
 
 test('shares that were paid are not asked for again', () => {
   const lines = [{ id: 'l1', itemId: 'fish', quantity: 1 }]
-  const { page, pay, displaySnapshot } = served({ tickets: [{ id: 't1', lines }] } as never)
+  const { page, pay, displaySnapshot } = createDisplayTill({ tickets: [{ id: 't1', lines }] } as never)
   Object.assign(page, { basket: structuredClone(lines), currentTicket: 't1' })
   pay().held = 40_000
   expect([displaySnapshot().total, displaySnapshot().due]).toEqual([100_000, 60_000])
@@ -65,7 +64,7 @@ test('shares that were paid are not asked for again', () => {
 
 test('the printed code and the logo travel with the picture, once they were made', async () => {
   const logoDataUrl = `data:image/png;base64,${'A'.repeat(90_000)}`
-  const { tap, pay, displaySnapshot, pictures } = served({ settings: { logoDataUrl } as never })
+  const { tap, pay, displaySnapshot, pictures } = createDisplayTill({ settings: { logoDataUrl } as never })
   tap('tea')
   Object.assign(pay().rows[0] ?? {}, { methodId: 'qris' })
   expect(displaySnapshot().payment).not.toHaveProperty('qrisImage')
@@ -78,7 +77,7 @@ test('the printed code and the logo travel with the picture, once they were made
 
 test('a bill is shown for three minutes, unless something newer concerns the customer', () => {
   const lines = [{ id: 'l1', itemId: 'fish', quantity: 1 }]
-  const { tap, shown, clock, reset, displaySnapshot } = served({ tickets: [{ id: 't1', lines }] } as never)
+  const { tap, shown, clock, reset, displaySnapshot } = createDisplayTill({ tickets: [{ id: 't1', lines }] } as never)
   shown.bill = { ticketId: 't1', version: 2, copyIndex: 0, split: [{ n: 2, amount: 50_000 }], at: Date.parse(NOON) }
   expect(displaySnapshot()).toMatchObject({ phase: 'basket', bill: { version: 2 }, total: 100_000 })
   tap('tea')

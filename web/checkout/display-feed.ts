@@ -18,17 +18,17 @@ import { isMediaRef } from '../device/media.ts'
 import type { PrintedBill } from '../documents/bills.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import type { Basket } from '../till/basket.ts'
-import { onTopOf, payDue, rowDue } from './pay-amounts.ts'
+import { payDue, rowDue, tipAmount } from './pay-amounts.ts'
 import { activeRow, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
-/** What the customer may see of the till now. It remembers nothing but pictures. */
+/** Creates the snapshots for the customer display. Only pictures are cached. */
 
-/** How long a bill that was just printed stays on the display. */
+/** Time for which a printed bill stays on the display. */
 export const BILL_DISPLAY_MS = 180_000
 
-/** The logo goes out with every tap: a heavier one would come late over a phone's network. */
-const HEAVY = 30_000
+/** Larger logos are scaled down, since the logo is sent with every tap. */
+const MAX_LOGO_LENGTH = 30_000
 
 export interface ShownBill extends PrintedBill {
   /** Epoch milliseconds. */
@@ -37,16 +37,15 @@ export interface ShownBill extends PrintedBill {
 
 interface FeedDeps {
   basket: Pick<Basket, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName'>
-  /** The open payment sheet. */
   payment(): PaySession | null
   billShown(): ShownBill | null
-  /** The sale that was just paid. */
+  /** The last sale, as long as the display thanks for it. */
   paidInfo(): Thanks | null
-  /** Gives a picture as a data address. */
+  /** Reads a picture as a data URL. */
   readPicture(address: string): Promise<string>
-  /** The same picture, no larger than a display shows it. */
+  /** Scales a picture down to the size of the display. */
   smallPicture(picture: string): Promise<string>
-  /** A picture has come. */
+  /** Called when a picture has been loaded. */
   update(): void
 }
 
@@ -56,21 +55,21 @@ const firstWord = (name: string) => name.trim().split(/\s+/)[0] ?? ''
 export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'mediaSrc' | 'now'>, deps: FeedDeps) {
   const { page } = client
   const { basket } = deps
-  /** Pictures by what they were made from; empty while one is on its way. */
+  /** Pictures by their source. Empty while one is being loaded. */
   const displayQrisCache = new Map<string, string>()
   const words = () => receiptWords(client.state.settings)
 
   // ---------- the order ----------
 
-  /** Value that is sold stands below the goods: it has a price of its own, and no priced line. */
+  /** Prepaid value has no priced line, so it is shown with its own price. */
   function displayLines(lines: readonly BasketLine[], sale: Pick<SalePreview, 'lines'>, promotions: boolean) {
     return lines.map((line, index): DisplayLine => {
       const item = basket.basketItem(line.itemId)
       const { name = '' } = line as { name?: string }
-      const known = { name: item?.name ?? name, quantity: line.quantity }
+      const goods = { name: item?.name ?? name, quantity: line.quantity }
       if (item?.kind === 'value') {
         const price = line.price ?? item.price
-        return { ...known, detail: '', unitPrice: price, total: price }
+        return { ...goods, detail: '', unitPrice: price, total: price }
       }
       const row = sale.lines[index]
       const detail = [
@@ -79,7 +78,7 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
         ...((promotions && row?.promotions) || []).map((promotion) => promotion.name),
       ]
       return {
-        ...known,
+        ...goods,
         detail: detail.filter(Boolean).join(' · '),
         unitPrice: row?.unitPrice ?? 0,
         total: row ? lineSubtotal(row) : 0,
@@ -87,7 +86,12 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
     })
   }
 
-  function order(lines: readonly BasketLine[], sale: SalePreview, paid: number, promotions = true): DisplayOrder {
+  function orderDisplay(
+    lines: readonly BasketLine[],
+    sale: SalePreview,
+    paid: number,
+    promotions = true,
+  ): DisplayOrder {
     const { subtotal, discount, valueTotal } = sale
     const total = amountToCollect(sale)
     const value = { kind: 'value', label: words().t('prepaid.basketValue'), amount: valueTotal ?? 0 }
@@ -101,35 +105,35 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
     }
   }
 
-  /** The bill that was just printed, as long as nothing newer concerns the customer. @public */
+  /** The last printed bill, until something newer concerns the customer. @public */
   function billDisplay(paying: boolean): Partial<DisplaySnapshot> | null {
     const { state } = client
-    const shown = deps.billShown()
-    const ticket = findById(state.tickets, shown?.ticketId)
+    const printed = deps.billShown()
+    const ticket = findById(state.tickets, printed?.ticketId)
     const at = client.now()
-    const isOther = page.basket.length > 0 && page.currentTicket !== shown?.ticketId
-    if (!shown || !ticket || paying || isOther || deps.paidInfo()) return null
-    if (Date.parse(at) - shown.at >= BILL_DISPLAY_MS) return null
-    const { version, copyIndex, split } = shown
+    const isOtherOrder = page.basket.length > 0 && page.currentTicket !== printed?.ticketId
+    if (!printed || !ticket || paying || isOtherOrder || deps.paidInfo()) return null
+    if (Date.parse(at) - printed.at >= BILL_DISPLAY_MS) return null
+    const { version, copyIndex, split } = printed
     try {
       const sale = { ...priceTicket(state, ticket, page.activeStore, at), payments: [] } as unknown as SalePreview
       return {
         phase: 'basket',
         bill: { version, copy: copyIndex, split },
-        ...order(ticket.lines, sale, ticketPaid(state, ticket.id), false),
+        ...orderDisplay(ticket.lines, sale, ticketPaid(state, ticket.id), false),
       }
     } catch {
-      // Without a price there is no bill either.
+      // A ticket without a valid price has no bill.
       return null
     }
   }
 
   // ---------- the payment ----------
 
-  /** What is being made comes with the next snapshot. */
-  function onceMade(name: string, make: () => Promise<string>): string | undefined {
-    const known = displayQrisCache.get(name)
-    if (known !== undefined) return known || undefined
+  /** Undefined until the picture is loaded. The next snapshot has it. */
+  function cachedPicture(name: string, make: () => Promise<string>): string | undefined {
+    const cached = displayQrisCache.get(name)
+    if (cached !== undefined) return cached || undefined
     displayQrisCache.set(name, '')
     make().then(
       (picture) => {
@@ -141,18 +145,18 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
     return undefined
   }
 
-  /** The shop's code must travel with the snapshot: the display may read nothing of the shop. @public */
+  /** Sent within the snapshot, since the display can't read the shop's files. @public */
   function displayQris(ref: string | null | undefined): string | undefined {
     if (isInline(ref)) return ref
-    return isMediaRef(ref) ? onceMade(String(ref), () => deps.readPicture(client.mediaSrc(ref))) : undefined
+    return isMediaRef(ref) ? cachedPicture(String(ref), () => deps.readPicture(client.mediaSrc(ref))) : undefined
   }
 
-  /** What the customer is asked for by this payment, as its code or terminal says it. */
-  function asked(session: PaySession, row: PayRow, fee: number): number {
+  /** The amount of this payment, as its code or the card terminal shows it. */
+  function requestedAmount(session: PaySession, row: PayRow, fee: number): number {
     const due = rowDue(session, row)
-    // Of cash, what is handed over above it comes back.
+    // Cash above the amount due is returned as change.
     if (rowMethod(session, row)?.type === 'cash') return Math.min(row.amount || due, due)
-    return (row.amount || due) + fee + onTopOf(session, row)
+    return (row.amount || due) + fee + tipAmount(session, row)
   }
 
   function activePayment(session: PaySession, fees: readonly { fee: number }[]): DisplayPayment | undefined {
@@ -162,7 +166,7 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
     const qrisImage = method.type === 'qris' ? displayQris(method.qrImage) : undefined
     return {
       method: method.name,
-      amount: asked(session, row, fees[session.rows.indexOf(row)]?.fee ?? 0),
+      amount: requestedAmount(session, row, fees[session.rows.indexOf(row)]?.fee ?? 0),
       ...(qrisImage && { qrisImage }),
       split: session.rows.length > 1,
     }
@@ -176,26 +180,28 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
       const { name = '' } = (row && rowMethod(session, row)) ?? {}
       return fee ? [{ kind: 'fee', label: t('receipt.surcharge', { name, rate: number(rate) }), amount: fee }] : []
     })
-    const tip = Math.floor(sum(session.rows, (row) => onTopOf(session, row)))
+    const tip = Math.floor(sum(session.rows, (row) => tipAmount(session, row)))
     const payment = activePayment(session, figures.rows)
     const sale = basket.safeSale(page.basket, { pricedAt: session.pricedAt })
-    const { charges, ...goods } = order(page.basket, sale, 0)
+    const { charges, ...goods } = orderDisplay(page.basket, sale, 0)
     return {
       phase: 'payment',
       ...goods,
       charges: [...charges, ...fees, ...(tip > 0 ? [{ kind: 'tip', label: t('tip.label'), amount: tip }] : [])],
-      // Shares that were paid, value, and coins that don't exist: the sheet knows what it collects.
+      // The sheet's figure takes account of paid shares, prepaid value and rounding.
       due: figures.collect ?? payDue(session),
       ...(payment && { payment }),
     }
   }
 
-  // ---------- the whole ----------
+  // ---------- the snapshot ----------
 
   function logo(): string | undefined {
     const { logoDataUrl } = client.state.settings
     if (!isInline(logoDataUrl)) return undefined
-    return logoDataUrl.length > HEAVY ? onceMade(logoDataUrl, () => deps.smallPicture(logoDataUrl)) : logoDataUrl
+    return logoDataUrl.length > MAX_LOGO_LENGTH
+      ? cachedPicture(logoDataUrl, () => deps.smallPicture(logoDataUrl))
+      : logoDataUrl
   }
 
   function displaySnapshot(): DisplaySnapshot {
@@ -224,7 +230,7 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
     const customer = firstWord(buyer?.name?.trim() || page.customerId || '')
     if (session) return { ...head, phase: 'payment', customer, ...paymentDisplay(session) }
     const paid = ticketPaid(state, page.currentTicket)
-    return { ...head, phase: 'basket', customer, ...order(page.basket, basket.safeSale(), paid) }
+    return { ...head, phase: 'basket', customer, ...orderDisplay(page.basket, basket.safeSale(), paid) }
   }
 
   return { displaySnapshot, billDisplay, displayQris }

@@ -5,11 +5,11 @@ import type { DrawerMoney, DrawerOrder } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
 
 export interface DrawerDeps {
-  /** The hardware service: one opening for each operation, skipped where the till has no drawer. */
+  /** Opens the drawer once for each operation. Skipped if the till has no drawer. */
   openDrawerFor(order: DrawerOrder): Promise<{ skipped?: string }>
 }
 
-/** Opens the drawer once for a sale or refund that moves cash. */
+/** Opens the drawer for sales and refunds that move cash. */
 export function createDrawer(
   client: Pick<Client, 'state' | 'envelope' | 'currentShift' | 'can' | 'command' | 'toast' | 'showError'>,
   { openDrawerFor }: DrawerDeps,
@@ -18,13 +18,13 @@ export function createDrawer(
     const receipt = findById(client.state.sales, refId)
     const cash = receipt && movesCash(receipt)
     const shift = findById(client.state.shifts, receipt?.shiftId)
-    // What another drawer gives back is not to be taken out of the one here.
-    const isElsewhere =
+    // The refund is paid from another till's drawer.
+    const isOtherDrawer =
       receipt?.type === 'REFUND' &&
       shift !== undefined &&
       shift.deviceId !== client.envelope?.deviceId &&
       shift.id !== client.currentShift()?.id
-    if (!cash || isElsewhere || !client.can('drawer.open')) return
+    if (!cash || isOtherDrawer || !client.can('drawer.open')) return
     try {
       const record = () => client.command('drawer.open', { origin, refId }, { background: true })
       const answer = await openDrawerFor({ origin, refId, label: t('hw.kind.drawer'), record })

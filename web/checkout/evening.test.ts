@@ -27,24 +27,24 @@ import { t } from '../i18n.ts'
 import { createTipRow } from '../payments/tip-row.ts'
 import { createValueMethods } from '../prepaid/value-methods.ts'
 import { openSession } from './open-session.ts'
-import { changeMethod, keepingExact, onTopOf, rowDue, sayAmount } from './pay-amounts.ts'
+import { changeMethod, keepExactAmounts, rowDue, setRowAmount, tipAmount } from './pay-amounts.ts'
 import {
   addRow,
-  firstGap,
+  findIncompleteRow,
   isManualQris,
   type OpenSheet,
   type PayExtra,
   type PaySession,
   rowMethod,
 } from './pay-session.ts'
-import { refundMethods, repayment, wholeSale } from './refund-data.ts'
+import { allRefundEntries, refundMethods, repayment } from './refund-data.ts'
 import { payFigures } from './rehearsal.ts'
 import { saleData } from './sale-data.ts'
 import { createTicketShares } from './ticket-shares.ts'
 
 /**
- * Evenings on which guests pay in every way that there is, change their minds, and settle. What the screens tell the cashier
- * to take and to hand out is written down: at every close the drawer and the slips hold that, and nothing else.
+ * Plays evenings with all kinds of payments, refunds and corrections, and records the amounts that the screens show. At
+ * every close, the drawer and the slips must match them.
  */
 
 const EVENINGS = 12
@@ -54,8 +54,8 @@ const ACCOUNTS = ['villa', ...GUESTS.map(customerAccountId)]
 const SLIPS = ['card', 'bank', 'qris']
 const GOODS = ['coffee', 'cake', 'water']
 
-/** What was taken by each method, less what was handed out. */
-type Told = Record<string, number>
+/** Money received by each method, without what was paid out. */
+type MoneyByMethod = Record<string, number>
 
 function evening(seed: number) {
   const draw = dice(seed)
@@ -67,18 +67,18 @@ function evening(seed: number) {
     { ...start, paymentMethods: [...start.paymentMethods, qris] },
     command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }),
   )
-  let [at, shiftId, ids] = [NOON, 'one', 0]
+  let [now, shiftId, ids] = [NOON, 'one', 0]
   let payload: SalePayload = { lines: [] }
-  /** By receipt: a correction takes the place of what its sale had told. */
-  const told = new Map<string, { shiftId: string; money: Told }>()
+  /** By receipt id, so that a correction replaces the amounts of its sale. */
+  const recorded = new Map<string, { shiftId: string; money: MoneyByMethod }>()
   const seen = new Set<string>()
 
   const uid = () => `u${++ids}`
-  const tell = (id: string, money: Told, drawer = shiftId) => told.set(id, { shiftId: drawer, money })
-  const of = (methodId: string) =>
-    sum([...told.values()], (row) => (row.shiftId === shiftId ? (row.money[methodId] ?? 0) : 0))
+  const record = (id: string, money: MoneyByMethod, drawer = shiftId) => recorded.set(id, { shiftId: drawer, money })
+  const expectedMoney = (methodId: string) =>
+    sum([...recorded.values()], (row) => (row.shiftId === shiftId ? (row.money[methodId] ?? 0) : 0))
   function send(type: string, data: object): true {
-    state = run(state, command(type, { ...data }, { id: uid(), at, deviceId: 'one' }))
+    state = run(state, command(type, { ...data }, { id: uid(), at: now, deviceId: 'one' }))
     seen.add('void' in data ? 'void' : type)
     return true
   }
@@ -90,7 +90,7 @@ function evening(seed: number) {
     t,
     money: String,
     uid,
-    now: () => at,
+    now: () => now,
     networkDown: () => false,
     currentShift: () => findById(state.shifts, shiftId),
     command: async (type: string, data: object) => send(type, data),
@@ -98,24 +98,24 @@ function evening(seed: number) {
   const value = createValueMethods(client, {
     sheet: {} as never,
     cards: { open() {} },
-    sale: () => computeBasket(state, payload, { at, value: true }),
+    sale: () => computeBasket(state, payload, { at: now, value: true }),
   })
 
   let open: PaySession | null = null
-  const adjust = (work: () => void) => open && keepingExact(open, work)
+  const adjust = (work: () => void) => open && keepExactAmounts(open, work)
   const [tips] = createTipRow(client, { session: () => open, adjust } as unknown as OpenSheet) as [PayExtra & Screen]
 
   // ---------- money in ----------
 
-  /** What the payment page says after some taps; null where it says why they won't do. */
+  /** Enters random payments. Returns null if they can't be submitted. */
   function pay(extras: readonly PayExtra[]) {
-    const session = openSession(client, { payload, catalog: state, extras }, { saleId: uid(), pricedAt: at })
+    const session = openSession(client, { payload, catalog: state, extras }, { saleId: uid(), pricedAt: now })
     open = session
     const methods = session.methods.filter(({ id }) => id !== 'value:card')
     for (let taps = below(4); taps > 0; taps--) {
       const row = chance(0.5) ? pick(session.rows) : addRow(session, 'cash')
       changeMethod(session, row, pick(methods))
-      if (chance(0.6)) sayAmount(session, row, 1_000 * (1 + below(80)))
+      if (chance(0.6)) setRowAmount(session, row, 1_000 * (1 + below(80)))
       if (chance(0.2)) tips.actions?.['pay-tip']?.({ dataset: { id: '2000' } } as unknown as HTMLElement)
     }
     if (payFigures(session).remaining > 0) {
@@ -125,11 +125,12 @@ function evening(seed: number) {
     for (const row of session.rows)
       if (isManualQris(rowMethod(session, row))) row.came = { id: `seen-${row.id}`, amount: row.amount, seen: true }
     const figures = payFigures(session)
-    if (figures.remaining > 0 || firstGap(session)) return null
-    const money: Told = { cash: -figures.change }
+    if (figures.remaining > 0 || findIncompleteRow(session)) return null
+    const money: MoneyByMethod = { cash: -figures.change }
     for (const [index, row] of session.rows.entries()) {
       const [{ type = '' } = {}, charge = 0] = [rowMethod(session, row), figures.rows[index]?.charge]
-      money[row.methodId] = (money[row.methodId] ?? 0) + (type === 'cash' ? row.amount : charge + onTopOf(session, row))
+      money[row.methodId] =
+        (money[row.methodId] ?? 0) + (type === 'cash' ? row.amount : charge + tipAmount(session, row))
     }
     return { session, money }
   }
@@ -152,7 +153,7 @@ function evening(seed: number) {
     const toVilla = !customerId || chance(0.5)
     const charge: PayExtra = {
       name: 'account',
-      sends: (row, open) => (toVilla && rowMethod(open, row)?.type === 'account' ? { accountId: 'villa' } : {}),
+      paymentData: (row, open) => (toVilla && rowMethod(open, row)?.type === 'account' ? { accountId: 'villa' } : {}),
     }
     const paid = pay([value, charge, tips])
     if (!paid) return
@@ -161,11 +162,11 @@ function evening(seed: number) {
     const context = { networkDown: () => false, state, payload: { ...payload, shiftId }, number }
     const sold = nullIfRefused(() => send('sale.complete', saleData(session, context)))
     if (!sold) return
-    tell(session.saleId, money)
+    record(session.saleId, money)
     for (const { type } of state.sales.at(-1)?.payments ?? []) seen.add(type)
   }
 
-  /** Guests who leave early pay a share of their table. */
+  /** Saves a table, pays it, or takes a share for it. */
   async function share(): Promise<void> {
     const ticket = state.tickets.at(-1)
     if (!ticket) {
@@ -179,29 +180,32 @@ function evening(seed: number) {
     }
     payload = { storeId: 'main', lines: ticket.lines, ticketId: ticket.id }
     Object.assign(page, { customerId: '', currentTicket: ticket.id, basket: ticket.lines })
-    const session = openSession(client, { payload, catalog: state, extras: [] }, { saleId: uid(), pricedAt: at })
+    const session = openSession(client, { payload, catalog: state, extras: [] }, { saleId: uid(), pricedAt: now })
     const [row] = session.rows
     const method = pick(session.methods.filter(({ type }) => ['cash', 'card', 'transfer'].includes(type)))
     if (!row || session.total - session.held < 10_000) return
     changeMethod(session, row, method)
-    sayAmount(session, row, 5_000)
+    setRowAmount(session, row, 5_000)
     const [fee] = payFigures(session).rows
-    const { takeShares } = createTicketShares(client, { askReason: () => undefined, giveBack: async () => undefined })
+    const { takeShares } = createTicketShares(client, {
+      askReason: () => undefined,
+      releaseClaim: async () => undefined,
+    })
     await takeShares(session, session.rows)
-    tell(uid(), { [method.id]: method.type === 'cash' ? 5_000 : (fee?.charge ?? 0) })
+    record(uid(), { [method.id]: method.type === 'cash' ? 5_000 : (fee?.charge ?? 0) })
   }
 
-  /** By one method: cash in a larger note, the others with their fee. */
-  function take(type: string, amount: number, data: object): void {
+  /** Takes a payment by one method. Cash may be more than the amount, and other methods add their fee. */
+  function takeMoney(type: string, amount: number, data: object): void {
     const method = pick(state.paymentMethods.filter(({ id }) => ['cash', 'card', 'bank'].includes(id)))
     const received = amount + (method.type === 'cash' ? pick([0, 50_000]) : 0)
     send(type, { ...data, amount, storeId: 'main', shiftId, payments: [{ methodId: method.id, amount: received }] })
-    tell(uid(), { [method.id]: amount + surchargeFor(method, amount) })
+    record(uid(), { [method.id]: amount + surchargeFor(method, amount) })
   }
 
   function settle(accountId: string, all: boolean): void {
     const due = receivableBalance(state, accountId)
-    if (due > 0) take('account.settle', all ? due : 1 + below(due), { accountId })
+    if (due > 0) takeMoney('account.settle', all ? due : 1 + below(due), { accountId })
   }
 
   // ---------- money back ----------
@@ -209,26 +213,26 @@ function evening(seed: number) {
   const sales = () => state.sales.flatMap((row) => (row.type === 'SALE' ? [effectiveSale(state, row)] : []))
   const isUndoable = ({ id, shiftId: sold }: EffectiveSale) => sold === shiftId && !refundedSoFar(state, id).length
 
-  function giveBack(): void {
+  function refundSale(): void {
     const sale = pick(sales())
     if (!sale) return
     const voided = isUndoable(sale) && chance(0.5)
     const some = (refundStatus(state, sale.id)?.lines ?? []).flatMap(({ lineId, remaining }) =>
       remaining > 0 && chance(0.7) ? [{ lineId, quantity: 1 + below(remaining) }] : [],
     )
-    const lines = voided ? wholeSale(sale) : some
+    const lines = voided ? allRefundEntries(sale) : some
     if (!lines.length) return
-    const { qris: another, selected } = refundMethods(state, sale, t, at)
+    const { qris: another, selected } = refundMethods(state, sale, t, now)
     const by = voided && !another ? AS_PAID : selected
-    // Such as a card that was spent.
-    const back = nullIfRefused(() => planRefund(state, sale, { lines, by, at, voided }))
+    // Refused, for example, if a gift card was already spent.
+    const back = nullIfRefused(() => planRefund(state, sale, { lines, by, at: now, voided }))
     if (!back) return
     const { payments, rows } = back
     const more = { ...(voided ? { void: true } : { shiftId }), ...(payments && { payments }) }
     if (!nullIfRefused(() => send('sale.refund', { saleId: sale.id, lines, reason: 'Unwanted', ...more }))) return
-    const money: Told = {}
+    const money: MoneyByMethod = {}
     for (const row of rows) if (!isCredit(row)) money[row.methodId] = (money[row.methodId] ?? 0) - amountWithExtras(row)
-    tell(uid(), money)
+    record(uid(), money)
   }
 
   function correct(): void {
@@ -237,14 +241,14 @@ function evening(seed: number) {
     if (!sale || sale.payments.some(({ methodId }) => methodId === method.id)) return
     const payment = repayment(state, sale, method)
     send('sale.repay', { saleId: sale.id, payments: [payment], reason: 'Wrong button' })
-    tell(sale.id, { [method.id]: payment.amount + surchargeFor(method, payment.amount) })
+    record(sale.id, { [method.id]: payment.amount + surchargeFor(method, payment.amount) })
   }
 
   function tipLater(): void {
     const sale = pick(sales().filter(({ id }) => !refundedSoFar(state, id).some((refund) => refund.void || refund.tip)))
     const methodId = pick(['cash', 'card'])
     if (!sale?.total || !nullIfRefused(() => send('sale.tip', { saleId: sale.id, methodId, amount: 1_000 }))) return
-    tell(uid(), { [methodId]: 1_000 })
+    record(uid(), { [methodId]: 1_000 })
   }
 
   function returnDeposit(guest: string): void {
@@ -252,7 +256,7 @@ function evening(seed: number) {
     if (!deposit) return
     const { id: depositId, remaining: amount } = deposit
     send('deposit.refund', { depositId, amount, reason: 'Leaves', shiftId, payments: [{ methodId: 'cash', amount }] })
-    tell(uid(), { cash: -amount })
+    record(uid(), { cash: -amount })
   }
 
   // ---------- the evening ----------
@@ -261,28 +265,28 @@ function evening(seed: number) {
     const shift = findById(state.shifts, shiftId)
     if (!shift) throw new Error('No shift')
     const slips = SLIPS.map((methodId) => [methodId, shiftMethodExpected(state, shift, methodId)])
-    expect([seed, at, shiftExpected(state, shift), ...slips]).toEqual([
-      ...[seed, at, FLOAT + of('cash')],
-      ...SLIPS.map((methodId) => [methodId, of(methodId)]),
+    expect([seed, now, shiftExpected(state, shift), ...slips]).toEqual([
+      ...[seed, now, FLOAT + expectedMoney('cash')],
+      ...SLIPS.map((methodId) => [methodId, expectedMoney(methodId)]),
     ])
-    send('shift.close', { id: shiftId, actualCash: FLOAT + of('cash') })
+    send('shift.close', { id: shiftId, actualCash: FLOAT + expectedMoney('cash') })
     shiftId = uid()
     send('shift.open', { id: shiftId, startingCash: FLOAT })
   }
 
-  const deeds: ReadonlyArray<() => unknown> = [
+  const steps: ReadonlyArray<() => unknown> = [
     ...[sell, sell, sell, sell].map((deed) => () => deed()),
-    ...[share, share, giveBack, giveBack, giveBack, correct, tipLater],
+    ...[share, share, refundSale, refundSale, refundSale, correct, tipLater],
     () => settle(pick(ACCOUNTS), chance(0.5)),
-    () => take(pick(['deposit.take', 'prepaid.issue']), 1_000 * (1 + below(90)), { customerId: pick(GUESTS) }),
+    () => takeMoney(pick(['deposit.take', 'prepaid.issue']), 1_000 * (1 + below(90)), { customerId: pick(GUESTS) }),
     () => returnDeposit(pick(GUESTS)),
     () => chance(0.2) && close(),
   ]
 
   async function play(): Promise<ReadonlySet<string>> {
     for (let step = 0; step < STEPS; step++) {
-      at = new Date(Date.parse(NOON) + step * 120_000).toISOString()
-      await pick(deeds)()
+      now = new Date(Date.parse(NOON) + step * 120_000).toISOString()
+      await pick(steps)()
     }
     for (const id of ACCOUNTS) settle(id, true)
     for (const guest of GUESTS) while (freeDeposits(state, guest).length) returnDeposit(guest)

@@ -3,7 +3,7 @@ import type { State } from '../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
-import { openAgain } from './open-again.ts'
+import { reopenSession } from './open-again.ts'
 import { openSession } from './open-session.ts'
 import { type PayExtra, readSheet, savedSheet } from './pay-session.ts'
 
@@ -19,7 +19,7 @@ test('of an order that changed, what a guest has paid stays, and their dishes ar
   if (!row) throw new Error('no payment')
   const part = { label: 'Budi', lineShares: [{ lineId: 1, quantity: 2 }] }
   Object.assign(row, { amount: 50_000, share: 50_000, part, came: { id: 'a1', amount: 50_000 } })
-  const again = openAgain(client, opening(3), readSheet(savedSheet(session, row)))
+  const again = reopenSession(client, opening(3), readSheet(savedSheet(session, row)))
   expect(again.rows).toMatchObject([
     { amount: 50_000, share: null, part: { label: 'Budi' } },
     { amount: 25_000, share: null },
@@ -35,7 +35,7 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
   const deposit: PayExtra = {
     name: 'pickup',
     methods: () => (held ? [{ id: 'value:deposit', name: 'Deposit', type: 'deposit' }] : []),
-    ahead: () => (held ? { methodId: 'value:deposit', amount: held } : null),
+    prepayment: () => (held ? { methodId: 'value:deposit', amount: held } : null),
   }
   const opening = (quantity: number) => ({
     payload: { lines: [{ itemId: 'coffee', quantity }] },
@@ -51,12 +51,12 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
   }
   const before = opened()
   const amounts = (quantity: number, sheet = before) =>
-    openAgain(client, opening(quantity), readSheet(sheet)).rows.map(({ amount }) => amount)
+    reopenSession(client, opening(quantity), readSheet(sheet)).rows.map(({ amount }) => amount)
   expect([amounts(5), amounts(2)]).toEqual([
     [40_000, 20_000, 65_000],
     [30_000, 20_000],
   ])
-  // The shop has refused some of it since, or a colleague took more.
+  // The shop refused a part of the deposit, or a colleague took another one.
   held = 30_000
   expect(amounts(4)).toEqual([30_000, 20_000, 50_000])
   held = 45_000
@@ -92,5 +92,5 @@ test('a payment with money in it opens again though another till has closed its 
   if (!row) throw new Error('no payment')
   row.came = { id: 'a1', amount: 50_000, seen: true }
   const closed = run(state, command('engagement.cancel', { id: 'o', outcome: 'refund', reason: 'Ill' }))
-  expect(openAgain(...open(closed), readSheet(savedSheet(session, row))).rows).toMatchObject([{ amount: 50_000 }])
+  expect(reopenSession(...open(closed), readSheet(savedSheet(session, row))).rows).toMatchObject([{ amount: 50_000 }])
 })

@@ -1,8 +1,8 @@
 import type { Client } from '../client/client.ts'
 import type { OpenSheet, PaySession } from './pay-session.ts'
 
-/** The payment that stands on the page for the basket at hand; none once somebody has left it. */
-export function openPayment(
+/** The session of the visible payment sheet, if it belongs to the current basket. */
+export function visibleSession(
   document: Document,
   { page }: Pick<Client, 'page'>,
   sheet: Pick<OpenSheet, 'session'>,

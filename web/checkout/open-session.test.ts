@@ -4,7 +4,7 @@ import { buildCatalogSnapshot, pricingState } from '../../shared/state/snapshot.
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
-import { openSession, priceAnew } from './open-session.ts'
+import { openSession, repriceSession } from './open-session.ts'
 import { changeMethod } from './pay-amounts.ts'
 import { addRow, type PayExtra, type PayMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
@@ -52,7 +52,7 @@ test('a sale that becomes somebody else’s is paid with what they have, and wit
   for (const row of session.rows) changeMethod(session, row, held)
   addRow(session, 'cash', 12_000)
   for (const row of session.rows.slice(0, 1)) row.amount = 8_000
-  priceAnew(client, session, { ...opening, payload: { lines } })
+  repriceSession(client, session, { ...opening, payload: { lines } })
   expect(session.methods).toEqual([cash])
   expect([session.total, session.rows.map(({ methodId, amount }) => [methodId, amount])]).toEqual([
     25_000,
@@ -77,9 +77,9 @@ test('who pays more than their share by transfer leaves the next guest less to p
     addRow(session, id, amount).share = 50_000
   }
   expect(payFigures(session)).toMatchObject({ remaining: 0, change: 10_000 })
-  // A dish was taken off the bill since: what came by transfer is no change.
+  // After a dish was removed, the excess of a transfer isn't change.
   for (const row of session.rows) row.share = null
   Object.assign(session.rows[0] as object, { amount: 120_000 })
   Object.assign(session.rows[1] as object, { amount: 0 })
-  expect(payFigures(session)).toMatchObject({ remaining: 0, change: 0, over: 20_000 })
+  expect(payFigures(session)).toMatchObject({ remaining: 0, change: 0, excess: 20_000 })
 })

@@ -13,26 +13,26 @@ import { paidSoFar } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
-import { addRest, changeMethod, keepingExact, payDue } from './pay-amounts.ts'
+import { addRest, changeMethod, keepExactAmounts, payDue } from './pay-amounts.ts'
 import {
   addRow,
-  isThere,
+  findProvider,
+  isReceived,
   type PayExtra,
   type PayMethod,
   type PaySession,
-  providerOf,
   rowMethod,
 } from './pay-session.ts'
-import { shareAnew } from './split-draft.ts'
+import { recalculateShares } from './split-draft.ts'
 
-/** The time that a sale may take from its confirmation until it is sent. */
-const TIME_TO_SEND = 60_000
+/** Time allowed between confirming a sale and sending it. */
+const SEND_TIME_MS = 60_000
 
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)
 
-/** The ways to pay that are open now, with the fees of when the basket was begun: the receipt will name those. */
-function methodsOf(state: State, catalog: State): PaymentMethod[] {
+/** Active payment methods, with the fees of the basket's frozen catalogue, which the receipt will name. */
+function openMethods(state: State, catalog: State): PaymentMethod[] {
   const frozen = payMethods(catalog)
   return payMethods(state).flatMap(({ id, qrImage }) => {
     const method = findById(frozen, id)
@@ -44,22 +44,23 @@ function checkoutType(live: State, catalog: State, { orderTypeId }: SalePayload)
   return findById(orderTypeList(catalog), orderTypeId) ?? findById(orderTypeList(live), orderTypeId) ?? null
 }
 
-export interface Opening {
+export interface SessionInput {
   payload: SalePayload
-  /** The live state with the catalogue that the basket is priced on. */
+  /** The current state with the basket's frozen catalogue. */
   catalog: State
   extras: readonly PayExtra[]
 }
 
 export type SessionClient = Pick<Client, 'state' | 'envelope' | 'page' | 'uid' | 'now'>
 
-/** The total and the ways to pay it, which another customer may change. */
-function payTerms({ state }: SessionClient, { payload, catalog, extras }: Opening, pricedAt: string) {
+/** The total and the payment methods. Both may change with the customer. */
+function payTerms({ state }: SessionClient, { payload, catalog, extras }: SessionInput, pricedAt: string) {
   const sale = calculateSale(catalog, { ...payload, pricedAt })
   const orderType = checkoutType(state, catalog, payload)
-  const taken = (method: PayMethod) => paymentProvider(method) === 'manual' || providerOf(extras, method) !== undefined
-  const brought = extras.flatMap((extra) => extra.methods?.(payload) ?? [])
-  const methods = [...methodsOf(state, catalog).filter(taken), ...brought].filter((method) =>
+  const isSupported = (method: PayMethod) =>
+    paymentProvider(method) === 'manual' || findProvider(extras, method) !== undefined
+  const extraMethods = extras.flatMap((extra) => extra.methods?.(payload) ?? [])
+  const methods = [...openMethods(state, catalog).filter(isSupported), ...extraMethods].filter((method) =>
     typeAllowsMethod(orderType, method),
   )
   if (!methods.length) throw new Error(t('checkout.noMethod'))
@@ -72,16 +73,16 @@ function payTerms({ state }: SessionClient, { payload, catalog, extras }: Openin
   return { priced: { state: catalog, sale }, sold, total: amountToCollect(sale), orderType, methods }
 }
 
-/** Prices the basket once; every figure of the sheet, and the sale itself, keeps to this price. */
+/** Prices the basket once. The whole sheet and the sale itself use this price. */
 export function openSession(
   client: SessionClient,
-  opening: Opening,
-  again: Pick<PaySession, 'saleId' | 'pricedAt'> = { saleId: client.uid(), pricedAt: client.now() },
+  input: SessionInput,
+  resumed: Pick<PaySession, 'saleId' | 'pricedAt'> = { saleId: client.uid(), pricedAt: client.now() },
 ): PaySession {
   const { state, page } = client
-  const { payload, catalog, extras } = opening
-  const { saleId, pricedAt } = again
-  const terms = payTerms(client, opening, pricedAt)
+  const { payload, catalog, extras } = input
+  const { saleId, pricedAt } = resumed
+  const terms = payTerms(client, input, pricedAt)
   const session: PaySession = {
     saleId,
     pricedAt,
@@ -97,44 +98,44 @@ export function openSession(
     plainShares: !isOwnServer(client.envelope),
     extras,
   }
-  // What was paid ahead pays for goods, and not for balances and gift cards.
+  // Prepaid money pays for goods, but not for balances and gift cards.
   const goods = payDue(session) - (terms.priced.sale.valueTotal ?? 0)
-  const ahead = extras.map((extra) => extra.ahead?.(payload, goods)).find((paid) => paid)
-  if (ahead) addRow(session, ahead.methodId, ahead.amount)
-  const next = session.methods.find(({ id }) => id !== ahead?.methodId)
-  if (next && (!ahead || ahead.amount < payDue(session))) addRest(session, next.id)
+  const prepaid = extras.map((extra) => extra.prepayment?.(payload, goods)).find((paid) => paid)
+  if (prepaid) addRow(session, prepaid.methodId, prepaid.amount)
+  const otherMethod = session.methods.find(({ id }) => id !== prepaid?.methodId)
+  if (otherMethod && (!prepaid || prepaid.amount < payDue(session))) addRest(session, otherMethod.id)
   return session
 }
 
-export const isPricedNow = ({ now }: Pick<Client, 'now'>, pricedAt: string): boolean =>
-  Date.parse(now()) - Date.parse(pricedAt) <= PRICED_WINDOW_MS - TIME_TO_SEND
+export const isPriceCurrent = ({ now }: Pick<Client, 'now'>, pricedAt: string): boolean =>
+  Date.parse(now()) - Date.parse(pricedAt) <= PRICED_WINDOW_MS - SEND_TIME_MS
 
-/** The time whose prices the guests were told, or the earliest after it that a sale is still accepted with. */
-export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): string {
-  const oldest = Date.parse(now()) - PRICED_WINDOW_MS + TIME_TO_SEND
+/** The time of the quoted prices, or the earliest one that is still accepted for a sale. */
+export function keptPriceTime({ now }: Pick<Client, 'now'>, pricedAt: string): string {
+  const oldest = Date.parse(now()) - PRICED_WINDOW_MS + SEND_TIME_MS
   return new Date(Math.max(oldest, Date.parse(pricedAt))).toISOString()
 }
 
-/** Ways to pay that are gone, such as a deposit of the last customer, make way for the first one there is. */
-export function payAsOffered(session: PaySession): void {
+/** Replaces methods that are no longer offered, such as the last customer's deposit, by the first one offered. */
+export function replaceMissingMethods(session: PaySession): void {
   const [first] = session.methods
   for (const row of session.rows)
-    if (first && !isThere(row) && !rowMethod(session, row)) changeMethod(session, row, first)
+    if (first && !isReceived(row) && !rowMethod(session, row)) changeMethod(session, row, first)
 }
 
-/** Gives an open payment other prices, as where the sale is another customer's now. */
-export function priceAnew(
+/** Reprices an open payment, for example after its customer changed. */
+export function repriceSession(
   client: SessionClient,
   session: PaySession,
-  opening: Opening,
+  input: SessionInput,
   pricedAt = session.pricedAt,
 ): void {
-  const { priced, sold, total, methods } = payTerms(client, opening, pricedAt)
-  const { customerGroupId = null } = opening.payload
-  keepingExact(session, () => {
-    const before = payDue(session)
+  const { priced, sold, total, methods } = payTerms(client, input, pricedAt)
+  const { customerGroupId = null } = input.payload
+  keepExactAmounts(session, () => {
+    const previousDue = payDue(session)
     Object.assign(session, { pricedAt, priced, sold, total, methods, customerGroupId })
-    shareAnew(session, before)
+    recalculateShares(session, previousDue)
   })
-  payAsOffered(session)
+  replaceMissingMethods(session)
 }

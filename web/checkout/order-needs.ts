@@ -8,11 +8,11 @@ import { ghost } from '../ui/kit.ts'
 import type { OpenSheet, PayExtra } from './pay-session.ts'
 import { externalRefField } from './sheet-body.ts'
 
-/** What an order type needs to know of its guests is asked before anybody pays, and not refused at the end. */
+/** Asks for the details that an order type requires, before anybody pays. */
 
 interface NeedsDeps {
   sheet: Pick<OpenSheet, 'session' | 'paint'>
-  /** Both leave the payment, and come back to it. */
+  /** Closes the payment sheet, like `nameOrder`, and reopens it afterwards. */
   chooseCustomer(then: () => unknown): void
   nameOrder(then: (ticketId: string) => unknown): void
   loadTicket(id: string): void
@@ -43,11 +43,11 @@ export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra
 
   return {
     name: 'needs',
-    isFirst: true,
-    whole(session) {
+    isAboveMethods: true,
+    billFields(session) {
       const needs = session.orderType?.requires ?? []
-      const asked = [needs.includes('phone') && phone(), needs.includes('ticketName') && ticketName()]
-      return html`${asked.some(Boolean) && html`<div class="chips wrap">${asked}</div>`}${externalRefField(session)}`
+      const fields = [needs.includes('phone') && phone(), needs.includes('ticketName') && ticketName()]
+      return html`${fields.some(Boolean) && html`<div class="chips wrap">${fields}</div>`}${externalRefField(session)}`
     },
     actions: {
       'pay-customer': () => deps.chooseCustomer(deps.checkout),

@@ -3,7 +3,7 @@ import { AS_PAID, planRefund } from '../../shared/checkout/way-back.ts'
 import { effectiveSale } from '../../shared/receipts/records.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { t } from '../i18n.ts'
-import { othersBills } from './others-bills.ts'
+import { accountRefundRows } from './others-bills.ts'
 
 const half = { methodId: 'tab', amount: 12_500 }
 const tab = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
@@ -30,6 +30,6 @@ test.each([
   if (row?.type !== 'SALE') throw new Error('Nothing was sold')
   const sale = effectiveSale(state, row)
   const back = planRefund(state, sale, { lines: [{ lineId: 1, quantity: 1 }], by: AS_PAID, at: NOON })
-  const told = othersBills({ state, money: String, now: () => NOON }, sale, back).text
-  expect(told.includes(t('refund.paidBy', { name: 'Bali Tours', amount: '12500' }))).toBe(name !== '')
+  const markup = accountRefundRows({ state, money: String, now: () => NOON }, sale, back).text
+  expect(markup.includes(t('refund.paidBy', { name: 'Bali Tours', amount: '12500' }))).toBe(name !== '')
 })

@@ -9,20 +9,23 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { offBills } from '../ui/money-back.ts'
 
-/** Others may have taken over what a sale had charged, or nobody pays it: whose bills a refund lowers, and whose money it is. */
-export function othersBills(
+/**
+ * Accounts that a refund affects: those that took over the sale's charges and now owe less, and those that had paid it
+ * and get money back.
+ */
+export function accountRefundRows(
   client: Pick<Client, 'state' | 'money' | 'now'>,
   sale: EffectiveSale,
-  back: RefundPlan,
+  refund: RefundPlan,
 ): Markup {
   const { state, money } = client
   const { id, customerId } = sale
-  const bills = [...saleAccountParts({ customerId, payments: back.rows })].flatMap(([account, amount]) =>
+  const bills = [...saleAccountParts({ customerId, payments: refund.rows })].flatMap(([account, amount]) =>
     findMovedDebts(state, account, id, amount),
   )
-  const owners = [...paidByAccounts(state, sale, back, client.now())].map(([account, amount]) => {
+  const owners = [...paidByAccounts(state, sale, refund, client.now())].map(([account, amount]) => {
     const payers = findPayers(state, account, id)
-    // A customer who had paid themselves needn't be named.
+    // Customers who paid for themselves aren't named.
     const isOwn = customerId !== null && findAccount(state, account)?.customerId === customerId
     const names = payers.length || isOwn ? payers : [account]
     return { amount, name: names.map((payer) => accountTitle(state, payer)).join(', ') }

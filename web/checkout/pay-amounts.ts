@@ -5,7 +5,7 @@ import type { SalePayload } from '../../shared/sale/rows.ts'
 import { surplusOfShares } from '../../shared/sale/shares-back.ts'
 import {
   addRow,
-  isThere,
+  isReceived,
   type PayMethod,
   type PayRow,
   type PaySession,
@@ -16,177 +16,193 @@ import {
 } from './pay-session.ts'
 
 /**
- * How much each payment of an open sheet pays, and how payments are sent with the sale. The engine works out their fees, rounding
- * and change (`rehearsal.ts`).
+ * The amounts of the payments of an open sheet, and how they are sent with the sale. Their fees, rounding and change
+ * come from the engine (`rehearsal.ts`).
  */
 
-/** What goes back in cash to guests who paid a share, since the money that has come here pays for their dishes too. */
-export const givenBack = ({ total, held, rows, plainShares }: PaySession): number =>
+/** Cash to return to guests who paid a share, since money received here pays for their dishes too. */
+export const shareRefund = ({ total, held, rows, plainShares }: PaySession): number =>
   plainShares
     ? 0
     : surplusOfShares(
         held,
         total,
-        sum(rows.filter(isThere), (row) => row.amount),
+        sum(rows.filter(isReceived), (row) => row.amount),
       )
 
-/** How much the shares of a ticket are above its total; 0 once somebody has said why that goes back. */
-export const sharesTooMuch = (session: PaySession): number =>
+/** The amount by which shares exceed the ticket's total. 0 once a reason for the refund was given. */
+export const excessShares = (session: PaySession): number =>
   session.givesBack ? 0 : surplusOfShares(session.held, session.total, 0)
 
-export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held + givenBack(session))
+export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held + shareRefund(session))
 
 const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
 
-/** What guests of a divided bill owe. Where some of them pay more than their share by a card, the last of the others owe less. */
+/**
+ * The amounts that the guests of a split bill owe. If some pay more than their share by card, the last of the others
+ * owe less.
+ */
 function sharesOwed(session: PaySession): Map<PayRow, number> {
   const shares = session.rows.filter((row) => row.share !== null)
-  const beyond = (row: PayRow) => row.amount - (row.share ?? 0)
-  /** Whoever has said what they pay by card pays that. */
-  const isSaid = (row: PayRow) => !isCash(session, row) && (isThere(row) || row.counted || beyond(row) > 0)
-  const isRest = (row: PayRow) => row.share === null && !row.counted && !isThere(row) && isCash(session, row)
-  let more = session.rows.some(isRest) ? 0 : Math.max(0, sum(shares.filter(isSaid), beyond))
+  const aboveShare = (row: PayRow) => row.amount - (row.share ?? 0)
+  /** Amounts that were set for a card stay. */
+  const isFixed = (row: PayRow) => !isCash(session, row) && (isReceived(row) || row.counted || aboveShare(row) > 0)
+  const paysRest = (row: PayRow) => row.share === null && !row.counted && !isReceived(row) && isCash(session, row)
+  let surplus = session.rows.some(paysRest) ? 0 : Math.max(0, sum(shares.filter(isFixed), aboveShare))
   const owed = shares.toReversed().map((row): [PayRow, number] => {
-    const less = isSaid(row) ? 0 : Math.min(more, row.share ?? 0)
-    more -= less
-    return [row, (row.share ?? 0) - less]
+    const reduction = isFixed(row) ? 0 : Math.min(surplus, row.share ?? 0)
+    surplus -= reduction
+    return [row, (row.share ?? 0) - reduction]
   })
   return new Map(owed.reverse())
 }
 
-/** What a guest pays of a divided bill. Cash is rounded to coins, so that all cash together is what the bill rounds to. */
+/**
+ * The amount that a guest pays of a split bill. Cash is rounded so that all cash payments add up to the rounded bill.
+ */
 function shareDue(session: PaySession, row: PayRow): number {
   const { rounding } = session
   const owed = sharesOwed(session)
   const share = owed.get(row) ?? 0
   if (!rounding || !isCash(session, row)) return share
-  const cash = [...owed.keys()].filter((each) => isCash(session, each))
-  const upTo = (count: number) => sum(cash.slice(0, count), (each) => owed.get(each) ?? 0)
-  const coins = (amount: number) => roundCash(amount, rounding.step, rounding.mode)
-  if (!coins(upTo(cash.length))) return share
-  const place = cash.indexOf(row)
-  return coins(upTo(place + 1)) - coins(upTo(place))
+  const cash = [...owed.keys()].filter((payment) => isCash(session, payment))
+  const owedByFirst = (count: number) => sum(cash.slice(0, count), (payment) => owed.get(payment) ?? 0)
+  const toCoins = (amount: number) => roundCash(amount, rounding.step, rounding.mode)
+  if (!toCoins(owedByFirst(cash.length))) return share
+  const index = cash.indexOf(row)
+  return toCoins(owedByFirst(index + 1)) - toCoins(owedByFirst(index))
 }
 
-/** The tip that comes with a payment. A tip in cash is in the notes that are handed over. */
-export const onTopOf = (session: PaySession, row: PayRow): number =>
-  sum(session.extras, (extra) => extra.onTop?.(row, session) ?? 0)
+/** The tip of a payment. For cash, it is part of the amount that is handed over. */
+export const tipAmount = (session: PaySession, row: PayRow): number =>
+  sum(session.extras, (extra) => extra.tip?.(row, session) ?? 0)
 
-/** The tip that came with a payment, and whose it is where somebody said so. */
-export function tipWith(session: PaySession, row: PayRow): Pick<SavedSheet, 'onTop' | 'tipStaff'> {
-  const alone = { ...session, rows: [row] }
-  const { tipStaff }: Partial<SalePayload> = Object.assign({}, ...session.extras.map((extra) => extra.sale?.(alone)))
-  return { onTop: onTopOf(session, row), ...(tipStaff && { tipStaff }) }
+/** The tip of a payment, and who gets it if that was chosen. */
+export function tipDetails(session: PaySession, row: PayRow): Pick<SavedSheet, 'onTop' | 'tipStaff'> {
+  const onlyThis = { ...session, rows: [row] }
+  const { tipStaff }: Partial<SalePayload> = Object.assign(
+    {},
+    ...session.extras.map((extra) => extra.saleData?.(onlyThis)),
+  )
+  return { onTop: tipAmount(session, row), ...(tipStaff && { tipStaff }) }
 }
 
-const cashOnTop = (session: PaySession, row: PayRow): number => (isCash(session, row) ? onTopOf(session, row) : 0)
+const cashTip = (session: PaySession, row: PayRow): number => (isCash(session, row) ? tipAmount(session, row) : 0)
 
-/** What each payment pays of the bill: neither its tip, nor the change of a guest who pays their own share. */
-function settles(session: PaySession): PaidShare[] {
+/** The part of each payment that pays the bill, without its tip and without the change of a guest's own share. */
+function billPayments(session: PaySession): PaidShare[] {
   return session.rows.map((row) => {
-    const amount = Math.max(0, (row.amount || 0) - cashOnTop(session, row))
+    const amount = Math.max(0, (row.amount || 0) - cashTip(session, row))
     const hasChange = row.share !== null && isCash(session, row)
-    const own = hasChange ? Math.min(amount, shareDue(session, row)) : amount
-    return { type: rowMethod(session, row)?.type ?? '', amount: own }
+    const settled = hasChange ? Math.min(amount, shareDue(session, row)) : amount
+    return { type: rowMethod(session, row)?.type ?? '', amount: settled }
   })
 }
 
 export function rowDue(session: PaySession, row: PayRow): number {
-  const more = cashOnTop(session, row)
-  if (row.share !== null) return shareDue(session, row) + more
+  const tip = cashTip(session, row)
+  if (row.share !== null) return shareDue(session, row) + tip
   const { rounding } = session
   const index = session.rows.indexOf(row)
-  return rowDueAmount({ total: payDue(session), rows: settles(session), index, rounding }) + more
+  return rowDueAmount({ total: payDue(session), rows: billPayments(session), index, rounding }) + tip
 }
 
-/** Another payment, of what is left. */
+/** Adds a payment for the rest of the bill. */
 export function addRest(session: PaySession, methodId: string): PayRow {
   const row = addRow(session, methodId)
   row.amount = rowDue(session, row)
   return row
 }
 
-/** Somebody counted this amount, or paid it ahead: it changes only where no other payment can make up for the difference. */
-const isFirm = (session: PaySession, row: PayRow): boolean =>
+/** Amounts that were typed or prepaid change only if no other payment can make up for the difference. */
+const isFixedAmount = (session: PaySession, row: PayRow): boolean =>
   row.share === null && (row.counted === true || paidAheadFor(session, row) !== null)
 
-/** Does work that changes what is due. Payments of exactly their due stay exact. */
-export function keepingExact(session: PaySession, work: () => void): void {
-  const exact = session.rows.filter((row) => !isThere(row) && row.amount === rowDue(session, row))
-  const tips = exact.map((row) => cashOnTop(session, row))
+/** Runs `work`, which changes the amount due, and then adjusts the payments that matched their due exactly. */
+export function keepExactAmounts(session: PaySession, work: () => void): void {
+  const exact = session.rows.filter((row) => !isReceived(row) && row.amount === rowDue(session, row))
+  const tips = exact.map((row) => cashTip(session, row))
   work()
-  // A tip in cash is its own guest's: no other payment makes up for it.
-  for (const [at, row] of exact.entries()) row.amount += cashOnTop(session, row) - (tips[at] ?? 0)
-  const firm = exact.filter((row) => isFirm(session, row))
-  const others = exact.filter((row) => !firm.includes(row))
-  // Guests' own shares come before whoever pays the rest.
-  const ordered = others.toSorted((a, b) => Number(a.share === null) - Number(b.share === null))
-  // Until each is worked out, none of them pays more than their share: notes in coins may have become a card's exact amount.
+  // A cash tip belongs to its payment: no other payment makes up for it.
+  for (const [index, row] of exact.entries()) row.amount += cashTip(session, row) - (tips[index] ?? 0)
+  const fixed = exact.filter((row) => isFixedAmount(session, row))
+  const flexible = exact.filter((row) => !fixed.includes(row))
+  // Shares are adjusted before the payment of the rest.
+  const ordered = flexible.toSorted((a, b) => Number(a.share === null) - Number(b.share === null))
+  // Reset first: after rounding for cash, an old amount could exceed the share if it is now paid by card.
   for (const row of ordered) if (row.share !== null) row.amount = 0
-  for (const row of ordered) row.amount = within(session, row, rowDue(session, row))
-  for (const row of firm.toReversed())
-    row.amount = others.length ? Math.min(row.amount, mostOf(session, row)) : within(session, row, rowDue(session, row))
+  for (const row of ordered) row.amount = limitAmount(session, row, rowDue(session, row))
+  for (const row of fixed.toReversed())
+    row.amount = flexible.length
+      ? Math.min(row.amount, maxAmount(session, row))
+      : limitAmount(session, row, rowDue(session, row))
 }
 
-/** All guests have said how they pay, and the bill waits for nobody else. */
-export const isAllSaid = (session: PaySession): boolean =>
-  session.rows.every((row) => row.picked || isThere(row) || !row.amount) &&
+/** True if all payments were chosen or received, and cover the bill. */
+export const isReadyToSubmit = (session: PaySession): boolean =>
+  session.rows.every((row) => row.picked || isReceived(row) || !row.amount) &&
   sum(session.rows, ({ amount }) => amount) >= payDue(session)
 
-/** The most that a payment may be. Only cash has change: a card pays at most what the others beside cash leave of the bill. */
-export function mostOf(session: PaySession, row: PayRow): number {
+/** The largest amount of a payment. Since only cash has change, others are limited to the rest of the bill. */
+export function maxAmount(session: PaySession, row: PayRow): number {
   if (isCash(session, row)) return Number.POSITIVE_INFINITY
   const others = session.rows.filter((other) => other !== row && !isCash(session, other))
   return Math.max(0, payDue(session) - sum(others, ({ amount }) => amount || 0))
 }
 
-/** What all others leave for a payment. Cash among them isn't counted where it covers the whole bill. */
-function leftFor(session: PaySession, row: PayRow): number {
+/** The amount that other payments leave. Other cash isn't counted if it covers the whole bill. */
+function availableFor(session: PaySession, row: PayRow): number {
   const due = row.share === null && !isCash(session, row) ? rowDue(session, row) : 0
-  return due > 0 ? due : mostOf(session, row)
+  return due > 0 ? due : maxAmount(session, row)
 }
 
-/** What a payment can take: a card pays no more than it holds. */
-const within = (session: PaySession, row: PayRow, amount: number): number =>
-  Math.min(amount, ...session.extras.map((extra) => extra.most?.(row, session) ?? amount))
+/** Limits an amount to what the payment's card or balance holds. */
+const limitAmount = (session: PaySession, row: PayRow, amount: number): number =>
+  Math.min(amount, ...session.extras.map((extra) => extra.maxAmount?.(row, session) ?? amount))
 
-/** Cash payments beside this one whose amount nobody has said: they pay the rest, whatever this one takes. */
-const uncountedBeside = (session: PaySession, row: PayRow): PayRow[] =>
+/** Other cash payments whose amount wasn't typed. They pay whatever this one leaves. */
+const otherUncountedCash = (session: PaySession, row: PayRow): PayRow[] =>
   session.rows.filter((other) => {
-    const isFree = other !== row && !other.counted && other.share === null && isCash(session, other)
-    return isFree && other.amount === rowDue(session, other)
+    const isUncounted = other !== row && !other.counted && other.share === null && isCash(session, other)
+    return isUncounted && other.amount === rowDue(session, other)
   })
 
-/** What a tap on "Exact amount" takes. Cash that pays the rest is worked out after it, so that its rounding changes nothing. */
-export function proposedFor(session: PaySession, row: PayRow): number {
-  const after = isCash(session, row) ? [] : uncountedBeside(session, row)
-  const rows = session.rows.map((other) => (after.includes(other) ? { ...other, amount: 0 } : other))
-  return within(session, row, rowDue({ ...session, rows }, row))
+/**
+ * The amount of the "Exact amount" button. Cash that pays the rest is left out, so that its rounding changes nothing.
+ */
+export function proposedAmount(session: PaySession, row: PayRow): number {
+  const adjustable = isCash(session, row) ? [] : otherUncountedCash(session, row)
+  const rows = session.rows.map((other) => (adjustable.includes(other) ? { ...other, amount: 0 } : other))
+  return limitAmount(session, row, rowDue({ ...session, rows }, row))
 }
 
-/** Other guests whose amount nobody has said: they owe less where one of them pays more than their share. */
-const sharesBeside = (session: PaySession, row: PayRow): PayRow[] =>
+/** Other guests' shares whose amount wasn't typed. They shrink if this guest pays more than their share. */
+const otherUncountedShares = (session: PaySession, row: PayRow): PayRow[] =>
   session.rows.filter((other) => {
-    const isFree = other !== row && !other.counted && !isThere(other) && row.share !== null && other.share !== null
-    return isFree && other.amount === rowDue(session, other)
+    const isUncounted =
+      other !== row && !other.counted && !isReceived(other) && row.share !== null && other.share !== null
+    return isUncounted && other.amount === rowDue(session, other)
   })
 
-/** Sets an amount that somebody says. Payments whose amount nobody has said pay what is left. */
-export function sayAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
-  const uncounted = [...sharesBeside(session, row), ...uncountedBeside(session, row)]
+/** Sets the amount of a payment, and adjusts those whose amount wasn't typed. */
+export function setRowAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
+  const uncounted = [...otherUncountedShares(session, row), ...otherUncountedCash(session, row)]
   Object.assign(row, { amount, counted, picked: true })
   for (const other of uncounted) other.amount = 0
-  row.amount = within(session, row, Math.min(amount, leftFor(session, row)))
+  row.amount = limitAmount(session, row, Math.min(amount, availableFor(session, row)))
   for (const other of uncounted) other.amount = rowDue(session, other)
 }
 
 /** A way to pay of which nobody has said how much takes what the others leave. */
 export function takeRest(session: PaySession): void {
   const [row, more] = session.rows.filter(({ amount, counted, share }) => !amount && !counted && share === null)
-  if (row && !more) row.amount = within(session, row, rowDue(session, row))
+  if (row && !more) row.amount = limitAmount(session, row, rowDue(session, row))
 }
 
-/** Cash that pays a ticket off together: all but the last payment are cut to whole coins, and the last one takes the rest. */
+/**
+ * Rounds the cash shares that pay off a ticket: all but the last are cut to whole coins, and the last one takes the
+ * rest.
+ */
 export function roundShares(session: PaySession): void {
   const last = session.rows.findLast((row) => row.amount > 0 && isCash(session, row))
   if (!last || session.rows.some((row) => row.share !== null)) return
@@ -195,90 +211,93 @@ export function roundShares(session: PaySession): void {
   last.amount = Math.max(last.amount, rowDue(session, last))
 }
 
-/** The order in which payments pay the bill: cash last, since only cash has change, and of that guests' own shares first. */
+/**
+ * Sorts payments as they pay the bill: cash last, since only cash has change, and guests' own shares before other cash.
+ */
 export function cashLast(session: PaySession, rows: readonly PayRow[]): PayRow[] {
-  const place = (row: PayRow) => (isCash(session, row) ? (row.share === null ? 2 : 1) : 0)
-  return rows.toSorted((a, b) => place(a) - place(b))
+  const rank = (row: PayRow) => (isCash(session, row) ? (row.share === null ? 2 : 1) : 0)
+  return rows.toSorted((a, b) => rank(a) - rank(b))
 }
 
-/** The bill, with what is paid in cash rounded to coins. */
-export const targetOf = (session: PaySession): number =>
-  payDue(session) + cashRoundingFor(payDue(session), settles(session), session.rounding)
+/** The amount due, with its cash part rounded. */
+export const roundedDue = (session: PaySession): number =>
+  payDue(session) + cashRoundingFor(payDue(session), billPayments(session), session.rounding)
 
-/** What each payment takes off the bill. The rest of cash that was handed over goes back to its guest. */
-function settledBy(session: PaySession): Map<PayRow, number> {
-  const settled = new Map(settles(session).map(({ amount }, at) => [session.rows[at], amount]))
-  let left = targetOf(session)
-  const take = (row: PayRow): [PayRow, number] => {
-    const own = settled.get(row) ?? 0
-    const amount = isCash(session, row) ? Math.min(own, Math.max(0, left)) : own
-    left -= amount
+/** The amount that each payment takes off the bill. Cash above that is change. */
+function settledAmounts(session: PaySession): Map<PayRow, number> {
+  const settled = new Map(billPayments(session).map(({ amount }, index) => [session.rows[index], amount]))
+  let remaining = roundedDue(session)
+  const settle = (row: PayRow): [PayRow, number] => {
+    const paid = settled.get(row) ?? 0
+    const amount = isCash(session, row) ? Math.min(paid, Math.max(0, remaining)) : paid
+    remaining -= amount
     return [row, amount]
   }
-  return new Map(cashLast(session, session.rows).map(take))
+  return new Map(cashLast(session, session.rows).map(settle))
 }
 
-/** Whether the sale takes this payment: cash that the bill doesn't need goes along with other cash. */
-export function isTaken(session: PaySession, row: PayRow): boolean {
-  const taken = settledBy(session)
-  const others = isCash(session, row) ? session.rows.filter((each) => isCash(session, each)) : []
-  return [row, ...others].some((each) => (taken.get(each) ?? 0) > 0)
+/** False if the bill is covered without this payment. Cash always counts together with other cash. */
+export function isPartOfSale(session: PaySession, row: PayRow): boolean {
+  const settled = settledAmounts(session)
+  const cashRows = isCash(session, row) ? session.rows.filter((each) => isCash(session, each)) : []
+  return [row, ...cashRows].some((payment) => (settled.get(payment) ?? 0) > 0)
 }
 
-/** The change of a guest who pays their own share in cash. */
-export function ownChange(session: PaySession, row: PayRow): number {
+/** The change for a guest who pays their own share in cash. */
+export function shareChange(session: PaySession, row: PayRow): number {
   if (row.share === null || !isCash(session, row)) return 0
-  return Math.max(0, (row.amount || 0) - cashOnTop(session, row) - (settledBy(session).get(row) ?? 0))
+  return Math.max(0, (row.amount || 0) - cashTip(session, row) - (settledAmounts(session).get(row) ?? 0))
 }
 
 /**
- * The payments as the sale takes them. Where cash has change, or a tip, the payment with most of that comes last, and takes along
- * the notes that weren't needed.
+ * The payments as they are sent. If cash has change or a tip, the payment with the most of it comes last, and includes
+ * cash that the bill didn't need.
  */
 export function settlingRows(session: PaySession): SettlingRow[] {
   const rows = session.rows.filter((row) => row.amount > 0)
-  const taken = settledBy(session)
-  const over = (row: PayRow) => (isCash(session, row) ? row.amount - (taken.get(row) ?? 0) : 0)
-  if (!rows.some(over)) return rows
-  const ordered = cashLast(session, rows).sort((a, b) => over(a) - over(b))
-  const needed = ordered.filter((row) => taken.get(row) || !isCash(session, row))
+  const settled = settledAmounts(session)
+  const changeOf = (row: PayRow) => (isCash(session, row) ? row.amount - (settled.get(row) ?? 0) : 0)
+  if (!rows.some(changeOf)) return rows
+  const ordered = cashLast(session, rows).sort((a, b) => changeOf(a) - changeOf(b))
+  const needed = ordered.filter((row) => settled.get(row) || !isCash(session, row))
   const last = needed.at(-1)
   if (!last || !isCash(session, last)) return ordered
-  const more = ordered.filter((row) => !needed.includes(row))
-  const isShort = sum([...taken.values()], (amount) => amount) < targetOf(session)
+  const unneeded = ordered.filter((row) => !needed.includes(row))
+  const isShort = sum([...settled.values()], (amount) => amount) < roundedDue(session)
   return needed.map((row) => {
-    if (row === last && !isShort) return { ...row, amount: row.amount + sum(more, ({ amount }) => amount), more }
-    return over(row) > 0 ? { ...row, amount: row.amount - over(row), tendered: row.amount } : row
+    if (row === last && !isShort)
+      return { ...row, amount: row.amount + sum(unneeded, ({ amount }) => amount), more: unneeded }
+    return changeOf(row) > 0 ? { ...row, amount: row.amount - changeOf(row), tendered: row.amount } : row
   })
 }
 
-/** More of a divided bill was paid than its payers' shares: the last guests who have not paid owe that much less. */
-export function oweLess(session: PaySession): void {
-  let over = sum(session.rows, (row) => row.share ?? (paidAheadFor(session, row) ? row.amount : 0)) - payDue(session)
+/** If some guests paid more than their share, the last unpaid shares are reduced by that amount. */
+export function reduceShares(session: PaySession): void {
+  let excess = sum(session.rows, (row) => row.share ?? (paidAheadFor(session, row) ? row.amount : 0)) - payDue(session)
   for (const row of session.rows.toReversed()) {
-    if (row.share === null || over <= 0 || isThere(row)) continue
-    const less = Math.min(row.share, over)
-    row.share -= less
-    over -= less
+    if (row.share === null || excess <= 0 || isReceived(row)) continue
+    const reduction = Math.min(row.share, excess)
+    row.share -= reduction
+    excess -= reduction
   }
 }
 
-/** Follows shares of the ticket that were paid or given back meanwhile. */
+/** Updates the session after shares of the ticket were paid or refunded elsewhere. */
 export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'paidShares' | 'rows'>): void {
-  keepingExact(session, () => {
+  keepExactAmounts(session, () => {
     Object.assign(session, held)
-    oweLess(session)
+    reduceShares(session)
   })
 }
 
-/** The row takes another method: an amount that was exact stays so, and only cash is handed over above its due. */
+/** Changes the method. An exact amount stays exact, and only cash may exceed its due. */
 export function changeMethod(session: PaySession, row: PayRow, method: PayMethod): void {
-  keepingExact(session, () => {
+  keepExactAmounts(session, () => {
     if (row.methodId !== method.id) delete row.notes.way
     Object.assign(row, { methodId: method.id, reference: '', edcReference: '' })
   })
-  // The rest no longer holds a share that its own guest pays after all.
-  const rest = uncountedBeside(session, row)
-  row.amount = within(session, row, Math.min(row.amount || rowDue(session, row), leftFor(session, row)))
-  for (const other of rest) other.amount = rowDue(session, other)
+  // This guest now pays their share themselves, so the others pay less.
+  const uncounted = otherUncountedCash(session, row)
+  row.amount = limitAmount(session, row, Math.min(row.amount || rowDue(session, row), availableFor(session, row)))
+  for (const other of uncounted) other.amount = rowDue(session, other)
 }

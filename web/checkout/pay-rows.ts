@@ -1,78 +1,82 @@
 import type { ActionTable } from '../client/client.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { html } from '../ui/html.ts'
-import { addRest, keepingExact, mostOf } from './pay-amounts.ts'
+import { addRest, keepExactAmounts, maxAmount } from './pay-amounts.ts'
 import {
   activeRow,
+  type CheckoutSheet,
+  isReceived,
   isSeen,
-  isThere,
   type PayMethod,
   type PayRow,
   type PaySession,
   paidAheadFor,
   rowMethod,
-  type ShownSheet,
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { paymentRow } from './sheet-markup.ts'
 
-/** The payments of the open sheet, changed there and on the page at once. */
-export function createPayRows(view: PayView, { session, paint }: ShownSheet, inHand: Pick<MoneyInHand, 'recordSeen'>) {
-  const rowNamed = (id: string | undefined) => session()?.rows.find((row) => String(row.id) === id)
+/** Changes the payments of the open session, and their rows on the page. */
+export function createPayRows(
+  view: PayView,
+  { session: currentSession, paint }: CheckoutSheet,
+  inHand: Pick<MoneyInHand, 'recordSeen'>,
+) {
+  const findRow = (id: string | undefined) => currentSession()?.rows.find((row) => String(row.id) === id)
 
-  const change = (work: (open: PaySession) => void): void => {
-    const open = session()
-    if (!open) return
-    work(open)
+  const update = (work: (session: PaySession) => void): void => {
+    const session = currentSession()
+    if (!session) return
+    work(session)
     paint()
   }
 
-  /** Does work that changes amounts, and writes them into their fields, but for the one that is being `typed` in. */
-  function writingAmounts(open: PaySession, work: () => void, typed?: PayRow): void {
-    const before = open.rows.map(({ amount }) => amount)
+  /** Runs `work` and writes changed amounts into their fields, except the field of `typedRow`. */
+  function updateAmounts(session: PaySession, work: () => void, typedRow?: PayRow): void {
+    const previousAmounts = session.rows.map(({ amount }) => amount)
     work()
-    for (const [index, row] of open.rows.entries())
-      if (row !== typed && row.amount !== before[index]) view.writeAmount(row.id, row.amount)
+    for (const [index, row] of session.rows.entries())
+      if (row !== typedRow && row.amount !== previousAmounts[index]) view.writeAmount(row.id, row.amount)
   }
 
   const adjust = (work: () => void) =>
-    change((open) => {
-      writingAmounts(open, () => keepingExact(open, work))
-      // Money that has come is stored with its tip, which may be another now.
-      for (const row of open.rows.filter(isSeen)) inHand.recordSeen(row, open)
+    update((session) => {
+      updateAmounts(session, () => keepExactAmounts(session, work))
+      // Stored again, since their tip may have changed.
+      for (const row of session.rows.filter(isSeen)) inHand.recordSeen(row, session)
     })
 
-  /** Once the money of all payments has come, another one asks for the rest. */
-  function askRest(open: PaySession): void {
-    const [method] = open.methods
-    if (!method || !open.rows.every((row) => isThere(row) || paidAheadFor(open, row) === 'order')) return
-    const row = addRest(open, method.id)
-    if (row.amount > 0) view.addRow(paymentRow(row, open))
-    else open.rows.pop()
+  /** Adds a payment for the rest once all others are received. */
+  function askForRest(session: PaySession): void {
+    const [method] = session.methods
+    if (!method || !session.rows.every((row) => isReceived(row) || paidAheadFor(session, row) === 'order')) return
+    const row = addRest(session, method.id)
+    if (row.amount > 0) view.addRow(paymentRow(row, session))
+    else session.rows.pop()
   }
 
-  function setPayRow(id: number): void {
-    if (session()?.activeId !== id) change((open) => Object.assign(open, { activeId: id }))
+  function selectRow(id: number): void {
+    if (currentSession()?.activeId !== id) update((session) => Object.assign(session, { activeId: id }))
   }
 
-  const payRest = (method: PayMethod | undefined) =>
-    change((open) => method && view.addRow(paymentRow(addRest(open, method.id), open)))
+  const addRestRow = (method: PayMethod | undefined) =>
+    update((session) => method && view.addRow(paymentRow(addRest(session, method.id), session)))
 
-  const takeLess = (row: PayRow, amount: number) =>
-    change((open) => {
-      const { type } = rowMethod(open, row) ?? {}
+  const reducePayment = (row: PayRow, amount: number) =>
+    update((session) => {
+      const { type } = rowMethod(session, row) ?? {}
       row.amount = amount
       view.writeAmount(row.id, amount)
-      const others = open.methods.filter((method) => method.type !== type)
-      payRest(others[0])
+      const others = session.methods.filter((method) => method.type !== type)
+      addRestRow(others[0])
     })
 
-  const drawRows = () => change((open) => view.setRows(html`${open.rows.map((row) => paymentRow(row, open))}`))
+  const drawRows = () => update((session) => view.setRows(html`${session.rows.map((row) => paymentRow(row, session))}`))
 
-  /** A code or a terminal asks for no more than is due: they give no change. */
-  function keepToDue(row: PayRow): void {
-    const open = session()
-    const due = open ? mostOf(open, row) : row.amount
+  /** Limits the amount for codes and card terminals, which give no change. */
+  function limitToDue(row: PayRow): void {
+    const session = currentSession()
+    const due = session ? maxAmount(session, row) : row.amount
     if (row.amount <= due) return
     row.amount = due
     view.writeAmount(row.id, due)
@@ -80,19 +84,30 @@ export function createPayRows(view: PayView, { session, paint }: ShownSheet, inH
   }
 
   const actions: ActionTable = {
-    'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
-    'add-payment': () => payRest(session()?.methods[0]),
+    'pay-row': ({ dataset }) => selectRow(Number(dataset.id)),
+    'add-payment': () => addRestRow(currentSession()?.methods[0]),
     'remove-payment': ({ dataset }) =>
-      change((open) => {
-        const row = rowNamed(dataset.id)
-        if (!row || open.rows.length < 2 || isThere(row)) return
-        open.rows = open.rows.filter((other) => other !== row)
-        open.activeId = activeRow(open)?.id ?? 0
+      update((session) => {
+        const row = findRow(dataset.id)
+        if (!row || session.rows.length < 2 || isReceived(row)) return
+        session.rows = session.rows.filter((other) => other !== row)
+        session.activeId = activeRow(session)?.id ?? 0
         view.removeRow(row.id)
       }),
   }
 
-  return { rowNamed, askRest, writingAmounts, adjust, setPayRow, payRest, takeLess, drawRows, keepToDue, actions }
+  return {
+    findRow,
+    askForRest,
+    updateAmounts,
+    adjust,
+    selectRow,
+    addRestRow,
+    reducePayment,
+    drawRows,
+    limitToDue,
+    actions,
+  }
 }
 
 export type PayRows = ReturnType<typeof createPayRows>

@@ -17,108 +17,114 @@ import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { isStoredValue } from '../../shared/value/payments.ts'
-import { isPickup, orderAtHand } from '../client/basket.ts'
+import { currentOrderId, isPickup } from '../client/basket.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
 import type { Markup } from '../ui/html.ts'
 
-/** One open payment. The page only shows what is kept here, so that drawing it again loses nothing typed. */
+/** The data of an open payment. The page can be redrawn from it at any time. */
 
 export type PayMethod = Pick<
   PaymentMethod,
   'id' | 'name' | 'surchargePercent' | 'provider' | 'qrImage' | 'proofPhoto'
 > & { type: string }
 
-/** Paid by the shop's own QRIS code, which the cashier shows and ticks off. */
+/** True for the shop's own QRIS code, whose payments the cashier confirms. */
 export const isManualQris = (method: PayMethod | undefined): boolean =>
   method?.type === 'qris' && paymentProvider(method) === 'manual'
 
 export interface PayRow {
   readonly id: number
   methodId: string
-  /** `NaN` while what is typed is no number. */
+  /** `NaN` while the field doesn't contain a number. */
   amount: number
-  /** Somebody typed this amount, or tapped a note: it stays as it is when others pay more or less. */
+  /** The amount was typed or chosen as a banknote: it stays if other payments change. */
   counted?: boolean
-  /** Somebody chose the amount in any way, or how this share is paid: it is no longer the till's proposal. */
+  /** The amount or the share's method was chosen, and not proposed by the till. */
   picked?: boolean
   reference: string
   /** The number on the card terminal's slip. */
   edcReference: string
-  /** The money, once a provider confirmed it or a cashier has `seen` it. From then on, only giving it back changes it. */
+  /**
+   * Set once the money is received, confirmed by a provider or by a cashier (`seen`). After that, only a refund changes
+   * it.
+   */
   came: { id: string; amount: number; seen?: true } | null
-  /** What each extra remembers of this payment, such as its tip. */
+  /** Data of the extras, such as the tip, by their names. */
   notes: Record<string, object>
-  /** What its guest owes of a divided bill; null where the payment takes whatever the others leave. */
+  /** The guest's share of a split bill, or null if the payment covers whatever is left. */
   share: number | null
-  /** Who pays, and for which dishes. */
+  /** The guest's name and dishes. */
   part: SplitPart | null
 }
 
-/** A payment as the sale takes it. */
+/** A payment as it is sent with the sale. */
 export interface SettlingRow extends PayRow {
-  /** The note that was handed over, where `amount` is without its change. */
+  /** The cash that was handed over, if `amount` excludes the change. */
   tendered?: number
-  /** Payments in cash that the bill didn't need: they are sent as part of this one, and go back as its change. */
+  /** Cash payments that the bill didn't need. They are sent as part of this one, and returned as its change. */
   more?: readonly PayRow[]
 }
 
 export interface PaySession {
-  /** Every submit of one sheet names the same sale, so a payment taken by a provider finds it. */
+  /** The same for every submit of a sheet, so that a provider's payment can be matched to the sale. */
   readonly saleId: string
   pricedAt: string
-  /** The basket that is paid. Once `page.basket` is another list, this basket was sold, saved or cleared. */
+  /** The basket that is paid. If `page.basket` is a different array, this one was sold, saved or cleared. */
   readonly basket: readonly BasketLine[]
-  /** The sale without its payments, and the rules by which they are settled. */
+  /** The priced sale without payments, and the state that it is settled by. */
   priced: { state: State; sale: PricedBasket }
-  /** What was priced. A punch card that this till hears of meanwhile would pay lines whose guests have paid. */
+  /**
+   * The priced lines. They don't change with the basket: a punch card that arrives later must not pay for them again.
+   */
   sold: Pick<SalePayload, 'lines' | 'discount' | 'redeemedPoints'>
-  /** What the basket comes to at the prices of `pricedAt`. */
+  /** The basket's total at the prices of `pricedAt`. */
   total: number
-  /** The customer group that these prices are for. The sale names it, or a group joined meanwhile would change them. */
+  /** The customer group of these prices. It is sent with the sale, since the customer's group may change meanwhile. */
   customerGroupId: string | null
-  /** What guests have paid as shares of the open ticket. */
+  /** The total of the paid shares of the open ticket. */
   held: number
-  /** The dishes of guests who paid their own and left. */
+  /** Dishes that were paid with those shares. */
   paidShares: readonly LineShare[]
   readonly rounding: CashRounding | null
   readonly orderType: OrderType | null
   methods: readonly PayMethod[]
   rows: PayRow[]
   activeId: number
-  /** Others have paid or closed this order, and the sheet says so. */
+  /** The order was paid or closed at another till. */
   isOver?: boolean
-  /** At a shop server that somebody else wrote, no share of a table brings a tip or a photo, or goes back with a sale. */
+  /** True if the shop server is another product: its shares have no tip or photo, and can't be refunded with a sale. */
   readonly plainShares: boolean
-  /** Why guests get money back, where their shares are more than the bill by now. */
+  /** The reason for a refund, if the paid shares exceed the bill. */
   givesBack?: ReasonSpec
   externalRef: string
   printReceipt: boolean
-  /** What payments may ask beside their amounts. */
   readonly extras: readonly PayExtra[]
 }
 
-/** A payment sheet as it is stored while its money is on the way, so that a till that died can still make the sale. */
+/**
+ * A payment sheet as it is stored while a payment is pending, so that the sale can be made even if the till is killed.
+ */
 export interface SavedSheet
   extends Pick<PaySession, 'saleId' | 'pricedAt' | 'basket' | 'rows' | 'externalRef' | 'printReceipt'> {
-  /** The payment that was asked for. */
+  /** The payment that was requested. */
   rowId: number
-  /** What was still to pay when the sheet was stored. */
+  /** The amount that was due when the sheet was stored. */
   due?: number
-  /** What its guests' table was called. */
+  /** The name of the guests' table. */
   table?: string
-  /** The tip that came with the payment, and whose it is where somebody said so. */
+  /** The tip of the payment, and who gets it if that was chosen. */
   onTop?: number
   tipStaff?: SalePayload['tipStaff']
 }
 
-/** Two baskets with a line in common are of the same guests, whatever they ordered or sent back since. */
+/** Baskets with a common line belong to the same guests, even if dishes were added or removed. */
 export function isSameOrder(a: readonly BasketLine[], b: readonly BasketLine[]): boolean {
   const ids = new Set(a.flatMap(({ id }) => id ?? []))
   if (!ids.size) return JSON.stringify(a) === JSON.stringify(b)
   return b.some(({ id }) => id !== undefined && ids.has(id))
 }
 
-/** The stored form names `came` `attempt`, as pages have always done. */
+/** Stored sheets call `came` `attempt`. */
 export const savedSheet = (session: PaySession, row: PayRow) => {
   const { saleId, pricedAt, basket, externalRef, printReceipt, total, held } = session
   const rows = session.rows.map(({ came, ...kept }) => ({ ...kept, attempt: came }))
@@ -130,107 +136,108 @@ export function readSheet(stored: unknown): SavedSheet {
   return { ...saved, rows: saved.rows.map(({ attempt: came, ...row }) => ({ ...row, came })) }
 }
 
-/** The payment sheet, as the files that it is made of see it. */
-export interface ShownSheet {
-  /** Nothing while no payment is open. */
+/** The payment sheet, for the files that it consists of. */
+export interface CheckoutSheet {
+  /** Null if no payment is open. */
   session(): PaySession | null
-  /** Draws again what follows from the rows. */
+  /** Redraws everything that depends on the rows. */
   paint(): void
-  /** Draws the whole sheet anew. */
+  /** Draws the whole sheet. */
   show(session: PaySession): void
 }
 
-/** The open payment sheet, as far as an extra may touch it. */
-export interface OpenSheet extends Pick<ShownSheet, 'session' | 'paint'> {
+/** The payment sheet, for extras. */
+export interface OpenSheet extends Pick<CheckoutSheet, 'session' | 'paint'> {
   row(id: string | undefined): PayRow | undefined
-  /** Leaves a payment with less, and takes the rest by another method. */
-  takeLess(row: PayRow, amount: number): void
-  /** Pays by another way of the shop. */
+  /** Reduces a payment, and adds one by another method for the rest. */
+  reducePayment(row: PayRow, amount: number): void
+  /** Changes the method of a payment. */
   useMethod(row: PayRow, methodId: string): void
-  /** Does work that changes what rows owe: amounts that were exact stay exact. */
+  /** Runs `work`, which changes what rows owe. Exact amounts stay exact. */
   adjust(work: () => void): void
-  /** Makes the sale as its button would, and says in the sheet what keeps it from being made. */
+  /** Submits the sheet, and shows errors in it. */
   confirm(): Promise<void>
-  /** Makes money that is there a share of the ticket at hand, whose other guests are still to pay. */
+  /** Books received money as a share of the open ticket, while the other guests still have to pay. */
   keepShare(row: PayRow): Promise<void>
-  /** Opens a saved sheet again with its money; nothing where its basket is gone. */
+  /** Reopens a saved sheet with its payments. Returns null if its basket is gone. */
   resume(saved: SavedSheet): PaySession | null
-  /** Draws the headline and the amount of each payment again. */
+  /** Redraws the headline and all amounts. */
   redraw(): void
-  /** The sale is somebody else's from now on, with their prices and what they have with the shop. */
+  /** Changes the customer, with their prices, deposits and balances. */
   sellTo(customerId: string): void
 }
 
-/** What some payments ask beside their amount: a file each, and the sheet knows none of them by name. */
+/** An addition to the payment sheet, such as tips. The sheet knows none of them by name. */
 export interface PayExtra {
-  /** Its place in a row is `#pay-<name>-<row>`, and for the whole bill `#pay-<name>`. */
+  /** Used in the ids of its elements: `#pay-<name>-<row>` in a row, `#pay-<name>` for the whole bill. */
   readonly name: string
-  part?(row: PayRow, session: PaySession): Markup
-  /** What the cashier is told under the amount, once for the whole bill. */
+  rowFields?(row: PayRow, session: PaySession): Markup
+  /** A message under the total. */
   headline?(session: PaySession): Markup | false
-  /** What others do with this bill meanwhile, said as soon as it is known. */
+  /** A message about changes at other tills, updated with the sheet. */
   news?(session: PaySession): Markup | false
-  /** What the extra asks once for the whole bill. */
-  whole?(session: PaySession): Markup
-  /** That has to be known before anybody pays, and stands over the ways to pay. */
-  isFirst?: boolean
-  /** Ways to pay beside the shop's own, such as what a customer has left with it. */
+  /** Fields for the whole bill. */
+  billFields?(session: PaySession): Markup
+  /** Shows the fields for the bill above the payment methods, since they have to be filled in first. */
+  isAboveMethods?: boolean
+  /** Additional payment methods, such as a customer's deposit. */
   methods?(payload: SalePayload): readonly PayMethod[]
-  /** What was paid ahead: the sheet opens with a row for it, and asks for the rest. */
-  ahead?(payload: SalePayload, due: number): Pick<PayRow, 'methodId' | 'amount'> | null
-  /** A payment has just taken another method: asks for what has to be chosen first, such as a card. True when it asked. */
-  chosen?(row: PayRow, session: PaySession): boolean
-  /** What is collected with a payment beside its share of the bill, as a tip is. */
-  onTop?(row: PayRow, session: PaySession): number
-  /** The most that this payment can take, where something other than the bill limits it. */
-  most?(row: PayRow, session: PaySession): number | undefined
-  /** Why the sale can't be made yet. */
+  /** Prepaid money. The sheet opens with a row for it, and one for the rest. */
+  prepayment?(payload: SalePayload, due: number): Pick<PayRow, 'methodId' | 'amount'> | null
+  /** Called after a payment's method changed. Returns true if it asks for something first, such as a card. */
+  onMethodChosen?(row: PayRow, session: PaySession): boolean
+  /** The tip that is collected with a payment. */
+  tip?(row: PayRow, session: PaySession): number
+  /** The limit of a payment if something other than the bill limits it, such as a balance. */
+  maxAmount?(row: PayRow, session: PaySession): number | undefined
+  /** Tells what the payment still lacks. */
   missing?(row: PayRow, session: PaySession): string | null
-  /** What somebody has to add now, such as a photo: the sheet says so, and its button is shut until then. */
-  waits?(session: PaySession): string | null | undefined
-  /** Takes the money of some methods outside the till, and confirms the sheet again once it has come. */
+  /** Tells what has to be added now, such as a photo. The submit button is disabled until then. */
+  blockedBy?(session: PaySession): string | null | undefined
+  /** Collects payments outside the till, and submits the sheet again once the money is received. */
   provider?: {
     takes(method: PayMethod): boolean
-    /** For a share of an open ticket, `share` books it once the money came. */
+    /** `share` is given for a share of an open ticket, and books it once the money is received. */
     collect(row: PayRow, session: PaySession, share?: () => Promise<unknown>): unknown
   }
-  /** Money for this basket is on its way, or has come: goes on with it in the place of a new payment. True when it did. */
-  goesOn?(): boolean
-  /** Before the money of some rows is taken, hears what others did at this table, and fails where that needs a look. */
-  hears?(session: PaySession, rows: readonly PayRow[]): Promise<void>
-  /** Where more money came than the bill, hands the difference out before the sale is made. True when it asked. */
-  givesBack?(session: PaySession): boolean
-  /** The last question before the sale is made. Its answer goes along with the command; null stops the sale. */
-  asks?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
-  /** What the extra adds to the payment that is sent. */
-  sends?(row: SettlingRow, session: PaySession): Partial<PaymentInput>
-  /** Divides a payment into several, such as one for each deposit. */
-  splits?(payment: PaymentInput, session: PaySession, row: PayRow): readonly PaymentInput[]
-  /** What the extra adds to the sale that is sent. */
-  sale?(session: PaySession): Partial<SalePayload>
+  /** Reopens the payment if money for this basket is pending or received. Returns true if it did. */
+  resumePayment?(): boolean
+  /** Checks other tills before money is collected, and throws if the cashier has to look at something first. */
+  checkOthers?(session: PaySession, rows: readonly PayRow[]): Promise<void>
+  /** Refunds the excess if more was received than the bill. Returns true if it asked for confirmation. */
+  refundExcess?(session: PaySession): boolean
+  /** Asks for confirmation before the sale. The answer is sent with the command; null cancels the sale. */
+  confirmSale?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
+  /** Data to send with the payment. */
+  paymentData?(row: SettlingRow, session: PaySession): Partial<PaymentInput>
+  /** Splits a payment, for example into one for each deposit. */
+  splitPayment?(payment: PaymentInput, session: PaySession, row: PayRow): readonly PaymentInput[]
+  /** Data to send with the sale. */
+  saleData?(session: PaySession): Partial<SalePayload>
 }
 
 /**
- * Others have paid or closed the order at hand, or joined it to another: this sheet asks for no more money. Money that came
- * before still pays for these dishes where they are open on another ticket.
+ * True if the order was paid, closed or merged at another till, so that nothing more is collected here. If its dishes
+ * are open on another ticket, received money still pays for them.
  */
 export function isPaidElsewhere(
   { state, page }: Pick<Client, 'state' | 'page'>,
   { basket, saleId, rows }: PaySession,
 ): boolean {
-  const order = orderAtHand(page)
+  const order = currentOrderId(page)
   if (basket !== page.basket || order === null || rowById(state.sales, saleId)) return false
   if (findById(state.tickets, order) || findById(state.engagements, order)) return false
   const isOwed =
     findMergeTarget(state, order) || ticketsWith(state, order).some(({ lines }) => isSameOrder(basket, lines))
-  return !isOwed || !rows.some(isThere)
+  return !isOwed || !rows.some(isReceived)
 }
 
-/** The extra that takes the money of this method outside the till. */
-export const providerOf = (extras: readonly PayExtra[], method: PayMethod) =>
+export const findProvider = (extras: readonly PayExtra[], method: PayMethod) =>
   extras.find(({ provider }) => provider?.takes(method))?.provider
 
-/** What an extra remembers of a row. It goes with the row, also where two rows are sent as one. */
+/**
+ * Creates an accessor for an extra's data of a payment. The data stays with the payment, even if two are sent as one.
+ */
 export const extraNote =
   <Note extends object>(name: string, blank: () => Note) =>
   ({ notes }: Pick<PayRow, 'notes'>): Note => {
@@ -238,16 +245,16 @@ export const extraNote =
     return notes[name] as Note
   }
 
-const ofWay = extraNote('way', (): PayRow['notes'] => ({}))
+const methodNotes = extraNote('way', (): PayRow['notes'] => ({}))
 
-/** What an extra remembers of the way a row is paid, such as its card: forgotten where the row takes another method. */
-export function wayNoteOf<Note extends object>(name: string, blank: () => Note) {
+/** Like `extraNote`, for data of the payment method, such as a card: deleted when the method changes. */
+export function methodNote<Note extends object>(name: string, blank: () => Note) {
   const note = extraNote(name, blank)
-  return (row: PayRow): Note => note({ notes: ofWay(row) })
+  return (row: PayRow): Note => note({ notes: methodNotes(row) })
 }
 
-/** The first payment that still lacks something, and what. */
-export function firstGap(
+/** Returns the first payment that lacks something, with the reason. */
+export function findIncompleteRow(
   session: PaySession,
   rows: readonly PayRow[] = session.rows,
 ): { row: PayRow; why: string } | null {
@@ -268,11 +275,11 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
   return row
 }
 
-/** Its guest has yet to say how they pay: what came, or was left ahead for the order, stays as it is. */
+/** False for received payments and for an order's deposit, which can't be changed. */
 export const isUndecided = (session: PaySession, row: PayRow): boolean =>
-  !isThere(row) && paidAheadFor(session, row) !== 'order'
+  !isReceived(row) && paidAheadFor(session, row) !== 'order'
 
-/** The payment that a tap is about. Where the money of the chosen row has come, the next guest's row takes its place. */
+/** The payment that buttons apply to. If the selected one is received, it is the next guest's. */
 export function activeRow(session: PaySession): PayRow | undefined {
   const { rows, activeId } = session
   const open = rows.filter((row) => isUndecided(session, row))
@@ -283,12 +290,12 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
   return session.methods.find((method) => method.id === row.methodId)
 }
 
-/** The money came on a cashier's word. */
+/** True if a cashier confirmed the money, and no provider. */
 export const isSeen = ({ came }: PayRow): boolean => came?.seen === true
 
 /**
- * What a payment is for whose money was left with the shop before, as a deposit or on a card: one guest's share, the order that
- * is picked up, or the bill. An order's deposit stays as it is, and guests owe the rest. Null where money changes hands now.
+ * Tells what a deposit, card or balance pays for: one guest's share, the order that is picked up, or the bill. An
+ * order's deposit stays unchanged, and guests pay the rest. Null for other payments.
  */
 export function paidAheadFor(session: PaySession, row: PayRow): 'share' | 'order' | 'bill' | null {
   const method = rowMethod(session, row)
@@ -297,27 +304,27 @@ export function paidAheadFor(session: PaySession, row: PayRow): 'share' | 'order
   return method.type === 'deposit' && isPickup(session) ? 'order' : 'bill'
 }
 
-/** The money has come: a provider says so, or a cashier saw it. */
-export const isThere = ({ came }: PayRow): boolean => came !== null
+/** True if a provider or a cashier has confirmed the money. */
+export const isReceived = ({ came }: PayRow): boolean => came !== null
 
 /**
- * What "Pay a share" takes: the payments that somebody has chosen, or whose money has come. On an evenly divided bill that nobody
- * has touched, the next guest's.
+ * The payments that "Pay a share" books: those that were chosen or received, or else the next guest's of an evenly
+ * split bill.
  */
-export function sharesAtHand(session: PaySession): PayRow[] {
-  const named = session.rows.filter((row) => row.picked || row.part || isThere(row))
+export function sharesToTake(session: PaySession): PayRow[] {
+  const chosen = session.rows.filter((row) => row.picked || row.part || isReceived(row))
   const next = activeRow(session)
-  if (named.length || !next || next.share === null) return named
+  if (chosen.length || !next || next.share === null) return chosen
   return [next]
 }
 
-/** The attempt by which a provider confirmed this payment. */
+/** Id of the provider's payment attempt. */
 export const rowAttempt = ({ came }: PayRow): string | null => (came && !came.seen ? came.id : null)
 
 export const MAX_REFERENCE = 120
 
-/** What proves that the money of a payment came: a provider's attempt, the number of a slip, a cashier's word. */
-export function proofOf(
+/** Data that confirms a payment: the provider's attempt, a slip number, or the cashier's confirmation. */
+export function paymentConfirmation(
   method: PayMethod | undefined,
   row: PayRow,
 ): Pick<PaymentInput, 'attemptId' | 'reference' | 'verified'> {

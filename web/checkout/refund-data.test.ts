@@ -7,7 +7,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage, t } from '../i18n.ts'
-import { refundEntries, refundMethods, repayment, wholeSale } from './refund-data.ts'
+import { allRefundEntries, refundEntries, refundMethods, repayment } from './refund-data.ts'
 
 setLanguage('en')
 
@@ -55,14 +55,14 @@ test('the engine takes the refund and the void that the sheets make', () => {
   const payments = planRefund(paid.state, paid.sale, { lines, by: AS_PAID, at: NOON }).payments
   const refund = run(paid.state, command('sale.refund', { saleId: 's1', lines, payments, reason: 'Cold' }))
   const given = (refund.sales.at(-1) as RefundRow).payments.map((row) => [row.methodId, row.amount])
-  // In proportion it would be 9.615 in cash, which nobody can hand out.
+  // The proportional amount is 9,615, which can't be paid in coins.
   expect(given).toEqual([
     ['card', 15_400],
     ['cash', 9_600],
   ])
 
   const qris = sold([{ methodId: 'qris', amount: 65_000, verified: true }])
-  const whole = wholeSale(qris.sale)
+  const whole = allRefundEntries(qris.sale)
   const { payments: back } = planRefund(qris.state, qris.sale, { lines: whole, by: 'cash', at: NOON })
   const data = { saleId: 's1', void: true, lines: whole, payments: back, reason: 'Twice' }
   expect(run(qris.state, command('sale.refund', data)).sales.at(-1)).toMatchObject({ void: true, total: 65_000 })
@@ -105,6 +105,6 @@ test.each<[string, PaymentInput, State['customers'], boolean, string[]]>([
   const state = run(open, command('sale.complete', sale))
   const row = state.sales.at(-1) as SaleRow
   const isOpen = (by: string) =>
-    canRefundBy(state, row, { lines: wholeSale(row), by, at: NOON, voided: true }, hasCards)
+    canRefundBy(state, row, { lines: allRefundEntries(row), by, at: NOON, voided: true }, hasCards)
   expect(refundMethods(state, row, t, NOON, isOpen).options.map(({ id }) => id)).toEqual(expected)
 })

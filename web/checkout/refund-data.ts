@@ -11,9 +11,9 @@ import type { Client } from '../client/client.ts'
 import type { FormValues } from '../ui/forms.ts'
 import { methodName } from '../ui/method-name.ts'
 
-/** What the refund and void sheets offer for a sale, and read out of their fields. */
+/** Data of the refund and void sheets. */
 
-/** The ways in which the money of a sale may go back, the likeliest one chosen. The sheets offer those that `isOpen`. */
+/** The methods by which a sale can be refunded, and the one to preselect. Limited to those that `isOpen` accepts. */
 export function refundMethods(
   state: State,
   sale: EffectiveSale,
@@ -22,22 +22,22 @@ export function refundMethods(
   isOpen: (by: string) => boolean = () => true,
 ) {
   const { prepaid } = state.settings
-  const used = new Set(sale.payments.map((row) => row.methodId))
-  // Some of the money can't go back the way it came.
+  const usedIds = new Set(sale.payments.map((row) => row.methodId))
+  // Some payments can't be refunded by their own method.
   const qris = sale.payments.some((row) => cannotReturn(state, row))
   const { rows, accounts } = openRefundWays(state, sale, at)
   const offered = state.paymentMethods.filter(
     (method) =>
       (canPayOut(method) || (method.type === 'account' && accounts)) &&
-      (method.active !== false || used.has(method.id)),
+      (method.active !== false || usedIds.has(method.id)),
   )
   const ways = new Map(rows.map((row) => [row.methodId, methodName(state, row)]))
-  // Money that a customer had with the shop is no method of its own: it goes back to where it was.
-  const isOwn = [...ways.keys()].some((id) => !findById(state.paymentMethods, id))
-  // Where some of the money has to take another way, all of it takes one. Credit still goes back to where it was.
-  const asPaid = qris ? sale.payments.some(isCredit) : ways.size > 1 || isOwn
-  const same = qris ? undefined : findById(offered, [...ways.keys()][0])
-  const usual = same ?? offered.find((method) => method.type === 'cash') ?? offered[0]
+  // Deposits and balances aren't methods to choose: they are refunded to where they came from.
+  const hasCredit = [...ways.keys()].some((id) => !findById(state.paymentMethods, id))
+  // If one payment needs another method, all are refunded by one. Only credit still goes back to where it was.
+  const asPaid = qris ? sale.payments.some(isCredit) : ways.size > 1 || hasCredit
+  const sameMethod = qris ? undefined : findById(offered, [...ways.keys()][0])
+  const defaultMethod = sameMethod ?? offered.find((method) => method.type === 'cash') ?? offered[0]
   const options = [
     ...(asPaid ? [{ id: AS_PAID, name: t('refund.asPaid', { methods: [...ways.values()].join(' + ') }) }] : []),
     ...offered.map(({ id, name }) => ({ id, name })),
@@ -45,14 +45,14 @@ export function refundMethods(
       ? [{ id: STORE_CREDIT, name: t('prepaid.refund.credit') }]
       : []),
   ].filter(({ id }) => isOpen(id))
-  const likeliest = asPaid ? AS_PAID : (usual?.id ?? '')
+  const likeliest = asPaid ? AS_PAID : (defaultMethod?.id ?? '')
   const selected = options.some(({ id }) => id === likeliest) ? likeliest : (options[0]?.id ?? '')
   return { qris, selected, options }
 }
 
 export type RefundMethods = ReturnType<typeof refundMethods>
 
-/** A service has nothing to put back; what the catalogue no longer knows counts as goods. */
+/** False for services. Items that were deleted count as goods. */
 export function touchesStock(state: State, line: SaleLine): boolean {
   if (line.system) return false
   if (line.stockComponents?.length || line.optionComponents?.length) return true
@@ -66,7 +66,7 @@ export interface RefundEntry {
   restock?: false
 }
 
-/** The lines whose field holds a quantity, and the value that is taken back. */
+/** The lines with a quantity, and the selected prepaid value. */
 export function refundEntries(sale: EffectiveSale, values: FormValues): RefundEntry[] {
   const goods = sale.lines.flatMap(({ id, itemId }, index) => {
     const quantity = Number(values[`refund-${index}`])
@@ -77,12 +77,12 @@ export function refundEntries(sale: EffectiveSale, values: FormValues): RefundEn
   return [...goods, ...value.map(({ id }) => ({ lineId: id, quantity: 1 }))]
 }
 
-export function wholeSale(sale: EffectiveSale): RefundEntry[] {
+export function allRefundEntries(sale: EffectiveSale): RefundEntry[] {
   const goods = sale.lines.map(({ id, quantity }) => ({ lineId: id, quantity }))
   return [...goods, ...(sale.valueLines ?? []).map(({ id }) => ({ lineId: id, quantity: 1 }))]
 }
 
-/** The whole sale put down to another method; cash in coins that there are. */
+/** A payment of the whole sale by another method. Cash is rounded. */
 export function repayment(state: State, sale: EffectiveSale, { id, type }: Pick<PaymentMethod, 'id' | 'type'>) {
   const rounding = storeCashRounding(state, sale.storeId)
   const amount = rowDueAmount({ total: sale.total, rows: [{ type, amount: 0 }], index: 0, rounding })

@@ -21,23 +21,23 @@ const deps = {
   autoDrawer: async () => undefined,
 } satisfies Partial<RefundDeps>
 
-/** What the till's state is once a sale was voided on it, while another till did something. */
-async function voided(news = sold, opened = sold) {
-  let answer: SubmitHandler = () => undefined
+/** Voids the sale on this till, which gets `remoteState` by its next sync. */
+async function stateAfterVoid(remoteState = sold, localState = sold) {
+  let submitSheet: SubmitHandler = () => undefined
   const client = {
-    state: opened,
+    state: localState,
     page: { activeStore: 'main' },
     money: String,
     now: () => NOON,
     currentShift: () => undefined,
     networkDown: () => false,
     showModal: (_title: string, _body: unknown, submit: SubmitHandler) => {
-      answer = submit
+      submitSheet = submit
     },
     closeModal() {},
     render() {},
     toast() {},
-    sync: async () => void Object.assign(client, { state: news }),
+    sync: async () => void Object.assign(client, { state: remoteState }),
     async command(type: string, data: object) {
       const made = command(type, { ...data })
       Object.assign(client, { state: run(client.state, made) })
@@ -45,22 +45,22 @@ async function voided(news = sold, opened = sold) {
     },
   }
   createRefundUI(client as unknown as RefundClient, deps as unknown as RefundDeps).voidSale('s1')
-  await answer(fakeForm({}))
+  await submitSheet(fakeForm({}))
   return client.state
 }
 
 test('a manager without a drawer of their own voids a sale out of the one that took its money', async () => {
-  expect((await voided()).sales.at(-1)).toMatchObject({ void: true, shiftId: 'of-ana' })
+  expect((await stateAfterVoid()).sales.at(-1)).toMatchObject({ void: true, shiftId: 'of-ana' })
 })
 
 test('what another till just gave back is not given back again', async () => {
   const refund = command('sale.refund', { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
-  await expect(voided(run(sold, refund))).rejects.toMatchObject({ code: 'VOID_NOT_ALLOWED' })
+  await expect(stateAfterVoid(run(sold, refund))).rejects.toMatchObject({ code: 'VOID_NOT_ALLOWED' })
 })
 
 test('a void gives back what its button said, also where another till just put the sale down to a card', async () => {
   const byCard = { payments: [{ methodId: 'qris', amount: 25_000, verified: true }], reason: 'Wrong button' }
-  const { sales } = await voided(run(sold, command('sale.repay', { saleId: 's1', ...byCard })))
+  const { sales } = await stateAfterVoid(run(sold, command('sale.repay', { saleId: 's1', ...byCard })))
   expect(sales.at(-1)?.payments).toMatchObject([{ methodId: 'cash', amount: 25_000 }])
 })
 
@@ -72,10 +72,14 @@ test('a bill that was paid while the sheet stood open is not taken off the accou
   const owing = run(open, command('sale.complete', charged))
   const paid = run(owing, command('account.settle', { id: 'p1', customerId: 'budi', amount: 25_000, payments }))
   const owingAgain = run(paid, command('account.unsettle', { saleId: 'p1', amount: 25_000, reason: 'Wrong name' }))
-  expect((await voided(owing, owing)).sales.at(-1)?.payments).toMatchObject([{ methodId: 'tab', amount: 25_000 }])
-  await expect(voided(paid, owing)).rejects.toThrow('paid in the meantime')
-  expect((await voided(paid, paid)).sales.at(-1)?.payments).toMatchObject([{ methodId: 'cash', amount: 25_000 }])
-  await expect(voided(owingAgain, paid)).rejects.toThrow('taken back in the meantime')
+  expect((await stateAfterVoid(owing, owing)).sales.at(-1)?.payments).toMatchObject([
+    { methodId: 'tab', amount: 25_000 },
+  ])
+  await expect(stateAfterVoid(paid, owing)).rejects.toThrow('paid in the meantime')
+  expect((await stateAfterVoid(paid, paid)).sales.at(-1)?.payments).toMatchObject([
+    { methodId: 'cash', amount: 25_000 },
+  ])
+  await expect(stateAfterVoid(owingAgain, paid)).rejects.toThrow('taken back in the meantime')
   const lost = command('account.writeoff', { accountId: 'cust:budi', amount: 5_000, reason: 'Moved away' })
-  await expect(voided(run(owing, lost), owing)).rejects.toThrow('written off in the meantime')
+  await expect(stateAfterVoid(run(owing, lost), owing)).rejects.toThrow('written off in the meantime')
 })

@@ -1,17 +1,17 @@
 import type { ActionTable, Client } from '../client/client.ts'
-import { createGivingBack, type GivingClient, type GivingDeps } from './giving-back.ts'
+import { createRefundFlow, type RefundFlowClient, type RefundFlowDeps } from './giving-back.ts'
 import { createRefundSheet } from './refund-sheet.ts'
 import { createRepaySheet, type RepayDeps } from './repay-sheet.ts'
 import { createVoidSheet, type VoidDeps } from './void-sheet.ts'
 
-export type RefundClient = GivingClient & Pick<Client, 'uid'>
-export interface RefundDeps extends GivingDeps, VoidDeps, RepayDeps {}
+export type RefundClient = RefundFlowClient & Pick<Client, 'uid'>
+export interface RefundDeps extends RefundFlowDeps, VoidDeps, RepayDeps {}
 
-/** What can still be done about a recorded sale: give goods back, void it whole, or correct how it was paid. */
+/** Corrections of a recorded sale: refund goods, void it, or change its payment method. */
 export function createRefundUI(client: RefundClient, deps: RefundDeps) {
-  const giving = createGivingBack(client, deps)
-  const { refundSale, refundAll } = createRefundSheet(client, deps, giving)
-  const voidSale = createVoidSheet(client, deps, giving)
+  const refundFlow = createRefundFlow(client, deps)
+  const { refundSale, refundAll } = createRefundSheet(client, deps, refundFlow)
+  const voidSale = createVoidSheet(client, deps, refundFlow)
   const repaySale = createRepaySheet(client, deps)
 
   const actions: ActionTable = {

@@ -2,99 +2,103 @@ import { nullIfRefused } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentInput, PaymentRow, SaleSettlement } from '../../shared/sale/rows.ts'
 import { settlePayments } from '../../shared/sale/settlement.ts'
-import { addRest, onTopOf, payDue, settlingRows } from './pay-amounts.ts'
-import { isManualQris, isThere, type PayRow, type PaySession, providerOf, rowMethod } from './pay-session.ts'
+import { addRest, payDue, settlingRows, tipAmount } from './pay-amounts.ts'
+import { findProvider, isManualQris, isReceived, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import { paymentInput } from './sale-data.ts'
 
-/** The sale before it is made: the engine books the payments as they stand, and the sheet is drawn from what it says. */
+/** Lets the engine book the payments before the sale is made, for the figures of the sheet. */
 
-/** The sheet as it will be sent once every guest has paid: nobody is asked for money that the shop would then refuse. */
+/** The session as if all entered payments were received, to find refusals before anybody pays. */
 function asIfPaid(session: PaySession): PaySession {
-  const paid = (row: PayRow): PayRow => {
+  const asReceived = (row: PayRow): PayRow => {
     const method = rowMethod(session, row)
-    if (!method || !(row.amount > 0) || isThere(row)) return row
+    if (!method || !(row.amount > 0) || isReceived(row)) return row
     const came = { id: `${session.saleId}-${row.id}`, amount: row.amount }
     if (isManualQris(method)) return { ...row, came: { ...came, seen: true } }
-    return providerOf(session.extras, method) ? { ...row, came } : row
+    return findProvider(session.extras, method) ? { ...row, came } : row
   }
-  return { ...session, rows: session.rows.map(paid) }
+  return { ...session, rows: session.rows.map(asReceived) }
 }
 
-/** The sheet as if the rest were paid too, without payments that still lack something: their row says what. */
+/**
+ * The session as if the rest were paid too. Leaves out payments that lack something, since their row already says so.
+ */
 export function asIfCovered(session: PaySession): PaySession {
-  const isUpToDate = (row: PayRow) => !session.extras.some(({ missing }) => missing?.(row, session))
-  const covered = { ...session, rows: session.rows.filter(isUpToDate) }
+  const isComplete = (row: PayRow) => !session.extras.some(({ missing }) => missing?.(row, session))
+  const covered = { ...session, rows: session.rows.filter(isComplete) }
   const method = session.methods.find(({ type }) => type === 'cash') ?? session.methods[0]
   if (method) addRest(covered, method.id)
   return asIfPaid(covered)
 }
 
-interface Booked extends SaleSettlement {
-  /** What was booked of each payment of the sheet. */
-  of: ReadonlyMap<number, PaymentRow>
-  /** Paid beyond the bill by other means than cash: no sale takes it, and it is no change. */
-  over: number
+interface BookedPayments extends SaleSettlement {
+  /** The booked payments by the ids of their rows. */
+  byRow: ReadonlyMap<number, PaymentRow>
+  /** Money above the bill that isn't cash, and so can't be returned as change. */
+  excess: number
 }
 
-function book(session: PaySession): Booked {
+function bookPayments(session: PaySession): BookedPayments {
   const { state, sale } = session.priced
   const settle = (payments: readonly PaymentInput[]) =>
     settlePayments(state, payDue(session), payments, 'payments', session.rounding, sale.lines, sale.storeId, {
       value: true,
       tips: true,
     })
-  const sent = settlingRows(asIfPaid(session)).map((row) => {
-    // A photo weighs as much as a hundred sales, and settles nothing.
+  const inputs = settlingRows(asIfPaid(session)).map((row) => {
+    // Photos are large, and don't matter here.
     const { proof: _, ...payment } = paymentInput(session, row)
     return { id: row.id, payment, isCash: rowMethod(session, row)?.type === 'cash' }
   })
-  const booked = (settled: SaleSettlement, rows: readonly { id: number }[], over = 0): Booked => {
-    const of = settled.payments.flatMap((payment, at) => (rows[at] ? [[rows[at].id, payment] as const] : []))
-    return { ...settled, of: new Map(of), over }
+  const booked = (settled: SaleSettlement, rows: readonly { id: number }[], excess = 0): BookedPayments => {
+    const rowPayments = settled.payments.flatMap((payment, index) =>
+      rows[index] ? [[rows[index].id, payment] as const] : [],
+    )
+    return { ...settled, byRow: new Map(rowPayments), excess }
   }
-  const whole = nullIfRefused(() => settle(sent.map(({ payment }) => payment)))
-  if (whole) return booked(whole, sent)
+  const all = nullIfRefused(() => settle(inputs.map(({ payment }) => payment)))
+  if (all) return booked(all, inputs)
 
-  // A payment that can't be taken as it stands hides nothing of the others.
-  let over = 0
+  // If a payment is invalid, the others are still booked.
+  let excess = 0
   let settled = settle([])
-  const taken: typeof sent = []
-  for (const { id, payment, isCash } of sent) {
+  const accepted: typeof inputs = []
+  for (const { id, payment, isCash } of inputs) {
     const { tip: _, ...plain } = payment
-    // A tip in cash comes out of what is handed over; only cash is more than what is due.
+    // A cash tip is part of the amount, and only cash may exceed what is due.
     const amount = isCash ? payment.amount - (payment.tip ?? 0) : Math.min(payment.amount, settled.due)
-    const less = { ...plain, amount }
-    const besides = (one: PaymentInput) => nullIfRefused(() => settle([...taken.map((row) => row.payment), one]))
-    const asked = besides(payment)
-    const next = asked ?? besides(less)
-    if (!asked && !isCash) over += payment.amount - less.amount
+    const reduced = { ...plain, amount }
+    const settleWith = (added: PaymentInput) =>
+      nullIfRefused(() => settle([...accepted.map((row) => row.payment), added]))
+    const unreduced = settleWith(payment)
+    const next = unreduced ?? settleWith(reduced)
+    if (!unreduced && !isCash) excess += payment.amount - reduced.amount
     if (!next) continue
     settled = next
-    taken.push({ id, payment: asked ? payment : less, isCash })
+    accepted.push({ id, payment: unreduced ? payment : reduced, isCash })
   }
-  return booked(settled, taken, over)
+  return booked(settled, accepted, excess)
 }
 
-/** Every running figure of the sheet. */
+/** The figures of the payment sheet. */
 export function payFigures(session: PaySession) {
-  const { of, due, change, rounding, surcharge: fees, over } = book(session)
+  const { byRow, due, change, rounding, surcharge: fees, excess } = bookPayments(session)
   const bill = payDue(session)
-  const onTop = sum(session.rows, (row) => onTopOf(session, row))
+  const tips = sum(session.rows, (row) => tipAmount(session, row))
   return {
-    /** What is left of the ticket. */
+    /** The amount due, without shares that were already paid. */
     bill,
     remaining: due,
     change,
     rounding,
-    over,
+    excess,
     fees,
-    /** Tips. */
-    onTop,
-    /** What is collected in all, where that is not simply the total. */
-    collect: fees || rounding || onTop ? bill + fees + rounding + onTop : null,
+    tips,
+    /** The amount to collect, or null if it equals the bill. */
+    collect: fees || rounding || tips ? bill + fees + rounding + tips : null,
     rows: session.rows.map(({ id }) => {
-      const { amount = 0, surchargeRate: rate = 0, surcharge: fee = 0 } = of.get(id) ?? {}
-      /** What the customer pays by this row, the fee included. */
+      const { amount = 0, surchargeRate: rate = 0, surcharge: fee = 0 } = byRow.get(id) ?? {}
+      /** Includes the fee. */
       const charge = amount + fee
       return { rate, fee, charge }
     }),

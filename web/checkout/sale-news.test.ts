@@ -15,8 +15,8 @@ test('a till says what is left of a table that it closed, and what it took for n
   const open = shop({ shifts: [openShift('shift-1')] })
   let state = open
   const rejected: RejectedRow[] = []
-  const told: string[] = []
-  /** What the open receipts say, by the place where they say it. */
+  const messages: string[] = []
+  /** The texts on open receipts, by selector. */
   const receipts: Record<string, { innerHTML: string }> = {}
   const part = (selector: string) => (receipts[selector] ??= { innerHTML: '' })
   const news = createSaleNews(
@@ -29,7 +29,7 @@ test('a till says what is left of a table that it closed, and what it took for n
       },
       currentShift: () => undefined,
       money: String,
-      toast: (text) => told.push(text),
+      toast: (text) => messages.push(text),
     },
     {
       document: { querySelector: () => ({ querySelector: part }) } as unknown as Document,
@@ -39,28 +39,28 @@ test('a till says what is left of a table that it closed, and what it took for n
       showRefused: () => ({}),
     },
   )
-  news.follow({ id: 's3', number: 'A1-3', change: 0 }, { id: null, name: '' })
-  news.follow({ id: 's4', number: 'A1-4', change: 5_000 }, { id: null, name: 'Table 4' })
-  news.follow({ id: 's1', number: 'A1-1', change: 0 }, { id: 't1', name: 'Table 2' })
-  news.follow({ id: 's2', number: 'A1-2', change: 0 }, { id: 't2', name: 'Table 3' })
-  expect(told).toEqual([])
+  news.followSale({ id: 's3', number: 'A1-3', change: 0 }, { id: null, name: '' })
+  news.followSale({ id: 's4', number: 'A1-4', change: 5_000 }, { id: null, name: 'Table 4' })
+  news.followSale({ id: 's1', number: 'A1-1', change: 0 }, { id: 't1', name: 'Table 2' })
+  news.followSale({ id: 's2', number: 'A1-2', change: 0 }, { id: 't2', name: 'Table 3' })
+  expect(messages).toEqual([])
 
   state = run(open, coffee('s3', 25_000), coffee('s4', 40_000), coffee('s1', 25_000))
-  // Guests had paid a share of it elsewhere.
+  // A share was paid at another till.
   state = { ...state, sales: state.sales.map((sale) => (sale.id === 's3' ? { ...sale, sharesBack: 5_000 } : sale)) }
-  // A colleague had added a dish.
+  // A colleague has added a dish.
   state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
-  // The one for #A1-3 was refused at first, and made again.
+  // #A1-3 was refused first, and accepted later.
   for (const id of ['s2', 's3']) rejected.push({ command: command('sale.complete', { id }) } as unknown as RejectedRow)
   news.check()
   news.check()
-  expect(told).toEqual([
+  expect(messages).toEqual([
     '#A1-3: its guests have paid 5000 too much. Give 5000 back in cash. The cash comes out of the drawer of Ana.',
     'Table 4: its guests have paid 10000 too much. Give 10000 back in cash. The cash comes out of the drawer of Ana.',
     'Table 2: 30000 still to pay',
     'Table 3 was already paid.',
   ])
-  // Where it said that the payment was complete.
+  // Replaces the message that the payment is complete.
   expect(receipts['.receipt-done']?.innerHTML).toContain('Table 3 was already paid.')
   expect(receipts['[data-receipt-news]']?.innerHTML).toContain('Table 2')
 })

@@ -8,7 +8,7 @@ import { typeNeedsRef } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { Client } from '../client/client.ts'
-import { givesBack } from '../client/gives-back.ts'
+import { canRefund } from '../client/gives-back.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
@@ -21,31 +21,31 @@ import { payDue } from './pay-amounts.ts'
 import type { PayMethod, PaySession } from './pay-session.ts'
 import { paymentRow } from './sheet-markup.ts'
 
-/** The payment sheet as it opens: whose bill it is, what was paid before, and the ways to pay the rest. */
+/** The content of the payment sheet when it opens: the customer, earlier payments and the payment methods. */
 
 type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' | 'role'>
 
-const changePoints = (about: string, button: Content) =>
-  html`<p class="pay-loyalty">${about}${button && textButton(button, 'redeem-points')}</p>`
+const pointsLine = (text: string, button: Content) =>
+  html`<p class="pay-loyalty">${text}${button && textButton(button, 'redeem-points')}</p>`
 
-/** Why less is due than the order comes to. */
-function usedPoints({ state, page, money }: PartsClient): Markup | false {
+/** Explains a reduced total. */
+function usedPointsLine({ state, page, money }: PartsClient): Markup | false {
   const { redeemedPoints: count } = page
   const amount = money(count * state.settings.pointsValue)
-  return count > 0 && changePoints(t('points.used', { count, amount }), t('common.edit'))
+  return count > 0 && pointsLine(t('points.used', { count, amount }), t('common.edit'))
 }
 
-function loyalty({ state, page }: PartsClient): Markup | false {
+function pointsOffer({ state, page }: PartsClient): Markup | false {
   const points = findById(state.customers, page.customerId)?.points ?? 0
   const usable = state.settings.pointsValue > 0
   return (
     points > 0 &&
     !page.redeemedPoints &&
-    changePoints(t('checkout.loyalty', { count: points }), usable && t('points.use'))
+    pointsLine(t('checkout.loyalty', { count: points }), usable && t('points.use'))
   )
 }
 
-/** What guests of an open ticket have paid. */
+/** The shares that were paid of an open ticket. */
 function ticketPartsHTML(client: PartsClient): Markup | false {
   const { state, page, money } = client
   const row = (part: TicketPart) =>
@@ -57,7 +57,7 @@ function ticketPartsHTML(client: PartsClient): Markup | false {
         isOnWord(part) &&
         isOwnServer(client.envelope) &&
         textButton(t('ticketPay.neverCame'), 'ticket-part-unseen', { id: part.id, small: true })
-      }${givesBack(client) && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })}`,
+      }${canRefund(client) && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })}`,
       className: 'with-actions',
       attrs: { 'data-part': part.id },
     })
@@ -65,7 +65,7 @@ function ticketPartsHTML(client: PartsClient): Markup | false {
   return parts.length > 0 && fieldGroup(t('ticketPay.parts'), listGroup(parts.map(row)))
 }
 
-/** The number by which a delivery platform knows the order. */
+/** The order number of the delivery platform. */
 export function externalRefField({
   orderType,
   externalRef,
@@ -91,15 +91,14 @@ const methodButton = (method: PayMethod): Markup => {
   }</button>`
 }
 
-/** What the cashier is told under the amount. */
+/** Messages under the total. */
 export const headlines = (session: PaySession): Markup =>
   html`${session.extras.map((extra) => extra.headline?.(session))}`
 
-/** `more` are ways to pay that plugins bring. */
 export function checkoutBody(
   client: PartsClient,
   session: PaySession,
-  { fastPay, more }: { fastPay: boolean; more: Content },
+  { fastPay, pluginMethods }: { fastPay: boolean; pluginMethods: Content },
 ): Markup {
   const { state, page, money } = client
   const { extras, methods, orderType } = session
@@ -112,15 +111,15 @@ export function checkoutBody(
   const paid = ticketPaidLine({ paid: session.total - due, due }, client)
   const share = page.currentTicket && html`${t('ticketPay.payPart')} <span id="pay-share" class="amount"></span>`
   return html`<div class="pay">
-    <div class="pay-headline"><small>${dotted(joined([t('common.items', { count }), customer, served]))}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPoints(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div>${extras.map(({ name, isFirst }) => isFirst && html`<div class="pay-first" id="pay-${name}"></div>`)}<div id="pay-refusal" class="pay-news" role="status"></div></div>
+    <div class="pay-headline"><small>${dotted(joined([t('common.items', { count }), customer, served]))}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPointsLine(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div>${extras.map(({ name, isAboveMethods }) => isAboveMethods && html`<div class="pay-first" id="pay-${name}"></div>`)}<div id="pay-refusal" class="pay-news" role="status"></div></div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>
-      ${more}<div class="quick-amounts wrap"></div>
+      ${pluginMethods}<div class="quick-amounts wrap"></div>
       <div id="payment-rows" class="stack">${session.rows.map((row) => paymentRow(row, session))}</div>
-      ${extras.map(({ name, whole, isFirst }) => whole && !isFirst && html`<div class="full" id="pay-${name}"></div>`)}${ticketPartsHTML(client)}
+      ${extras.map(({ name, billFields, isAboveMethods }) => billFields && !isAboveMethods && html`<div class="full" id="pay-${name}"></div>`)}${ticketPartsHTML(client)}
     </div>
-    <div class="pay-options">${ghost(t('split.open'), 'split-open')}${share && ghost(share, 'pay-part')}${loyalty(client)}
+    <div class="pay-options">${ghost(t('split.open'), 'split-open')}${share && ghost(share, 'pay-part')}${pointsOffer(client)}
       ${switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })}
       ${switchRow({
         label: t('checkout.fastPay'),

@@ -4,7 +4,7 @@ import type { ActionTable, Client } from '../client/client.ts'
 import type { FieldListener, Screen } from '../client/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
-import { dishTitle, lineWords } from '../tickets/ticket-words.ts'
+import { dishTitle, lineDetails } from '../tickets/ticket-words.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -19,7 +19,6 @@ import {
   clampCount,
   draftAmount,
   draftShares,
-  leftOf,
   newDraft,
   owedLines,
   type SplitDraft,
@@ -27,11 +26,12 @@ import {
   splitEvenly,
   stepLine,
   unassigned,
+  unpaidQuantities,
 } from './split-draft.ts'
 
-/** The sheet that divides a bill. It lies over the payment and only fills its rows. */
+/** The sheet to split a bill. It covers the payment sheet, and only creates payments there. */
 
-interface Split {
+interface OpenSplit {
   session: PaySession
   lines: readonly SaleLine[]
   draft: SplitDraft
@@ -40,14 +40,14 @@ interface Split {
 }
 
 export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: { document: Document }) {
-  let open: Split | null = null
-  const draw = createPageDrawer(() => (open as Split).layer.root)
+  let open: OpenSplit | null = null
+  const draw = createPageDrawer(() => (open as OpenSplit).layer.root)
 
-  function evenly(session: PaySession, { n }: SplitDraft): Markup[] {
+  function equalParts(session: PaySession, { n }: SplitDraft): Markup[] {
     const base = unassigned(session)
     const parts = splitEqual(base, n).map(
-      (amount, at) =>
-        html`<li><span>${t('split.part', { n: at + 1 })}</span><b class="amount">${money(amount)}</b></li>`,
+      (amount, index) =>
+        html`<li><span>${t('split.part', { n: index + 1 })}</span><b class="amount">${money(amount)}</b></li>`,
     )
     const people = stepRow({
       id: 'people',
@@ -65,8 +65,8 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
     ]
   }
 
-  function byItem(session: PaySession, lines: readonly SaleLine[], draft: SplitDraft): (Markup | false)[] {
-    const left = leftOf(session, lines)
+  function itemParts(session: PaySession, lines: readonly SaleLine[], draft: SplitDraft): (Markup | false)[] {
+    const unpaid = unpaidQuantities(session, lines)
     const payer = field('splitPayer', t('split.payer'), draft.label, 'text', {
       full: true,
       autocomplete: 'off',
@@ -74,9 +74,9 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
     })
     const rows = lines.map((line) => {
       const { id, quantity, total } = line
-      const name = dishTitle(line.name, lineWords(line))
-      const rest = left.get(id) ?? 0
-      if (!rest) {
+      const name = dishTitle(line.name, lineDetails(line))
+      const quantityLeft = unpaid.get(id) ?? 0
+      if (!quantityLeft) {
         return listRow({
           title: name,
           subtitle: t('split.allPaid'),
@@ -84,18 +84,18 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
           className: 'step-row is-done',
         })
       }
-      const subtitle = html`${t('split.left', { count: formatNumber(rest), total: formatNumber(quantity) })} · <span class="amount">${money(total)}</span>`
+      const subtitle = html`${t('split.left', { count: formatNumber(quantityLeft), total: formatNumber(quantity) })} · <span class="amount">${money(total)}</span>`
       return stepRow({
         id: `${id}`,
         title: name,
         subtitle,
         action: 'split-step',
         value: draft.shares.get(id) ?? 0,
-        max: rest,
+        max: quantityLeft,
       })
     })
-    const some = [...left.values()].some((rest) => rest > 0)
-    if (!some) return [payer, notice(t('split.nothingLeft'))]
+    const hasUnpaid = [...unpaid.values()].some((quantityLeft) => quantityLeft > 0)
+    if (!hasUnpaid) return [payer, notice(t('split.nothingLeft'))]
     return [
       payer,
       live('div', { class: 'list-group' }, rows),
@@ -127,7 +127,7 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
       leading: { action: 'split-back', label: t('split.back'), attrs: BACK },
     })
     const dialog = { class: 'modal is-page', role: 'dialog', 'aria-modal': 'true', 'aria-label': t('split.title') }
-    const body = items ? byItem(session, lines, draft) : evenly(session, draft)
+    const body = items ? itemParts(session, lines, draft) : equalParts(session, draft)
     const alert = error && html`<p class="modal-error" role="alert">${error}</p>`
     const foot = html`<footer class="modal-footer">${items && summaryRow(t('split.partAmount'), amount, 'total')}${primary(apply, 'split-apply')}</footer>`
     draw(mode, live('section', dialog, head, live('div', { class: 'modal-body' }, modes, body, alert), foot))
@@ -162,8 +162,8 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
     changed()
   }
 
-  /** Any other step takes back what the last one was refused for. */
-  const change = (step: (draft: SplitDraft, of: Split) => void) => {
+  /** Changes the draft, and clears the last error. */
+  const updateDraft = (step: (draft: SplitDraft, split: OpenSplit) => void) => {
     if (!open) return
     open.draft.error = ''
     step(open.draft, open)
@@ -174,21 +174,21 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
     'split-back': closeSplit,
     'split-apply': applySplit,
     'split-mode': ({ dataset }) =>
-      change((draft) => {
+      updateDraft((draft) => {
         draft.mode = dataset.id as SplitMode
       }),
     'split-count': ({ dataset }) =>
-      change((draft) => {
+      updateDraft((draft) => {
         draft.n = clampCount(draft.n + Number(dataset.step))
       }),
     'split-step': ({ dataset }) =>
-      change((draft, { session, lines }) => {
+      updateDraft((draft, { session, lines }) => {
         const line = lines.find((row) => `${row.id}` === dataset.id)
-        if (line) stepLine(draft, line, leftOf(session, lines).get(line.id) ?? 0, Number(dataset.step))
+        if (line) stepLine(draft, line, unpaidQuantities(session, lines).get(line.id) ?? 0, Number(dataset.step))
       }),
     'split-all': () =>
-      change((draft, { session, lines }) => {
-        draft.shares = new Map(leftOf(session, lines))
+      updateDraft((draft, { session, lines }) => {
+        draft.shares = new Map(unpaidQuantities(session, lines))
       }),
   }
   const input: readonly FieldListener[] = [

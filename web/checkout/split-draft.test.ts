@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest'
 import type { PickupLine } from '../client/basket.ts'
-import { changeMethod, sayAmount } from './pay-amounts.ts'
+import { changeMethod, setRowAmount } from './pay-amounts.ts'
 import { activeRow, addRow, type PayMethod, type PayRow, type PaySession } from './pay-session.ts'
 import {
   addPart,
   draftAmount,
-  leftOf,
   newDraft,
-  partWords,
+  partLabel,
   type SplitLine,
   splitEvenly,
   stepLine,
   unassigned,
+  unpaidQuantities,
 } from './split-draft.ts'
 
 const METHODS: PayMethod[] = [
@@ -43,7 +43,7 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   splitEvenly(three, 3)
   expect(amounts(three)).toEqual([33_300, 33_400, 33_300])
 
-  // What came counts, and not what a guest's share of an earlier split was.
+  // The received amount counts, not the share of an earlier split.
   for (const share of [10_000, 30_000]) {
     const paid = bill(100_000, { held: 40_000 })
     const came = { id: 'a', amount: 20_000, seen: true }
@@ -62,7 +62,10 @@ test('a guest who pays by code and not in coins takes nothing off the share of a
 })
 
 test('what a gift card holds is paid once, whether its bill is divided before or after', () => {
-  const card = { name: 'card', most: (row: { methodId: string }) => (row.methodId === 'deposit' ? 30_000 : undefined) }
+  const card = {
+    name: 'card',
+    maxAmount: (row: { methodId: string }) => (row.methodId === 'deposit' ? 30_000 : undefined),
+  }
   const session = bill(100_000, { extras: [card] })
   Object.assign(session.rows[0] ?? {}, { methodId: 'deposit' })
   splitEvenly(session, 2)
@@ -86,7 +89,7 @@ test('what a gift card holds is paid once, whether its bill is divided before or
 })
 
 test('a guest whose card is empty may pay their share in cash, and nobody pays it once more', () => {
-  const empty = { name: 'card', most: (row: { methodId: string }) => (row.methodId === 'deposit' ? 0 : undefined) }
+  const empty = { name: 'card', maxAmount: (row: { methodId: string }) => (row.methodId === 'deposit' ? 0 : undefined) }
   const session = bill(100_000, { extras: [empty] })
   Object.assign(session.rows[0] ?? {}, { methodId: 'deposit', amount: 0 })
   splitEvenly(session, 2)
@@ -101,7 +104,7 @@ test('who pays more than their share by card leaves the last guests less to pay,
   const [first] = session.rows as [PayRow]
   const after = [50_000, 70_000, 35_000].map((amount) => {
     first.methodId = 'qris'
-    sayAmount(session, first, amount)
+    setRowAmount(session, first, amount)
     return amounts(session)
   })
   expect(after).toEqual([
@@ -109,10 +112,10 @@ test('who pays more than their share by card leaves the last guests less to pay,
     [70_000, 20_000, 0],
     [35_000, 30_000, 25_000],
   ])
-  // The last guest has said what they pay: the one before them owes the rest of the bill, and nothing more.
+  // After the last guest's amount is set, the one before owes the rest of the bill.
   const last = Object.assign(session.rows[2] as PayRow, { methodId: 'qris' })
-  sayAmount(session, last, 20_000)
-  sayAmount(session, first, 50_000)
+  setRowAmount(session, last, 20_000)
+  setRowAmount(session, first, 50_000)
   expect(amounts(session)).toEqual([50_000, 20_000, 20_000])
 })
 
@@ -123,44 +126,44 @@ test('payers who take what they had pay the bill exactly', () => {
   ]
   const [satay, fish] = lines as [SplitLine, SplitLine]
   const session = bill(150_000)
-  // They had thought of equal shares first.
+  // Replaces an earlier equal split.
   splitEvenly(session, 2)
   for (const label of ['Ayu', '', '']) {
     const draft = { ...newDraft(session), label }
-    stepLine(draft, satay, leftOf(session, lines).get(1) ?? 0, 1)
-    if (!label) stepLine(draft, fish, leftOf(session, lines).get(2) ?? 0, 1)
+    stepLine(draft, satay, unpaidQuantities(session, lines).get(1) ?? 0, 1)
+    if (!label) stepLine(draft, fish, unpaidQuantities(session, lines).get(2) ?? 0, 1)
     addPart(session, lines, draft)
   }
   expect(amounts(session)).toEqual([33_333, 83_334, 33_333])
   const [ayu] = session.rows as [PayRow]
   expect(ayu.part).toEqual({ label: 'Ayu', lineShares: [{ lineId: 1, quantity: 1 }] })
-  expect(partWords({ priced: { sale: { lines } } } as unknown as PaySession, ayu)).toBe('Ayu · 1 × Satay')
-  expect([unassigned(session), [...leftOf(session, lines).values()]]).toEqual([0, [0, 0]])
+  expect(partLabel({ priced: { sale: { lines } } } as unknown as PaySession, ayu)).toBe('Ayu · 1 × Satay')
+  expect([unassigned(session), [...unpaidQuantities(session, lines).values()]]).toEqual([0, [0, 0]])
   const rest = bill(150_000)
   addRow(rest, 'qris')
   addPart(rest, lines, { ...newDraft(rest), shares: new Map([[1, 1]]) })
   expect(amounts(rest)).toEqual([116_667, 0, 33_333])
   expect([newDraft(session).mode, draftAmount(session, lines, newDraft(session))]).toEqual(['items', 0])
 
-  // A guest whose money is there had one of the dishes, and nobody said which.
+  // A received payment covers one of the dishes, but doesn't name it.
   const paid = bill(50_000)
   Object.assign(paid, { total: 150_000 })
   Object.assign(paid.rows[0] ?? {}, { methodId: 'qris', came: { id: 'a', amount: 50_000, seen: true } })
-  const all = { ...newDraft(paid), shares: leftOf(paid, lines) }
+  const all = { ...newDraft(paid), shares: unpaidQuantities(paid, lines) }
   expect([unassigned(paid), draftAmount(paid, lines, all)]).toEqual([100_000, 100_000])
 })
 
 test('what somebody named before the dishes were divided is asked for once', () => {
   const lines: SplitLine[] = [{ id: 1, name: 'Coffee', quantity: 1, total: 25_000, soldByWeight: false }]
   const session = bill(25_000)
-  sayAmount(session, session.rows[0] as PayRow, 13_000)
+  setRowAmount(session, session.rows[0] as PayRow, 13_000)
   addRow(session, 'cash', 12_000)
   addPart(session, lines, { ...newDraft(session), shares: new Map([[1, 1]]) })
   expect(amounts(session)).toEqual([0, 0, 25_000])
 
-  // Nor does it become more, where the rest is paid in coins.
+  // Rounding of the rest must not increase the amount.
   const coins = bill(50_000, { rounding: { step: 100, mode: 'nearest' } })
-  sayAmount(coins, addRow(coins, 'qris'), 10_000)
+  setRowAmount(coins, addRow(coins, 'qris'), 10_000)
   const satay: SplitLine = { id: 1, name: 'Satay', quantity: 3, total: 50_000, soldByWeight: false }
   addPart(coins, [satay], { ...newDraft(coins), shares: new Map([[1, 2]]) })
   expect(amounts(coins)).toEqual([6_700, 10_000, 33_333])
@@ -189,14 +192,14 @@ test('guests who divide what they had ordered ahead owe what its deposit leaves'
     const session = bill(280_000, { basket })
     Object.assign(session.rows[0] ?? {}, { methodId: 'deposit', amount: 100_000 })
     addRow(session, 'cash', 180_000)
-    // Somebody tapped the deposit before.
+    // The deposit is selected.
     return Object.assign(session, { activeId: 1 })
   }
   const even = order()
   splitEvenly(even, 5)
   expect(amounts(even)).toEqual([100_000, 36_000, 36_000, 36_000, 36_000, 36_000])
   expect(even.rows[1]?.methodId).toBe('cash')
-  // Whoever names the deposit for their own share may still pay otherwise.
+  // A share that uses the deposit can still get another method.
   Object.assign(even.rows[1] ?? {}, { methodId: 'deposit' })
   expect(activeRow(even)).toBe(even.rows[1])
 

@@ -3,7 +3,7 @@ import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { openSession } from './open-session.ts'
-import { sayAmount } from './pay-amounts.ts'
+import { setRowAmount } from './pay-amounts.ts'
 import { splitEvenly } from './split-draft.ts'
 import { createTicketShares } from './ticket-shares.ts'
 
@@ -29,18 +29,18 @@ test.each([
     render() {},
     toast() {},
   }
-  let given: unknown
-  let told = ''
+  let submitted: unknown
+  let noticeText = ''
   const { refundPart } = createTicketShares(client as unknown as Client, {
     askReason: (_kind, { notice }, submit) => {
-      told = String(notice)
-      given = submit({ reason: 'Pays for all' })
+      noticeText = String(notice)
+      submitted = submit({ reason: 'Pays for all' })
     },
-    giveBack: async () => undefined,
+    releaseClaim: async () => undefined,
   })
   refundPart(share.id)
-  await given
-  expect(told).toMatch(/Cash.*10000/)
+  await submitted
+  expect(noticeText).toMatch(/Cash.*10000/)
   expect(client.state.ticketPayments?.at(-1)).toMatchObject({ kind: 'refund', methodId: 'cash', amount: 10_000 })
 })
 
@@ -59,13 +59,13 @@ test('whose share was more than they owed leaves the others of a divided bill th
     },
   }
   const till = client as unknown as Client
-  const shares = createTicketShares(till, { askReason: () => undefined, giveBack: async () => undefined })
+  const shares = createTicketShares(till, { askReason: () => undefined, releaseClaim: async () => undefined })
   const session = openSession(till, { payload: { lines: basket, ticketId: 't1' }, catalog: client.state, extras: [] })
   splitEvenly(session, 3)
   const [first] = session.rows
   if (!first) throw new Error('no payment')
   first.methodId = 'bank'
-  sayAmount(session, first, 40_000)
+  setRowAmount(session, first, 40_000)
   await shares.takeShares(session, [first])
   expect([session.held, ...session.rows.map(({ amount }) => amount)]).toEqual([40_000, 25_000, 10_000])
 })

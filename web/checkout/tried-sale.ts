@@ -4,31 +4,34 @@ import type { Approval } from '../../shared/state/command.ts'
 import { pricedCopy } from '../../shared/tickets/line-worth.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
-import { moneyShift } from '../client/money-shift.ts'
+import { requireOpenShift } from '../client/money-shift.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber } from '../device/sync/numbering.ts'
 import { t } from '../i18n.ts'
 import type { Basket } from '../till/basket.ts'
-import { sharesTooMuch } from './pay-amounts.ts'
-import { isThere, type PaySession, rowAttempt } from './pay-session.ts'
+import { excessShares } from './pay-amounts.ts'
+import { isReceived, type PaySession, rowAttempt } from './pay-session.ts'
 import { asIfCovered, payFigures } from './rehearsal.ts'
 import { saleData } from './sale-data.ts'
 
-/** How long a manager's PIN holds for a bill that they saw. */
-const APPROVAL_LASTS = 2 * 3_600_000
+/** Time for which a manager's approval of a bill is valid. */
+const APPROVAL_VALID_MS = 2 * 3_600_000
 
-export type TryingClient = Pick<
+export type RehearsalClient = Pick<
   Client,
   'state' | 'page' | 'money' | 'command' | 'errorText' | 'networkDown' | 'currentShift' | 'actor' | 'envelope' | 'now'
 >
 
-/** Tries a sale before anybody is asked for its money: the shop would refuse it later, or no manager would agree to it. */
-export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'salePayload' | 'catalogState'>) {
+/** Tries a sale before money is collected, since the shop or a manager may refuse it. */
+export function createSaleRehearsal(client: RehearsalClient, basket: Pick<Basket, 'salePayload' | 'catalogState'>) {
   const { page } = client
-  /** What a manager approved before anybody was asked for money: for a sale, or for the table whose guests pay their shares. */
+  /**
+   * Approvals that were given before money was collected, by the id of the sale or of the ticket whose guests pay
+   * shares.
+   */
   const approved = new Map<string, { approval: Approval; at: number; sold: string }>()
 
-  const sold = () => {
+  const approvalKey = () => {
     const { lines, discount, expectedVersion } = basket.salePayload()
     return JSON.stringify([client.actor(), lines, discount, expectedVersion])
   }
@@ -38,69 +41,74 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
     return nextReceiptNumber(envelope, receiptPrefix(envelope))
   }
 
-  /** The money that is there is more than the bill, as where a dish was taken off since: who gives it back, and how. */
-  function overText(open: PaySession): string {
-    const shares = sharesTooMuch(open)
+  /** Tells what to do if the received money exceeds the bill, for example after a dish was removed. */
+  function excessText(session: PaySession): string {
+    const shares = excessShares(session)
     if (shares > 0) return t('checkout.overShares', { amount: client.money(shares) })
-    const { over } = payFigures(open)
-    const taken = open.rows.some(rowAttempt)
-    return over > 0 ? t(taken ? 'checkout.overTaken' : 'checkout.over', { amount: client.money(over) }) : ''
+    const { excess } = payFigures(session)
+    const hasProviderPayment = session.rows.some(rowAttempt)
+    return excess > 0
+      ? t(hasProviderPayment ? 'checkout.overTaken' : 'checkout.over', { amount: client.money(excess) })
+      : ''
   }
 
-  /** Money came for the table as this till had loaded it: the shop takes that sale as one of a till that was offline. */
-  function asLoaded(open: PaySession): object {
+  /**
+   * If money was received before the ticket changed elsewhere, the sale is sent with the loaded lines, like that of an
+   * offline till.
+   */
+  function loadedVersion(session: PaySession): object {
     const { currentTicket, ticketLines, ticketVersion } = page
     const isChanged = findById(client.state.tickets, currentTicket)?.version !== ticketVersion
-    if (!currentTicket || !ticketLines || !isChanged || !open.rows.some(isThere)) return {}
+    if (!currentTicket || !ticketLines || !isChanged || !session.rows.some(isReceived)) return {}
     return { changedFrom: { lines: pricedCopy(client.state, ticketLines) } }
   }
 
-  /** What would be sent, and is tried before: one function makes both. */
-  const dataOf = (open: PaySession, tried = false) =>
-    saleData(open, {
-      // Photos of the money may follow it.
-      networkDown: () => tried || client.networkDown(),
-      payload: { ...basket.salePayload(), ...asLoaded(open), shiftId: moneyShift(client) },
+  /** The data of the sale, and of its trial. */
+  const buildSaleData = (session: PaySession, isTrial = false) =>
+    saleData(session, {
+      // A trial counts as offline, since photos may be added later.
+      networkDown: () => isTrial || client.networkDown(),
+      payload: { ...basket.salePayload(), ...loadedVersion(session), shiftId: requireOpenShift(client) },
       number: nextNumber(),
     })
 
-  /** Why the shop would refuse this sale once its guests have paid; empty where it would take it. */
-  function refusal(open: PaySession): string {
-    const over = overText(open)
-    // That others have paid stands over the button already.
-    if (over || open.isOver) return over
+  /** Tells why the shop would refuse this sale. Empty if it would accept it. */
+  function refusal(session: PaySession): string {
+    const excess = excessText(session)
+    // The sheet already shows if others have paid.
+    if (excess || session.isOver) return excess
     try {
-      // An empty field for the number of a platform is no refusal yet: it stands above, and says itself that it is needed.
-      const externalRef = open.externalRef.trim() || open.saleId
-      const data = dataOf({ ...asIfCovered(open), externalRef }, true)
-      const by = { actor: client.actor(), deviceId: client.envelope?.deviceId ?? '', at: open.pricedAt }
-      rehearseSale(basket.catalogState(), { id: open.saleId, type: 'sale.complete', data, ...by })
+      // A missing platform number isn't reported here, since its field already says that it is required.
+      const externalRef = session.externalRef.trim() || session.saleId
+      const data = buildSaleData({ ...asIfCovered(session), externalRef }, true)
+      const by = { actor: client.actor(), deviceId: client.envelope?.deviceId ?? '', at: session.pricedAt }
+      rehearseSale(basket.catalogState(), { id: session.saleId, type: 'sale.complete', data, ...by })
       return ''
     } catch (error) {
       return client.errorText(error)
     }
   }
 
-  /** With what a manager has agreed to for this sale, else for its table when the first share was taken. */
-  function approvedFor({ saleId }: PaySession, options: CommandOptions): CommandOptions {
-    const given = (id: string | null): Pick<CommandOptions, 'approval'> => {
-      const known = approved.get(id ?? '')
-      // Half off a coffee is not half off the table, and five steaks that came since were nobody's to strike out: what a
-      // manager agreed to holds for the bill that they saw, and for whoever asked them.
-      if (!known || known.sold !== sold()) return {}
-      return Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
+  /** Adds the approval for this sale, or else the one that was given for its table's first share. */
+  function withApproval({ saleId }: PaySession, options: CommandOptions): CommandOptions {
+    const approvalFor = (id: string | null): Pick<CommandOptions, 'approval'> => {
+      const stored = approved.get(id ?? '')
+      // The approval is valid only for the same cashier, lines and discount: half off a coffee isn't half off the whole
+      // table.
+      if (!stored || stored.sold !== approvalKey()) return {}
+      return Date.parse(client.now()) - stored.at < APPROVAL_VALID_MS ? { approval: stored.approval } : {}
     }
-    return { ...given(page.currentTicket), ...options, ...given(saleId) }
+    return { ...approvalFor(page.currentTicket), ...options, ...approvalFor(saleId) }
   }
 
-  /** Before anybody is asked for money: a sale that is refused later, or that no manager agrees to, would leave it without one. */
-  async function rehearse(open: PaySession, options: CommandOptions = {}): Promise<void> {
-    const sent = { ...approvedFor(open, options), rehearse: true }
-    const { approval } = await client.command('sale.complete', dataOf(asIfCovered(open), true), sent)
+  /** Tries the sale and gets its approvals before money is collected. */
+  async function rehearse(session: PaySession, options: CommandOptions = {}): Promise<void> {
+    const trialOptions = { ...withApproval(session, options), rehearse: true }
+    const { approval } = await client.command('sale.complete', buildSaleData(asIfCovered(session), true), trialOptions)
     if (!approval) return
-    const given = { approval, at: Date.parse(client.now()), sold: sold() }
-    for (const id of [open.saleId, page.currentTicket]) if (id) approved.set(id, given)
+    const approvalRecord = { approval, at: Date.parse(client.now()), sold: approvalKey() }
+    for (const id of [session.saleId, page.currentTicket]) if (id) approved.set(id, approvalRecord)
   }
 
-  return { nextNumber, overText, dataOf, approvedFor, refusal, rehearse }
+  return { nextNumber, excessText, buildSaleData, withApproval, refusal, rehearse }
 }

@@ -4,10 +4,10 @@ import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import type { ReceiptRow, RefundRow } from '../../shared/receipts/rows.ts'
 import { isStoredValue } from '../../shared/value/payments.ts'
 import type { Client } from '../client/client.ts'
-import { givesBack } from '../client/gives-back.ts'
+import { canRefund } from '../client/gives-back.ts'
 import { dayOf } from '../client/page-memory.ts'
 
-/** Whether a recorded sale may still be undone, or its payment corrected, on this till. */
+/** Tells which sales can still be voided, or get another payment method, on this till. */
 export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 'now'>) {
   /** @public */
   function voidRefund(sale: Pick<ReceiptRow, 'id'>): RefundRow | undefined {
@@ -15,22 +15,22 @@ export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 
   }
 
   function canVoid(sale: ReceiptRow): boolean {
-    if (sale.type !== 'SALE' || sale.archived || !givesBack(client)) return false
+    if (sale.type !== 'SALE' || sale.archived || !canRefund(client)) return false
     if (refundedSoFar(client.state, sale.id).length) return false
     if (!sale.shiftId) return dayOf(sale.at) === dayOf(client.now())
     const shift = findById(client.state.shifts, sale.shiftId)
     return shift?.status === 'open' && !shift.closedAt
   }
 
-  /** One method for the whole sale would undo, unseen, what a gift card, deposit or tab paid of it. */
-  const paidInPart = ({ payments }: ReceiptRow): boolean =>
+  /** If a gift card, deposit or account paid a part, changing the method would silently undo that. */
+  const isPartlyCredit = ({ payments }: ReceiptRow): boolean =>
     payments.length > 1 && payments.some((row) => row.type === 'account' || isStoredValue(row))
 
-  /** A provider knows what it took: that stays as it was. */
+  /** Payments by a provider can't be changed to another method. */
   const canRepay = (sale: ReceiptRow): boolean =>
     canVoid(sale) &&
     !sale.payments.some((row) => row.attemptId) &&
-    !paidInPart(sale) &&
+    !isPartlyCredit(sale) &&
     isCorrectable(client.state, sale.id)
 
   return { voidRefund, canVoid, canRepay }

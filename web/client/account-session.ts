@@ -3,12 +3,12 @@ import { dashboardShops } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Envelope } from '../device/envelope.ts'
 
-/** A browser in which a member has signed in with an account of their own: it acts as that member, whoever is there. */
+/** Sessions of members who signed in with their own account. Such a browser acts as that member, whoever uses it. */
 
 export const accountSession = (envelope: Envelope | null): boolean =>
   envelope !== null && !envelope.demo && envelope.principal?.kind === 'staff'
 
-/** An account sees the shops whose figures its member may read; every other session sees all. */
+/** Accounts see the shops whose reports their member may read. Other sessions see all shops. */
 export function storeAllowed(state: State, envelope: Envelope | null, storeId: string): boolean {
   const member = accountSession(envelope) && findById(state.staff, envelope?.principal?.staffId)
   return !member || (dashboardShops(state, member)?.includes(storeId) ?? true)

@@ -9,36 +9,39 @@ import type { CartSnapshot, Envelope, Ordering } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import type { ReadOnly } from './owned.ts'
 
-/** What is rung up at this till, with the ticket or the order that it belongs to. Only the functions here change it. */
+/** The basket of this till, with its ticket or order. Only the functions here change it. */
 
 interface Basket {
   basket: BasketLine[]
   customerId: string
   basketDiscount: DiscountSpec
-  /** How the order is eaten, as somebody chose. An order type that was chosen decides first. */
+  /** The chosen dining option. A chosen order type takes precedence. */
   diningOption: string
-  /** Id of the order type picked for this basket. */
+  /** Id of the order type chosen for this basket. */
   orderTypePick: string
   basketNote: string
   redeemedPoints: number
   basketExt: Ext | null
-  /** The basket is an order for another day: no stock of today limits it, and nobody pays it now. */
+  /** Set while the basket is an order for another day: it ignores today's stock, and isn't paid now. */
   ordering: Ordering | null
   basketVoidReason: unknown
-  /** The catalogue frozen when the first line was rung up, and its version. */
+  /** The catalogue as it was when the first line was rung up, and its version. */
   basketCatalog: CatalogSnapshot | null
   basketCatalogVersion: string | null
   currentTicket: string | null
-  /** The ticket as it was loaded: what a save is built on. */
+  /** The ticket as it was loaded. Saves are compared with it. */
   ticketRevision: number | null
   ticketVersion: string | null
   ticketLines: BasketLine[] | null
   pendingTicketName: string
-  /** The sale that this basket was last to be paid as: money that came for it names it, whatever is ordered instead. */
+  /**
+   * Id of the sale that the payment page last opened for this basket. Payments that were received for it refer to this
+   * id.
+   */
   saleId: string
-  /** Index of the line that the last tap added or changed, to bring it into view. */
+  /** Index of the line that the last tap added or changed, to scroll to it. */
   touchedLine: number | null
-  /** Whether the basket covers the tiles, on a phone. */
+  /** On a phone, the basket covers the tiles. */
   basketExpanded: boolean
 }
 
@@ -68,24 +71,23 @@ export const emptyBasket = (): Basket => ({
   basketExpanded: false,
 })
 
-/** A new customer: nothing of the last one stays. */
 export function resetBasket(page: BasketMemory): void {
   write(page, emptyBasket())
 }
 
-// ---------- its lines ----------
+// ---------- lines ----------
 
-/** Puts lines in the place of others, and gives those that went. */
-export const putLines = (page: BasketMemory, place: number, count: number, ...lines: BasketLine[]): BasketLine[] =>
+/** Like `Array.splice`, returns the removed lines. */
+export const spliceLines = (page: BasketMemory, place: number, count: number, ...lines: BasketLine[]): BasketLine[] =>
   (page.basket as BasketLine[]).splice(place, count, ...lines)
 
-/** Other lines, in a list of their own: whoever knows the last one, as an open payment does, sees that it is over. */
-export function ringUpInstead(page: BasketMemory, basket: BasketLine[]): void {
+/** Puts a new array in place of the basket: an open payment recognizes by it that its own basket is gone. */
+export function replaceBasket(page: BasketMemory, basket: BasketLine[]): void {
   write(page, { basket, touchedLine: null })
 }
 
-/** The next drawing brings this line into view. */
-export function pointAt(page: BasketMemory, touchedLine: number | null): void {
+/** Scrolls to this line when the page is drawn next. */
+export function scrollToLine(page: BasketMemory, touchedLine: number | null): void {
   write(page, { touchedLine })
 }
 
@@ -93,31 +95,31 @@ export function expandBasket(page: BasketMemory, basketExpanded: boolean): void 
   write(page, { basketExpanded })
 }
 
-// ---------- whom it is for, and what it costs them ----------
+// ---------- customer and price ----------
 
-/** Whom the basket is for from now on: the points of somebody else pay for none of it. */
+/** Attaches a customer. Points that another customer redeemed are taken back. */
 export function attachCustomer(page: BasketMemory, customerId: string): void {
-  if (page.redeemedPoints && page.customerId !== customerId) giveDiscount(page, 0)
+  if (page.redeemedPoints && page.customerId !== customerId) setBasketDiscount(page, 0)
   write(page, { customerId })
 }
 
-/** Somebody says whom the basket is for: what was ordered is handed over to nobody else. */
+/** Changes the customer. An order that was placed before stays with the customer who placed it. */
 export function sellTo(page: BasketMemory, customerId: string): void {
   if ((isPickup(page) || page.ordering?.id) && customerId !== page.customerId)
     throw new Error(t('error.ENGAGEMENT_MISMATCH'))
   attachCustomer(page, customerId)
 }
 
-export function serveAs(page: BasketMemory, diningOption: string, orderTypePick = ''): void {
+export function setDiningOption(page: BasketMemory, diningOption: string, orderTypePick = ''): void {
   write(page, { diningOption, orderTypePick })
 }
 
-export function noteOnOrder(page: BasketMemory, basketNote: string): void {
+export function setOrderNote(page: BasketMemory, basketNote: string): void {
   write(page, { basketNote })
 }
 
-/** Points pay by the discount that this one replaces: they would be spent for nothing. */
-export function giveDiscount(page: BasketMemory, basketDiscount: DiscountSpec): void {
+/** Sets the discount, and takes back redeemed points, which are stored as a discount too. */
+export function setBasketDiscount(page: BasketMemory, basketDiscount: DiscountSpec): void {
   write(page, { basketDiscount, redeemedPoints: 0 })
 }
 
@@ -125,37 +127,36 @@ export function payWithPoints(page: BasketMemory, redeemedPoints: number, value:
   write(page, { redeemedPoints, basketDiscount: { type: 'fixed', value } })
 }
 
-/** Gives a function that takes back whatever is tried with the customer, the discount and the order type. */
-export function keepTerms(page: BasketMemory): () => void {
+/** Returns a function that restores the customer, the discount and the order type. */
+export function snapshotTerms(page: BasketMemory): () => void {
   const { customerId, redeemedPoints, basketDiscount, orderTypePick, diningOption } = page
   return () => write(page, { customerId, redeemedPoints, basketDiscount, orderTypePick, diningOption })
 }
 
-/** The basket keeps these prices until it is sold. */
+/** Keeps these prices until the basket is sold. */
 export function freezePrices(page: BasketMemory, basketCatalog: CatalogSnapshot, basketCatalogVersion: string): void {
   write(page, { basketCatalog, basketCatalogVersion })
 }
 
-/** An empty basket has promised no price: a sheet that was only looked at, or a line that was taken out, keeps none. */
-export function letGoOfPrices(page: BasketMemory): void {
+/** Lets an empty basket follow the current prices again. */
+export function unfreezePrices(page: BasketMemory): void {
   if (!page.basket.length) write(page, { basketCatalog: null, basketCatalogVersion: null })
 }
 
-/** The sale that the order is paid as. */
-export function payAs(page: BasketMemory, saleId: string): void {
+export function setSaleId(page: BasketMemory, saleId: string): void {
   write(page, { saleId })
 }
 
 // ---------- an open ticket ----------
 
-/** A table of the floor, and how many sit there. */
-export interface SeatAt {
+/** A table of the floor plan, and its number of guests. */
+export interface TableSeating {
   tableId: string
   covers: number
 }
 
-/** The lines of a ticket in the basket, and what a save of them is built on. */
-const linesOf = (ticket: Ticket) => ({
+/** The ticket's lines, and the version that a save is compared with. */
+const loadedLines = (ticket: Ticket) => ({
   basket: clone(ticket.lines),
   ticketLines: clone(ticket.lines),
   ticketRevision: ticket.revision ?? 0,
@@ -165,7 +166,7 @@ const linesOf = (ticket: Ticket) => ({
 
 export function openTicket(page: BasketMemory, ticket: Ticket): void {
   write(page, {
-    ...linesOf(ticket),
+    ...loadedLines(ticket),
     customerId: ticket.customerId ?? '',
     basketDiscount: clone(ticket.discount ?? 0),
     redeemedPoints: ticket.redeemedPoints ?? 0,
@@ -176,23 +177,23 @@ export function openTicket(page: BasketMemory, ticket: Ticket): void {
     basketVoidReason: null,
     ordering: null,
     currentTicket: ticket.id,
-    // The name is known also once another till has closed the ticket.
+    // Kept for messages, since another till may close the ticket.
     pendingTicketName: ticket.name ?? '',
   })
 }
 
-/** The ticket was changed from elsewhere. */
+/** Shows the ticket as others changed it. */
 export function reloadLines(page: BasketMemory, ticket: Ticket): void {
-  write(page, { ...linesOf(ticket), touchedLine: null })
+  write(page, { ...loadedLines(ticket), touchedLine: null })
 }
 
-/** Guests sit down at a free place: their order becomes a ticket once it is saved. */
-export function startOrderAt(page: BasketMemory, pendingTicketName: string, table?: SeatAt): void {
-  const seated = table && { basketExt: { restaurant: table } as unknown as Ext, diningOption: 'dine_in' }
-  write(page, { pendingTicketName, diningOption: '', orderTypePick: '', ordering: null, ...seated })
+/** Starts an order at a free place. It becomes a ticket when it is saved. */
+export function startOrderAt(page: BasketMemory, pendingTicketName: string, table?: TableSeating): void {
+  const seating = table && { basketExt: { restaurant: table } as unknown as Ext, diningOption: 'dine_in' }
+  write(page, { pendingTicketName, diningOption: '', orderTypePick: '', ordering: null, ...seating })
 }
 
-/** Leaves a place where nothing was saved: nobody else knows of that order. */
+/** Leaves a place whose order was never saved. */
 export function leavePlace(page: BasketMemory): void {
   const { restaurant: _seat, ...ext } = page.basketExt ?? {}
   write(page, {
@@ -202,36 +203,36 @@ export function leavePlace(page: BasketMemory): void {
   })
 }
 
-/** Somebody else closed the ticket: what was ordered since is an order of its own, for the next save. */
-export function orderAnew(page: BasketMemory, basket: BasketLine[], pendingTicketName: string): void {
-  giveDiscount(page, 0)
+/** Turns lines that were added after another till closed the ticket into a new order. */
+export function startNewOrder(page: BasketMemory, basket: BasketLine[], pendingTicketName: string): void {
+  setBasketDiscount(page, 0)
   write(page, { ...NO_TICKET, basket, basketVoidReason: null, pendingTicketName })
 }
 
-/** Why dishes go that the kitchen has made. */
-export function explainVoids(page: BasketMemory, basketVoidReason: unknown): void {
+/** Sets why dishes are removed that the kitchen already has. */
+export function setVoidReason(page: BasketMemory, basketVoidReason: unknown): void {
   write(page, { basketVoidReason })
 }
 
 // ---------- an order for another day ----------
 
-/** A line of an order that is being collected names that order until the basket is sold. */
+/** Until it is sold, a line of an order that is picked up refers to that order. */
 export type PickupLine = BasketLine & { pickupEngagementId?: string }
 
-/** The order that the basket hands over. */
-export const pickedUp = ({ basket }: { basket: readonly PickupLine[] }): string | undefined =>
+/** Id of the order that is picked up with this basket. */
+export const pickupOrderId = ({ basket }: { basket: readonly PickupLine[] }): string | undefined =>
   basket.find((line) => line.pickupEngagementId)?.pickupEngagementId
 
-/** Whether nobody has changed the order at the till since it was opened there. */
-export const isAsOpened = ({ basket, ticketLines }: Pick<BasketMemory, 'basket' | 'ticketLines'>): boolean =>
+/** True if the ticket hasn't been changed here since it was opened. */
+export const isBasketUnchanged = ({ basket, ticketLines }: Pick<BasketMemory, 'basket' | 'ticketLines'>): boolean =>
   JSON.stringify(basket) === JSON.stringify(ticketLines)
 
-/** What is paid here and can be opened at other tills too: a saved ticket, or an order that its customer picks up. */
-export const orderAtHand = (page: Pick<BasketMemory, 'basket' | 'currentTicket'>): string | null =>
-  page.currentTicket ?? pickedUp(page) ?? null
+/** Id of the saved ticket or the order that is picked up. Other tills can open and pay it too. */
+export const currentOrderId = (page: Pick<BasketMemory, 'basket' | 'currentTicket'>): string | null =>
+  page.currentTicket ?? pickupOrderId(page) ?? null
 
-/** Whether the basket is an order that is picked up: it is its customer's alone, and sold whole. */
-export const isPickup = (page: Pick<BasketMemory, 'basket'>): boolean => pickedUp(page) !== undefined
+/** An order that is picked up can only be sold to its customer, and as a whole. */
+export const isPickup = (page: Pick<BasketMemory, 'basket'>): boolean => pickupOrderId(page) !== undefined
 
 export function orderAhead(page: BasketMemory): void {
   if (!page.ordering) write(page, { ordering: {} })
@@ -241,27 +242,27 @@ export function sellNow(page: BasketMemory): void {
   write(page, { ordering: null })
 }
 
-type Ordered = Pick<Engagement, 'id' | 'customerId'>
+type OrderRef = Pick<Engagement, 'id' | 'customerId'>
 
-/** The customer of an order has come for the goods. */
-export function handOver(page: BasketMemory, { id, customerId }: Ordered, goods: readonly BasketLine[]): void {
-  const basket = goods.map((line): PickupLine => ({ ...line, pickupEngagementId: id }))
+/** Puts an order into the basket, to sell it to the customer who picks it up. */
+export function startPickup(page: BasketMemory, { id, customerId }: OrderRef, lines: readonly BasketLine[]): void {
+  const basket = lines.map((line): PickupLine => ({ ...line, pickupEngagementId: id }))
   write(page, { basket, customerId, ordering: null })
 }
 
-/** The customer wants other goods; `changedFrom` is what the till knew of the order. */
-export function changeOrder(
+/** Puts an order into the basket to change it. `changedFrom` is the order as this till knows it. */
+export function startOrderChange(
   page: BasketMemory,
-  { id, customerId }: Ordered,
+  { id, customerId }: OrderRef,
   basket: BasketLine[],
   changedFrom: ToldOrder,
 ): void {
   write(page, { basket, customerId, ordering: { id, changedFrom } })
 }
 
-// ---------- its saved copy ----------
+// ---------- saved copy ----------
 
-export function cartOf(page: BasketMemory & { readonly activeStore: string }): CartSnapshot {
+export function cartSnapshot(page: BasketMemory & { readonly activeStore: string }): CartSnapshot {
   const { basketDiscount, ticketRevision, ticketVersion, ticketLines, currentTicket } = page
   const { pendingTicketName, basketExt, ordering } = page
   return {
@@ -274,23 +275,23 @@ export function cartOf(page: BasketMemory & { readonly activeStore: string }): C
     activeStore: page.activeStore,
     redeemedPoints: page.redeemedPoints,
     basketCatalogVersion: page.basketCatalogVersion,
-    // The very object: comparing its thousands of rows would cost more than the write.
+    // Not cloned: an identical object is found equal without comparing its thousands of rows.
     basketCatalog: page.basketCatalog,
     ...(currentTicket && { ticketRevision, ticketVersion, ticketLines: ticketLines?.map(clone) ?? null }),
     ...omitEmpty({ orderTypePick: page.orderTypePick, pendingTicketName, basketExt: clone(basketExt), ordering }),
   }
 }
 
-/** The basket as it was before the page was left. */
+/** Restores the basket after the page was closed. */
 export function restoreBasket(page: BasketMemory, cart: CartSnapshot, { state, catalogVersion }: Envelope): void {
-  // A tap edits the line in the basket; the stored one must stay as it is, or the change would never be stored.
-  // The code of a new card was on the page that is gone: nobody could be handed that card.
+  // Cloned, since taps edit lines in place and a change is found by comparison with the stored copy. Lines with the
+  // code of a new card are dropped: the code was only on the closed page.
   const basket = clone((cart.basket ?? []).filter(({ code }) => code == null))
   write(page, {
     basket,
     customerId: cart.customerId ?? '',
     basketDiscount: clone(cart.basketDiscount ?? 0),
-    // Where the shop has order types, the rules that chose one for this basket choose it again.
+    // If the shop has order types, their rules choose the option again.
     diningOption: cart.diningOption || (basket.length && !state.orderTypes?.length ? 'takeaway' : ''),
     orderTypePick: cart.orderTypePick ?? '',
     basketNote: cart.basketNote ?? '',
@@ -305,5 +306,5 @@ export function restoreBasket(page: BasketMemory, cart: CartSnapshot, { state, c
     basketCatalogVersion: cart.basketCatalogVersion ?? catalogVersion ?? null,
     basketCatalog: cart.basketCatalog ?? null,
   })
-  letGoOfPrices(page)
+  unfreezePrices(page)
 }

@@ -12,44 +12,44 @@ import type { PageMemory } from './page-memory.ts'
 import type { FieldNames } from './refusal-words.ts'
 
 /**
- * What the client hands to its screens and services. Each names the members it needs:
- * `Pick<Client, 'state' | 'command' | 't'>`. Live members (`state`, `envelope`, everything in
- * `page`) are read through the client each time they are needed, never kept.
+ * The client, as its screens and services see it. Each names the members it needs, such as `Pick<Client, 'state' |
+ * 't'>`. Read live members (`state`, `envelope`, everything in `page`) through the client each time, and never keep
+ * them.
  */
 
 export interface CommandOptions {
   entity?: string
-  /** Another member who has just proved their PIN on this device. */
+  /** Another member, who has just entered their PIN on this device. */
   as?: { staffId: string; grant?: string; expiresAt?: number }
   approval?: Approval
-  /** By whose word the money came: a manager reads that before they agree. */
+  /** Says who confirmed that the money came. The approving manager reads it. */
   word?: string
   /** The server alone applies the command. */
   serverApplied?: boolean
-  /** Money came that its table doesn't owe: the command goes straight into the list of refusals. */
+  /** Puts the command straight into the list of refusals: money was received that the table doesn't owe. */
   refused?: { code: string; table?: string | undefined }
-  /** Only tries the command, and asks for the approval that it needs: nothing is stored. */
+  /** Tries the command and asks for the approvals it needs, but stores nothing. */
   rehearse?: boolean
-  /** The till sends this command by itself: nobody waits for it before the next sale. */
+  /** Sent by the till itself: the next sale doesn't wait for it. */
   background?: boolean
   clearStaffDraft?: string
 }
 
-export type ScanTaker = (code: string, options: { lenient: boolean }) => boolean
+export type ScanHandler = (code: string, options: { lenient: boolean }) => boolean
 
 export interface SheetListener {
-  /** The field, or a selector that it or an element around it matches. */
+  /** Selector for the field or an element around it. */
   on: string
   run(field: HTMLInputElement, event: Event): unknown
 }
 
 export interface SheetEnterListener {
   on: string
-  /** True when it did its work there, so that nothing is submitted. */
+  /** Returns true if it handled the key, so that the form isn't submitted. */
   run(field: HTMLInputElement): boolean
 }
 
-/** What is done while somebody types into a sheet, picks, goes to a field, or ends one with Enter. */
+/** Listeners for the fields of a sheet: typing, choosing, focus and the Enter key. */
 export interface SheetListeners {
   input?: readonly SheetListener[]
   change?: readonly SheetListener[]
@@ -57,7 +57,7 @@ export interface SheetListeners {
   enter?: readonly SheetEnterListener[]
 }
 
-/** What somebody is asked before they leave a sheet. */
+/** The question before a sheet closes. */
 export interface LeaveQuestion {
   title: string
   text: string
@@ -66,37 +66,37 @@ export interface LeaveQuestion {
 }
 
 export interface SheetOptions extends SheetListeners {
-  /** The sheet's own question before it closes, where something would stay behind. */
-  asksToLeave?(): LeaveQuestion | null
-  /** The question where somebody typed, if not all of that gets lost. */
-  typedToLeave?(): LeaveQuestion
+  /** Asks before the sheet closes if something would be left unfinished, such as a payment. */
+  leaveQuestion?(): LeaveQuestion | null
+  /** Replaces the usual question after typing, if not everything would be lost. */
+  typedLeaveQuestion?(): LeaveQuestion
   /** `page` fills a phone; `sheet` rises from the bottom; `dialog` confirms. */
   kind?: 'page' | 'sheet' | 'dialog'
   submit?: string
-  /** The money that the submit moves, named on its button. */
+  /** The amount that the submit button shows. */
   amount?: string
   cancel?: string
-  /** The submit is the one action of the screen and spans its foot. */
+  /** The submit button fills the sheet's foot. */
   cta?: boolean
   danger?: boolean
-  /** The submit can't be used as things stand; the sheet says why. */
+  /** Disables the submit button. The sheet has to say why. */
   disabled?: boolean
   wide?: boolean
-  /** `true` where leaving loses nothing. With `choices`, whoever leaves is only asked about what they typed. */
-  keeps?: true | 'choices'
-  /** People go on in the page beside the sheet: a tap there, or a scan, closes the sheet and counts. */
-  aside?: boolean
+  /** Closes without a question: always (`true`), or unless somebody typed text (`choices`). */
+  safeToLeave?: true | 'choices'
+  /** The page beside the sheet stays usable: a tap or a scan there closes the sheet. */
+  nonModal?: boolean
   footer?: false
-  /** Stands before the submit. */
-  beside?: Content
+  /** Shown before the submit button. */
+  footerContent?: Content
   name?: string
   autofocus?: string | true
-  /** Others may have changed something: the sheet shows that, or closes. */
-  follow?(): void
-  /** The sheet is gone from the page, however it was left. */
-  closed?(): void
-  /** Takes what is scanned while the sheet is open; false when the code was not used. Without it, scans are refused. */
-  scan?: ScanTaker
+  /** Updates or closes the sheet after a sync. */
+  onSync?(): void
+  /** Runs after the sheet closed, however that happened. */
+  onClose?(): void
+  /** Handles scans while the sheet is open, and returns false for unknown codes. Without it, scans are refused. */
+  scan?: ScanHandler
 }
 
 export interface NoticeOptions {
@@ -107,7 +107,7 @@ export interface NoticeOptions {
 
 export type SubmitHandler = (form: HTMLFormElement) => unknown
 
-/** An action gets the element that carries its name in `data-action`, and its argument in `data-id`. */
+/** Gets the element with the action's name in `data-action` and its argument in `data-id`. */
 export type Action = (element: HTMLElement) => unknown
 export type ActionTable = Readonly<Record<string, Action>>
 
@@ -115,17 +115,20 @@ export type HiddenKind = 'page' | 'settings' | 'report' | 'device' | 'customers'
 
 export interface Client {
   readonly envelope: Envelope | null
-  /** The state of the workspace; asking for it without one is a mistake and throws. */
+  /** Throws if no workspace is open. */
   readonly state: State
   readonly page: PageMemory
 
   t(key: TextKey, params?: TextParams): string
   money(amount: number): string
 
-  /** Sends one change of business data: checked, approved where a ceiling is passed, applied here and queued. */
+  /**
+   * Sends one change of business data: checks it, asks for approval if a limit is passed, applies it here and queues
+   * it.
+   */
   command<T extends CommandType>(type: T, data: CommandData<T>, options?: CommandOptions): Promise<ClientCommand>
-  /** The text shown for any error: of the engine, of the server or of the client. */
-  errorText(error: unknown, nameOf?: FieldNames): string
+  /** The message for an error of the engine, the server or the client. */
+  errorText(error: unknown, fieldName?: FieldNames): string
 
   render(): void
   navigate(view: string, tab?: string): void
@@ -134,33 +137,33 @@ export interface Client {
   toast(message: string, options?: NoticeOptions): void
   showError(error: unknown): void
 
-  /** Changes the envelope: a function from the latest stored one, a whole replacement, or `null` to erase it. */
+  /** Stores the envelope: a function of the latest stored one, a replacement, or `null` to erase it. */
   persist(next: NextEnvelope): Promise<void>
   sync(manual?: boolean): Promise<void>
   request: ServerRequest
   networkDown(): boolean
-  /** The server has just answered. Else nobody may say yet that this device is online. */
-  serverHeard(): boolean
+  /** True if the server answered recently. If false, it may still be reachable. */
+  isServerOnline(): boolean
 
-  /** The member who acts, and the role they have in the shop at work. */
+  /** Id of the acting member, and their role in the current shop. */
   actor(): string
   roleId(): string
   role(): string
   can(permission: PermissionId): boolean
   canView(page: string): boolean
-  /** Whether the way this shop works leaves a piece out: a page, a page of the settings, a kind of report. */
+  /** True if this shop's way of working leaves out a page, a settings page or a kind of report. */
   hidden(kind: HiddenKind, id: string): boolean
   homeView(): string
 
-  /** The open shift that sales go into: a cashier sees only their own. */
+  /** The open shift that sales are booked in. Cashiers see only their own. */
   currentShift(): Shift | undefined
-  /** Where a stored picture is read from; empty without one. */
+  /** Address of a stored picture, or an empty string. */
   mediaSrc(url: string | null | undefined): string
 
   uid(): string
-  /** Now, as an ISO instant. */
+  /** The current time in ISO format. */
   now(): string
 }
 
-/** What a screen with sheets needs of the client: each sheet closes again, the page shows the outcome, and a notice says it. */
+/** The members that a screen with sheets needs. */
 export type OpensSheets = 'showModal' | 'closeModal' | 'render' | 'toast'

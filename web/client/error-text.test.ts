@@ -11,18 +11,18 @@ import { command, item, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage } from '../i18n.ts'
 import { createErrorText, refusalError } from './error-text.ts'
 
-const NOWHERE = { state: () => shop(), sells: () => false, handsOver: () => false, isTill: () => false }
+const DEPS = { state: () => shop(), isSelling: () => false, isPickup: () => false, isTill: () => false }
 
 test('errors are shown in words, by who raised them', () => {
-  const text = createErrorText({ ...NOWHERE, maySetUp: () => false })
+  const text = createErrorText({ ...DEPS, maySetUp: () => false })
   const stock = new EngineError('INSUFFICIENT_STOCK', '"Iced "tea"" at main has -1, needs 2')
   const answer = (status: number, message: string, code?: string) =>
     Object.assign(new Error(message), { status, ...(code && { code }) })
   expect(text(stock)).toContain('Iced "tea"')
-  // Whoever moves goods between shops charges nobody.
-  const atTill = createErrorText({ ...NOWHERE, maySetUp: () => false, sells: () => true })
+  // A transfer between shops charges nobody.
+  const atTill = createErrorText({ ...DEPS, maySetUp: () => false, isSelling: () => true })
   expect([text(stock), atTill(stock)].map((told) => told.includes('then charge'))).toEqual([false, true])
-  // Its guest has paid: nothing is to be charged again.
+  // The guest has paid, so the text must not ask to charge again.
   expect(atTill(refusalError(stock.message, { code: stock.code }))).toMatch(/Iced "tea".*“Send again”/)
   expect(text(answer(409, 'INSUFFICIENT_STOCK', 'INSUFFICIENT_STOCK'))).not.toContain('INSUFFICIENT')
   expect(text(answer(502, 'HTTP 502'))).toContain('502')
@@ -30,7 +30,7 @@ test('errors are shown in words, by who raised them', () => {
   expect(text('odd')).toBe('odd')
 })
 
-/** As the rules word it: whoever writes a refusal anew hears here what people then read. */
+/** Uses the real refusals, so that a changed wording fails here. */
 function refused(act: () => unknown): unknown {
   try {
     return act()
@@ -52,7 +52,7 @@ test.each<[words: string, act: () => unknown]>([
   ],
 ])('a refusal names its field as the form does: %s', (words, act) => {
   setLanguage('id')
-  const text = createErrorText({ ...NOWHERE, maySetUp: () => true })
+  const text = createErrorText({ ...DEPS, maySetUp: () => true })
   const nameOf = (field: string) => (field === 'value' ? 'Nilai diskon' : undefined)
   expect(text(refused(act), nameOf)).toBe(words)
   setLanguage('en')
@@ -73,18 +73,18 @@ test.each<[words: string, act: () => unknown]>([
   ['Takeaway · Customer phone: required.', sell('takeaway')],
   ['GoFood: ', sell('rides')],
 ])('a refusal names the dish or the order type: %s', (words, act) => {
-  const text = createErrorText({ ...NOWHERE, state: () => shop({ orderTypes }), maySetUp: () => false })
+  const text = createErrorText({ ...DEPS, state: () => shop({ orderTypes }), maySetUp: () => false })
   expect(text(refused(act))).toContain(words)
 })
 
 test('a plugin that is off keeps what the server refused later, and nothing of a sheet that was still open', () => {
-  const text = createErrorText({ ...NOWHERE, maySetUp: () => false })
+  const text = createErrorText({ ...DEPS, maySetUp: () => false })
   expect(text(refusalError('', { code: 'PLUGIN_DISABLED' }))).toContain('set aside, nothing is lost')
   expect(text(new EngineError('PLUGIN_DISABLED'))).toContain('nothing was saved')
 })
 
 test('a delivery platform that is switched on too early is told in words what it lacks', () => {
-  const text = createErrorText({ ...NOWHERE, maySetUp: () => true })
+  const text = createErrorText({ ...DEPS, maySetUp: () => true })
   const switchOn = () =>
     finalizeOrderType({ id: 'rides', name: 'Rides', kind: 'platform' }, { path: 'data', context: { state: {} } })
   expect(text(refused(switchOn))).toContain('Settlement customer: Required to turn the platform on.')

@@ -9,28 +9,27 @@ import type { ImportFault } from '../../shared/setup/item-cells.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { ServerError } from '../device/transport.ts'
 import { formatNumber, hasKey, type TextKey, t } from '../i18n.ts'
-import { type FieldNames, missingWords, refusalWords, refusedName } from './refusal-words.ts'
+import { type FieldNames, fieldErrorText, missingFieldText, refusedName } from './refusal-words.ts'
 
-/** What any error of the client may carry, whoever raised it. */
 interface ClientError extends ServerError {
   detail?: string
 }
 
-interface WrittenRefusal {
+interface StoredRefusal {
   code?: string | undefined
   detail?: string | undefined
   status?: number | null
 }
 
-/** A refusal that was written down, as the error it once was: `errorText` then knows its code. */
-export function refusalError(message: string, refusal: WrittenRefusal): Error {
+/** Turns a stored refusal back into an error whose code `errorText` knows. */
+export function refusalError(message: string, refusal: StoredRefusal): Error {
   return Object.assign(new Error(message), refusal, { name: 'EngineError' })
 }
 
-type Told = CsvFault | ImportFault | RowFault | GroupFault | SellingFault | ValueFault | RecipeFault
+type AnyFault = CsvFault | ImportFault | RowFault | GroupFault | SellingFault | ValueFault | RecipeFault
 
-/** A field is named by the key of its label. */
-function faultText({ key, values }: Fault<Told>): string {
+/** `values.field` is the text key of the field's label. */
+function faultText({ key, values }: Fault<AnyFault>): string {
   const { field } = values
   return t(key, { ...values, ...(typeof field === 'string' && { field: t(field as TextKey) }) })
 }
@@ -40,35 +39,35 @@ const LEADING_CODE = /^[A-Z][A-Z0-9_]*: /
 
 interface ErrorTextDeps {
   state(): State | null
-  /** Whether the operator could change the setting that the text speaks of. */
+  /** True if the operator may change the setting that the message mentions. */
   maySetUp(): boolean
-  /** Whether somebody is at a basket or a table, where what is missing can be left out of the sale. */
-  sells(): boolean
-  /** Whether the basket is an order that is handed over, which is whole or not at all. */
-  handsOver(): boolean
-  /** Whether this device is a till, which only a setup code signs in again. */
+  /** True at a basket or a table, where a missing item can be left out. */
+  isSelling(): boolean
+  /** True if the basket is an order that is picked up, which can't be sold in part. */
+  isPickup(): boolean
+  /** True for a till, which needs a setup code to sign in again. */
   isTill(): boolean
 }
 
-export function createErrorText({ state, maySetUp, sells, handsOver, isTill }: ErrorTextDeps) {
+export function createErrorText({ state, maySetUp, isSelling, isPickup, isTill }: ErrorTextDeps) {
   function stockRefusal(detail: string, isDone: boolean): string | null {
     const match = STOCK_REFUSAL.exec(detail)
-    if (!match) return isDone || maySetUp() ? null : t(sells() ? 'till.soldOutRefusedShort' : 'stock.tooLittleShort')
+    if (!match)
+      return isDone || maySetUp() ? null : t(isSelling() ? 'till.soldOutRefusedShort' : 'stock.tooLittleShort')
     const [, name = '', variantId] = match
     const [stock = '', needed = ''] = match.slice(3).map((quantity) => formatNumber(quantity))
     const variants = state()?.items.flatMap((item) => item.variants ?? []) ?? []
     const variant = variantId && variants.find((row) => row.id === variantId)
     const item = variant ? `${name} / ${variant.name}` : name
     if (isDone) return t('syncStatus.tooLittle', { item, stock, needed })
-    const selling = handsOver() ? 'till.orderNotInStock' : 'till.soldOutRefused'
-    const operator = sells() ? selling : 'stock.tooLittle'
+    const selling = isPickup() ? 'till.orderNotInStock' : 'till.soldOutRefused'
+    const operator = isSelling() ? selling : 'stock.tooLittle'
     return t(maySetUp() ? 'error.insufficientStockDetail' : operator, { item, stock, needed })
   }
 
-  /** The sentence that screens, sheets and notices show for an error. */
-  return function errorText(error: unknown, nameOf?: FieldNames): string {
+  return function errorText(error: unknown, fieldName?: FieldNames): string {
     if (!(error instanceof Error)) return String(error)
-    if (error instanceof Fault) return faultText(error as Fault<Told>)
+    if (error instanceof Fault) return faultText(error as Fault<AnyFault>)
     const { code, status, name, message } = error as ClientError
     if (status === 401 && isTill()) return t('lock.signedOut')
     const detail = (error as ClientError).detail ?? message.replace(LEADING_CODE, '')
@@ -77,20 +76,20 @@ export function createErrorText({ state, maySetUp, sells, handsOver, isTill }: E
       return `${t('orderTypes.f.settlement')}: ${t('orderTypes.f.settlementHelp')}`
     }
     if (code === 'INSUFFICIENT_STOCK') {
-      // A refusal that was written down is about work that is done: the guest has paid, and nobody charges again.
+      // A stored refusal belongs to a finished sale: its text must not ask to charge the guest again.
       const text = stockRefusal(detail, name === 'EngineError' && !(error instanceof EngineError))
       if (text) return text
     }
-    // Refused here, and not by the server later: no queue and no list of refusals holds it.
+    // Refused on this device, so nothing is queued or listed.
     if (code === 'PLUGIN_DISABLED' && error instanceof EngineError) return t('plugins.offNothingSaved')
     const key = `error.${code}`
     if (code && (name === 'EngineError' || status) && hasKey(key)) {
-      const missing = code === 'ORDER_TYPE_FIELD_REQUIRED' ? missingWords(detail) : null
-      const named = refusedName(detail, state()?.orderTypes)
-      if (named) return missing ? `${named} · ${missing}` : `${named}: ${t(key, { detail })}`
+      const missing = code === 'ORDER_TYPE_FIELD_REQUIRED' ? missingFieldText(detail) : null
+      const itemName = refusedName(detail, state()?.orderTypes)
+      if (itemName) return missing ? `${itemName} · ${missing}` : `${itemName}: ${t(key, { detail })}`
       const text = t(key, { detail })
-      // Only a text that quotes its detail would show where in a command the value stood.
-      return (text.includes(detail) && refusalWords(detail, nameOf)) || text
+      // Needed only for texts that quote the detail, which may contain a path in the command.
+      return (text.includes(detail) && fieldErrorText(detail, fieldName)) || text
     }
     if (status && /^HTTP \d+$/.test(message)) return t('error.http', { status })
     return message

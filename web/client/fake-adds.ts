@@ -1,5 +1,5 @@
-/** What subjects that come later add to a screen, as long as none did: for screens tried by themselves. */
-export const LATER = {
+/** Stubs of what other subjects add to a screen, for tests of one screen. */
+export const STUB_DEPS = {
   basket: { moneyHere: () => 0, pendingVoids: () => [], checkout: () => undefined },
   checkout: { watchers: () => [], extras: () => [] },
   inHand: { windows: { own: 'window', others: async () => [] }, isTyping: () => false },

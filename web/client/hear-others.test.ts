@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { hearOthers } from './hear-others.ts'
+import { syncBriefly } from './hear-others.ts'
 import { createPageMemory } from './page-memory.ts'
 
 test('nobody leaves a sheet while its step waits for what other tills did', async () => {
   const page = createPageMemory()
   const seen: boolean[] = []
   const sync = async () => void seen.push(page.busy)
-  await hearOthers({ envelope: null, page, sync, networkDown: () => false })
+  await syncBriefly({ envelope: null, page, sync, networkDown: () => false })
   expect([...seen, page.busy]).toEqual([true, false])
 })

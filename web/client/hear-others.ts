@@ -1,17 +1,20 @@
 import type { Client } from './client.ts'
-import { keepingSheet } from './on-screen.ts'
+import { keepSheetOpen } from './on-screen.ts'
 
-export type HearingClient = Pick<Client, 'envelope' | 'page' | 'sync' | 'networkDown'>
+export type SyncingClient = Pick<Client, 'envelope' | 'page' | 'sync' | 'networkDown'>
 
-/** On a bad network the till goes on all the same; the server then judges what another till changed. */
-const LONGEST_WAIT = 3_000
+/** On a slow network the till goes on without the answer. The server then resolves conflicts with other tills. */
+const MAX_WAIT_MS = 3_000
 
-/** Waits for what other tills did, while somebody goes on at this one. */
-export async function othersHeard(client: Omit<HearingClient, 'page'>): Promise<void> {
+/** Syncs for at most three seconds. The operator can go on meanwhile. */
+export async function syncInBackground(client: Omit<SyncingClient, 'page'>): Promise<void> {
   if (client.envelope?.demo || client.networkDown()) return
-  const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
-  await Promise.race([client.sync(false), enough])
+  const timeout = new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS))
+  await Promise.race([client.sync(false), timeout])
 }
 
-/** Before a step that depends on what other tills did. The open sheet stays meanwhile. */
-export const hearOthers = (client: HearingClient): Promise<void> => keepingSheet(client.page, () => othersHeard(client))
+/**
+ * Syncs for at most three seconds before a step that depends on other tills. The open sheet can't be closed meanwhile.
+ */
+export const syncBriefly = (client: SyncingClient): Promise<void> =>
+  keepSheetOpen(client.page, () => syncInBackground(client))

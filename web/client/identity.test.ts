@@ -37,7 +37,7 @@ test('a manager sells into the drawer at hand, also when another till opened fir
   expect(shifts).toEqual(['at-till-1', 'at-till-2', 'at-till-1'])
 })
 
-const inApp = { host: 'app' as const, preferences: undefined, shows: () => true, everywhere: () => false }
+const inApp = { host: 'app' as const, preferences: undefined, hasScreen: () => true, showsAllSurfaces: () => false }
 
 test.each([
   ['that a colleague opened at their till', {}, 'till-1', 'of-mia'],
@@ -81,6 +81,6 @@ test('a device that its owner lent opens with a PIN, and makes nobody the owner'
   expect(identity.locked()).toBe(true)
   expect(seen('ana')).toEqual([false, 'cashier', false])
   expect(seen('owner')).toEqual([false, 'owner', true])
-  // Taken off the team a moment ago.
+  // Just removed from the team.
   expect(seen('gone')).toEqual([false, '', false])
 })

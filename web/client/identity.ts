@@ -17,9 +17,9 @@ import { createNotes, type NoteStore } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import { storeAllowed as accountSees, accountSession } from './account-session.ts'
 import type { PageMemory } from './page-memory.ts'
-import { workIn } from './signed-in.ts'
+import { setActiveStore } from './signed-in.ts'
 
-/** Who acts on this device, with which role, in which shop, and which pages that opens. */
+/** The acting member of this device, with their role, their shop and the pages they may open. */
 
 const OWNER_ROLE = 'owner'
 const NO_ROLE = ''
@@ -29,25 +29,24 @@ interface IdentityDeps {
   page: PageMemory
   envelope(): Envelope | null
   host: Host
-  /** The device's small store of preferences; a page without one works all the same. */
+  /** The device's stored preferences, if it has any. */
   preferences: NoteStore | undefined
-  /** Pages without a screen are never offered. */
-  shows(page: string): boolean
-  /** The pages of the till and those of the office stand in one place for whoever works here. */
-  everywhere(): boolean
+  hasScreen(page: string): boolean
+  /** True if the operator gets the pages of the till and the office in one menu. */
+  showsAllSurfaces(): boolean
 }
 
-export function createIdentity({ page, envelope, host, preferences, shows, everywhere }: IdentityDeps) {
+export function createIdentity({ page, envelope, host, preferences, hasScreen, showsAllSurfaces }: IdentityDeps) {
   const notes = createNotes(preferences)
-  /** A till in training stays what it is: its real workspace says whose it is, and who may open it. */
-  const real = () => envelope()?.trainingOf ?? envelope()
-  const principal = () => (real()?.demo ? undefined : real()?.principal)
+  /** During training, the real workspace decides whose till it is and who may open it. */
+  const realWorkspace = () => envelope()?.trainingOf ?? envelope()
+  const principal = () => (realWorkspace()?.demo ? undefined : realWorkspace()?.principal)
 
   function actor(): string {
     const staff = envelope()?.state.staff ?? []
     const kind = principal()?.kind
     if (kind === 'staff') return principal()?.staffId ?? OWNER_KEY
-    if (envelope() && !real()?.demo && kind !== 'device') {
+    if (envelope() && !realWorkspace()?.demo && kind !== 'device') {
       const proven = page.currentGrant?.grant && page.currentGrant.staffId === page.currentStaff
       return proven ? page.currentStaff : OWNER_KEY
     }
@@ -57,38 +56,38 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
   function roleId(): string {
     const state = envelope()?.state
     const member = findById(state?.staff, actor())
-    // Where people work by PIN, only members have rights: who was taken off the team must not count as the owner's key.
-    const isPerson = principal()?.kind === 'device' || (real()?.shared && actor() !== OWNER_KEY)
+    // If people sign in by PIN, only members have rights. A member who was removed must not count as the owner.
+    const isPerson = principal()?.kind === 'device' || (realWorkspace()?.shared && actor() !== OWNER_KEY)
     if (!member && isPerson) return NO_ROLE
     return (state && staffRole(state, member, page.activeStore)) ?? OWNER_ROLE
   }
 
-  /** What the device is for narrows what its people do on it. */
+  /** The device's purpose limits what its users may do. */
   const profile = (): DeviceProfile => deviceProfileOf(principal()?.profile)
 
   const role = (): string => roleBase(envelope()?.state ?? {}, roleId()) ?? roleId()
   const can = (permission: PermissionId): boolean =>
     profilePermits(profile(), permission) && roleCan(envelope()?.state ?? {}, roleId(), permission)
 
-  /** Whether a page is theirs at all, here or on the other side of till and office. */
-  const opens = (key: string): boolean =>
-    shows(key) &&
+  /** True if the member may open the page, on the till or in the office. */
+  const mayOpen = (key: string): boolean =>
+    hasScreen(key) &&
     profilePageAllowed(profile(), key) &&
     canOpen(envelope()?.state ?? null, roleId(), key, page.activeStore)
 
   function canView(key: string): boolean {
-    if (!opens(key)) return false
-    return surfaceAllows(pageEntry(key), host) || everywhere()
+    if (!mayOpen(key)) return false
+    return surfaceAllows(pageEntry(key), host) || showsAllSurfaces()
   }
 
-  /** What a phone for orders or a kitchen's screen is there for. */
+  /** The main page of a device with one purpose, such as a waiter's phone or a kitchen screen. */
   const profileView = (): string | undefined => PROFILE_PAGES[profile()]?.find(canView)
 
   function fallbackView(): string {
-    const first = profileView()
-    if (first) return first
-    const usual = role() === 'stock' ? 'staff-activity' : 'pos'
-    return canView(usual) ? usual : (navigationKeys().find(canView) ?? 'timeclock')
+    const profilePage = profileView()
+    if (profilePage) return profilePage
+    const defaultPage = role() === 'stock' ? 'staff-activity' : 'pos'
+    return canView(defaultPage) ? defaultPage : (navigationKeys().find(canView) ?? 'timeclock')
   }
 
   function homeView(): string {
@@ -96,54 +95,55 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     return canView(home) ? home : fallbackView()
   }
 
-  /** The shop that an enrolled till belongs to. */
+  /** Id of the shop that an enrolled till belongs to. */
   function boundStore(): string | null {
     const storeId = principal()?.kind === 'device' ? principal()?.storeId : undefined
     return findById(envelope()?.state.stores, storeId)?.id ?? null
   }
 
   function storeAllowed(storeId: string): boolean {
-    const open = real()
-    return !open || accountSees(open.state, open, storeId)
+    const workspace = realWorkspace()
+    return !workspace || accountSees(workspace.state, workspace, storeId)
   }
 
   function chooseStore(storeId: string): void {
-    workIn(page, storeId)
+    setActiveStore(page, storeId)
     notes.write(STORE_KEY, storeId)
   }
 
-  /** The shops that this session may work in. A closed one is left out, unless there is no other. */
+  /** Shops that this session may use. Closed ones are included only if there is no other. */
   function openStores(): Store[] {
     const stores = (envelope()?.state.stores ?? []).filter((store) => storeAllowed(store.id))
     const open = stores.filter(isActive)
     return open.length ? open : stores
   }
 
-  /** Keeps the page in a shop that this session may work in, and that still exists. */
+  /** Switches to another shop if the session may not use the current one, or if it was deleted. */
   function applyBoundStore(): void {
     const stores = openStores()
-    const allowed = findById(stores, page.activeStore) ? undefined : stores[0]?.id
-    const target = boundStore() ?? allowed
+    const otherStore = findById(stores, page.activeStore) ? undefined : stores[0]?.id
+    const target = boundStore() ?? otherStore
     if (target && target !== page.activeStore) chooseStore(target)
   }
 
-  /** The shift that money goes into now. */
   function currentShift(): Shift | undefined {
-    const here = envelope()
-    return here ? drawerOf(here, page.activeStore, { actor: actor(), deviceId: here.deviceId }) : undefined
+    const workspace = envelope()
+    return workspace
+      ? drawerOf(workspace, page.activeStore, { actor: actor(), deviceId: workspace.deviceId })
+      : undefined
   }
 
-  const byAccount = (): boolean => accountSession(real())
+  const isAccountSession = (): boolean => accountSession(realWorkspace())
 
   const enrolled = (): boolean => principal()?.kind === 'device'
 
-  /** Several people work here, each with their PIN: an enrolled till, or a device that its owner lent to others. */
-  const asksPin = (): boolean => enrolled() || (principal() !== undefined && real()?.shared === true)
+  /** True if several people share the device by PIN: an enrolled till, or a device that its owner lent out. */
+  const asksPin = (): boolean => enrolled() || (principal() !== undefined && realWorkspace()?.shared === true)
 
-  /** Nobody has typed their PIN yet, or nobody ever does: customers look at a display. */
+  /** True until somebody enters a PIN, and always for a customer display. */
   const locked = (): boolean => asksPin() && (!page.currentGrant || profile() === 'display')
 
-  /** Whoever works on the owner's own device can't take the shop off it. */
+  /** Staff can't disconnect the owner's own device. */
   const mayDisconnect = (): boolean => principal()?.kind !== 'owner' || role() === 'owner'
 
   return {
@@ -152,7 +152,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     role,
     can,
     profile,
-    opens,
+    mayOpen,
     canView,
     fallbackView,
     homeView,
@@ -163,7 +163,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     savedStore: () => notes.read(STORE_KEY),
     applyBoundStore,
     currentShift,
-    byAccount,
+    isAccountSession,
     enrolled,
     asksPin,
     locked,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openShift, shop } from '../../shared/testing/shop.ts'
 import type { Client } from './client.ts'
-import { heardShift } from './money-shift.ts'
+import { requireSyncedShift } from './money-shift.ts'
 
 test('nobody is asked for money beside a sale once a colleague has counted that drawer', async () => {
   const shifts = [openShift('shift-1')]
@@ -12,5 +12,5 @@ test('nobody is asked for money beside a sale once a colleague has counted that 
     networkDown: () => false,
     sync: async () => shifts.splice(0),
   } as unknown as Client
-  await expect(heardShift(client)).rejects.toThrow('SHIFT_REQUIRED')
+  await expect(requireSyncedShift(client)).rejects.toThrow('SHIFT_REQUIRED')
 })

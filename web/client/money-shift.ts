@@ -3,27 +3,32 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import { fail } from '../../shared/core/errors.ts'
 import { type TextKey, t } from '../i18n.ts'
 import type { Client } from './client.ts'
-import { type HearingClient, hearOthers } from './hear-others.ts'
+import { type SyncingClient, syncBriefly } from './hear-others.ts'
 
 type DrawerClient = Pick<Client, 'state' | 'currentShift'>
 
-/** Somebody has to open the till before its next sale. */
+/** True if a shift must be opened before the next sale. */
 export const lacksShift = ({ state, currentShift }: DrawerClient): boolean =>
   state.settings.requireShift !== false && !currentShift()
 
-/** The shift whose drawer money moves through now; null where none is needed, and nobody opened one. `why` says what lacks it. */
-export function moneyShift(client: DrawerClient, why?: TextKey): string | null {
-  if (lacksShift(client)) throw why ? new Error(t(why)) : fail('SHIFT_REQUIRED')
+/**
+ * Returns the id of the open shift, or null if the shop works without one. Throws if a shift is required but not open.
+ */
+export function requireOpenShift(client: DrawerClient, errorKey?: TextKey): string | null {
+  if (lacksShift(client)) throw errorKey ? new Error(t(errorKey)) : fail('SHIFT_REQUIRED')
   return client.currentShift()?.id ?? null
 }
 
-/** The same once this till has heard of the others: a colleague may have counted that drawer a moment ago. */
-export async function heardShift(client: DrawerClient & HearingClient, why?: TextKey): Promise<string | null> {
-  moneyShift(client, why)
-  await hearOthers(client)
-  return moneyShift(client, why)
+/** Syncs first, since a colleague may have just closed the shift. */
+export async function requireSyncedShift(
+  client: DrawerClient & SyncingClient,
+  errorKey?: TextKey,
+): Promise<string | null> {
+  requireOpenShift(client, errorKey)
+  await syncBriefly(client)
+  return requireOpenShift(client, errorKey)
 }
 
-/** A drawer is counted by the cashier who answers for it, or by a manager. */
-export const closesShift = ({ actor, role }: Pick<Client, 'actor' | 'role'>, shift: Shift): boolean =>
+/** Cashiers close only their own shift; managers close any. */
+export const canCloseShift = ({ actor, role }: Pick<Client, 'actor' | 'role'>, shift: Shift): boolean =>
   role() !== 'cashier' || keeper(shift) === actor()

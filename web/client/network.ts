@@ -1,16 +1,18 @@
 import type { ReadOnly } from './owned.ts'
 
-/** How things stand between this page and the shop server. Only the functions here change it. */
+/** The connection between this page and the shop server. Only the functions here change it. */
 
 interface Network {
   syncRunning: boolean
   lastError: string
   serverUnreachable: boolean
-  /** When the server last said anything, by this device's clock; 0 where nobody knows yet whether it can be reached. */
+  /**
+   * Time of the server's last answer by this device's clock, or 0 if it isn't known whether the server can be reached.
+   */
   answeredAt: number
-  /** The server answers, and no longer knows this device. */
+  /** The server answers, but no longer accepts this device. */
   signedOut: boolean
-  /** The browser keeps no copy of this page: without a network it can't be opened again. */
+  /** The browser hasn't stored this page, so it can't be opened offline. */
   notKept: boolean
 }
 
@@ -18,7 +20,7 @@ export type NetworkMemory = ReadOnly<Network>
 
 const write: (page: NetworkMemory, changes: Partial<Network>) => void = Object.assign
 
-export const unheard = (): Network => ({
+export const initialNetwork = (): Network => ({
   syncRunning: false,
   lastError: '',
   serverUnreachable: false,
@@ -27,23 +29,23 @@ export const unheard = (): Network => ({
   notKept: false,
 })
 
-export function serverAnswered(page: NetworkMemory, signedOut = false): void {
+export function markServerReachable(page: NetworkMemory, signedOut = false): void {
   write(page, { answeredAt: Date.now(), serverUnreachable: false, signedOut })
 }
 
-export function serverSilent(page: NetworkMemory): void {
+export function markServerUnreachable(page: NetworkMemory): void {
   write(page, { serverUnreachable: true })
 }
 
-/** The device has a network again: whether the server can be reached is still to be seen. */
-export function networkBack(page: NetworkMemory): void {
+/** The device has a network again. Whether the server can be reached isn't known yet. */
+export function markNetworkRestored(page: NetworkMemory): void {
   write(page, { serverUnreachable: false, answeredAt: 0 })
 }
 
-export function tellSync(page: NetworkMemory, syncRunning: boolean, lastError: string): void {
+export function setSyncStatus(page: NetworkMemory, syncRunning: boolean, lastError: string): void {
   write(page, { syncRunning, lastError })
 }
 
-export function pageKept(page: NetworkMemory, isKept: boolean): void {
+export function setPageKept(page: NetworkMemory, isKept: boolean): void {
   write(page, { notKept: !isKept })
 }

@@ -1,24 +1,24 @@
 import { PAGE_SIZE } from '../ui/states.ts'
 import type { ReadOnly } from './owned.ts'
 
-/** What the page shows, and what somebody does on it. Only the functions here change it. */
+/** The open page, its search and its menus. Only the functions here change them. */
 
 interface OnScreen {
-  /** Key of the page on screen. */
+  /** Key of the open page. */
   view: string
   tab: string
   search: string
   category: string
   listLimit: number
-  /** The days that an overview is about: a stretch that ends today, by its name, or dates that somebody typed. */
+  /** The period of an overview: the name of one that ends today, or two dates. */
   filters: string | { from: string; to: string }
   navOpen: boolean
   operatorMenu: boolean
-  /** What a tap changed is drawn: all else stays as it was, and is drawn again once that is seen. */
-  hurried: boolean
-  /** Buttons pressed since the page was opened. */
+  /** Only the changes of a tap are being drawn. The rest of the page follows later. */
+  isTapRender: boolean
+  /** Number of buttons pressed since the page was loaded. */
   presses: number
-  /** A command runs; nothing else may start. */
+  /** A command is running, and no other may start. */
   busy: boolean
 }
 
@@ -26,7 +26,7 @@ export type ScreenMemory = ReadOnly<OnScreen>
 
 const write: (page: Partial<ScreenMemory>, changes: Partial<OnScreen>) => void = Object.assign
 
-export const firstPage = (): OnScreen => ({
+export const initialScreen = (): OnScreen => ({
   view: 'pos',
   tab: '',
   search: '',
@@ -35,7 +35,7 @@ export const firstPage = (): OnScreen => ({
   filters: '1',
   navOpen: false,
   operatorMenu: false,
-  hurried: false,
+  isTapRender: false,
   presses: 0,
   busy: false,
 })
@@ -45,7 +45,7 @@ export function openPage(page: ScreenMemory, view: string, tab = ''): void {
   openTab(page, tab)
 }
 
-/** An order was opened: goods are added at the till, which keeps what somebody looks for there. */
+/** Opens the till page. If it is open already, its search is kept. */
 export function goToTill(page: ScreenMemory): void {
   if (page.view !== 'pos') openPage(page, 'pos')
 }
@@ -67,7 +67,7 @@ export function showRows(page: ScreenMemory, count: number): void {
   write(page, { listLimit: Math.max(page.listLimit, count) })
 }
 
-export function lookAtDays(page: ScreenMemory, filters: OnScreen['filters']): void {
+export function choosePeriod(page: ScreenMemory, filters: OnScreen['filters']): void {
   write(page, { filters })
 }
 
@@ -79,13 +79,12 @@ export function openOperatorMenu(page: ScreenMemory, operatorMenu: boolean): voi
   write(page, { operatorMenu })
 }
 
-/** Draws the page, or only what a tap changed on it. */
-export function drawnInHurry<Drawn>(page: ScreenMemory, hurried: boolean, draw: () => Drawn): Drawn {
-  write(page, { hurried })
+export function withTapRender<Drawn>(page: ScreenMemory, isTapRender: boolean, draw: () => Drawn): Drawn {
+  write(page, { isTapRender })
   try {
     return draw()
   } finally {
-    write(page, { hurried: false })
+    write(page, { isTapRender: false })
   }
 }
 
@@ -94,15 +93,15 @@ export function countPress(page: ScreenMemory): void {
 }
 
 /**
- * The open sheet stays while its step waits for something: who left it would believe that nothing was done, and the step
- * would then close whatever sheet stands there.
+ * Keeps the sheet open while its step is running. If somebody closed it, they would think that nothing was done, and
+ * the step would then close the next sheet.
  */
-export async function keepingSheet<Done>(page: Pick<ScreenMemory, 'busy'>, work: () => Promise<Done>): Promise<Done> {
-  const isFree = !page.busy
+export async function keepSheetOpen<Done>(page: Pick<ScreenMemory, 'busy'>, work: () => Promise<Done>): Promise<Done> {
+  const wasIdle = !page.busy
   write(page, { busy: true })
   try {
     return await work()
   } finally {
-    if (isFree) write(page, { busy: false })
+    if (wasIdle) write(page, { busy: false })
   }
 }

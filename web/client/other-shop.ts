@@ -2,7 +2,7 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client } from './client.ts'
 
-/** The name of the shop that a receipt is from, where the drawer at hand is another's. An office has no drawer. */
+/** Name of the receipt's shop if it isn't the shop of this till. Undefined in the office, which has no drawer. */
 export function otherShop(
   { state, page, canView }: Pick<Client, 'state' | 'page' | 'canView'>,
   { storeId }: { storeId?: string | undefined },

@@ -1,4 +1,4 @@
-/** What one file changes, as all others get it: to be read, down to its rows and records. */
+/** Read-only view of data that a single file may change, including its rows and records. */
 export type ReadOnly<Own> = { readonly [Name in keyof Own]: ReadOnlyMember<Own[Name]> }
 
 type ReadOnlyMember<Value> =

@@ -1,23 +1,23 @@
 import type { Came } from '../../shared/payments/rows.ts'
 
-/** Cash that leaves the drawer for something the till knows of. */
-export interface PayingOut {
+/** A payment from the drawer whose reason the till knows. */
+export interface CashPayout {
   amount: number
   reason: string
-  /** Money that came without a receipt, or whose receipt was refused: all of it goes back, and no other till gives it once more. */
+  /** Id of received money that has no valid receipt. It is returned as a whole, and by one till only. */
   moneyId?: string
-  /** How that money came, and in which shift, where another one took it. */
+  /** How that money was paid, and the shift it was paid in, if another one. */
   came?: readonly Came[] | undefined
   cameIn?: string | undefined
-  /** By whose word the money came: whoever agrees reads that. */
+  /** Says who confirmed that the money came. The approving manager reads it. */
   word?: string
-  /** Whether the money is still owed, once the shop has answered: others may hand it out too. */
+  /** Checks after a sync that no other till has returned the money. */
   isOwed?(): boolean | Promise<boolean>
-  /** Whether no other till has heard of this money yet, so that nobody need be asked. */
-  isOursAlone?(): boolean
-  /** Writes down what the cash pays for, before it goes. */
-  first?(amount: number): Promise<unknown>
-  /** Notes that the cash went, in a shop without shifts, where no drawer tells. */
-  noted?(reason: string): unknown
-  after(): unknown
+  /** True if no other till knows of the money, so that no sync is needed. */
+  isOnlyKnownHere?(): boolean
+  /** Records what the cash is for, before it is paid out. */
+  beforePayout?(amount: number): Promise<unknown>
+  /** Records the payout in a shop without shifts, where no drawer does. */
+  recordPayout?(reason: string): unknown
+  afterPayout(): unknown
 }

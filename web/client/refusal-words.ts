@@ -2,12 +2,12 @@ import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
 
-/** What a check of the rules refused, said as a form says it: its field by the name on the screen, and what to write. */
+/** Turns refusals of invalid values into form messages: with the field's name on the screen, and what to enter. */
 
-/** Where the value stood in the command ("data.lines[2].quantity"), and the rest of the sentence. */
-const REFUSED = /^((?:[\w$-]+(?:\[\d+\])*\.)+[\w$-]+(?:\[\d+\])*)(?::? (.*))?$/s
+/** The path of the value in the command ("data.lines[2].quantity"), and the rest of the sentence. */
+const VALUE_PATH = /^((?:[\w$-]+(?:\[\d+\])*\.)+[\w$-]+(?:\[\d+\])*)(?::? (.*))?$/s
 
-/** How forms call what commands call otherwise. */
+/** Labels of command fields in forms. */
 const FIELDS: Readonly<Record<string, TextKey>> = {
   actualCash: 'shift.actualCash',
   address: 'common.address',
@@ -47,28 +47,28 @@ const FIELDS: Readonly<Record<string, TextKey>> = {
   variantId: 'common.variant',
 }
 
-/** What an order type may ask for, by the words of its refusal. */
-const ASKED: ReadonlyArray<readonly [words: RegExp, field: TextKey]> = [
+/** Fields that an order type may require, by the text of the refusal. */
+const ORDER_TYPE_FIELDS: ReadonlyArray<readonly [words: RegExp, field: TextKey]> = [
   [/needs a ticket name/, 'orderTypes.requires.ticketName'],
   [/needs a customer with a phone/, 'orderTypes.requires.phone'],
   [/needs the platform order number/, 'orderTypes.requires.externalRef'],
   [/no settlement customer/, 'orderTypes.f.settlement'],
 ]
 
-/** What an order type lacks; null for any other refusal. */
-export function missingWords(detail: string): string | null {
-  const field = ASKED.find(([words]) => words.test(detail))?.[1]
+/** Returns null if the refusal isn't about a field that the order type requires. */
+export function missingFieldText(detail: string): string | null {
+  const field = ORDER_TYPE_FIELDS.find(([words]) => words.test(detail))?.[1]
   return field ? t('form.required', { field: t(field) }) : null
 }
 
-const NAMED_LINE = /\blines\[\d+\](?:\.\w+)?: .*?"([^"]+)"/
-const NAMED_TYPE = /\border type "([^"]+)"|: an? (.+?) order (?:belongs|is settled|is charged) /
+const LINE_NAME = /\blines\[\d+\](?:\.\w+)?: .*?"([^"]+)"/
+const ORDER_TYPE_NAME = /\border type "([^"]+)"|: an? (.+?) order (?:belongs|is settled|is charged) /
 
-/** The dish or the order type that was refused, as people call it; empty where the refusal names none. */
+/** Name of the refused dish or order type, or an empty string. */
 export function refusedName(detail: string, types: readonly OrderType[] = []): string {
-  const [, dish] = NAMED_LINE.exec(detail) ?? []
+  const [, dish] = LINE_NAME.exec(detail) ?? []
   if (dish) return dish
-  const [, quoted, platform] = NAMED_TYPE.exec(detail) ?? []
+  const [, quoted, platform] = ORDER_TYPE_NAME.exec(detail) ?? []
   const name = quoted ?? platform
   if (!name) return ''
   const type = types.find((row) => [row.name, row.key, row.id].includes(name))
@@ -86,25 +86,26 @@ const RULES: ReadonlyArray<readonly [rule: RegExp, text: TextKey]> = [
   [/duplicate|twice/, 'form.twice'],
 ]
 
-/** The name that the form at hand gives a field; nothing where it has none. */
+/** Returns the label of a field in the open form, if it has one. */
 export type FieldNames = (field: string) => string | undefined
 
-/** Null for a detail that names no place in a command: it is a name, or a sentence of its own. */
-export function refusalWords(detail: string, nameOf: FieldNames = () => undefined): string | null {
-  const [, path, rule = ''] = REFUSED.exec(detail) ?? []
+/** Returns null if the detail contains no path, but a name or a whole sentence. */
+export function fieldErrorText(detail: string, fieldName: FieldNames = () => undefined): string | null {
+  const [, path, rule = ''] = VALUE_PATH.exec(detail) ?? []
   if (!path) return null
   let field = ''
-  // The innermost part that has a name; no other is asked for one, since the form leads to the last.
+  // Takes the innermost part that has a label. `fieldName` isn't called after that, since the form focuses the field it
+  // was last asked for.
   for (const part of path
     .replace(/\[\d+\]/g, '')
     .split('.')
     .reverse()) {
-    field ||= nameOf(part) ?? (Object.hasOwn(FIELDS, part) ? t(FIELDS[part] as TextKey) : '')
+    field ||= fieldName(part) ?? (Object.hasOwn(FIELDS, part) ? t(FIELDS[part] as TextKey) : '')
   }
   field ||= t('form.thisField')
   for (const [pattern, text] of RULES) {
-    const { groups, 0: found } = pattern.exec(rule) ?? {}
-    if (found === undefined) continue
+    const { groups, 0: matched } = pattern.exec(rule) ?? {}
+    if (matched === undefined) continue
     const limit = formatNumber(Number(groups?.limit ?? 0))
     return t(text, { field, min: limit, max: limit })
   }

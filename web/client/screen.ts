@@ -4,20 +4,23 @@ import type { Markup } from '../ui/html.ts'
 import type { ActionTable, SheetEnterListener, SheetListener, SubmitHandler } from './client.ts'
 import type { Slots } from './slots.ts'
 
-/** What a screen brings to the client: the wiring folds the list of them, and no screen is named there twice. */
+/**
+ * A screen and everything it adds to the client. The wiring reads it from here, so nothing has to be registered
+ * elsewhere.
+ */
 
 /**
- * Where a field stands: on a page, or `anywhere` for a control that many sheets show and that is found by a mark of its
- * own, never by the name of a field. A sheet hears its own fields: `showModal` takes what listens to them.
+ * The page of a field, or `anywhere` for a control that many sheets show: its selector must be unique, and not a field
+ * name. Listeners for the fields of one sheet are passed to `showModal`.
  */
-export type Place = `page:${PageKey}` | 'anywhere'
+export type FieldPlace = `page:${PageKey}` | 'anywhere'
 
 export interface FieldListener extends SheetListener {
-  in: Place
+  in: FieldPlace
 }
 
 export interface EnterListener extends SheetEnterListener {
-  in: Place
+  in: FieldPlace
 }
 
 interface FieldEvents {
@@ -27,34 +30,39 @@ interface FieldEvents {
   enter?: readonly EnterListener[]
 }
 
-/** The empty list makes TypeScript keep the type of each. */
+/** With the empty list, TypeScript infers a tuple. */
 type Parts = readonly Screen[] | readonly []
 
 interface CoreScreen extends FieldEvents {
   pages?: Readonly<Partial<Record<PageKey, () => Markup>>>
   actions?: ActionTable
-  /** Forms that stand on a page, by their id. A sheet brings its handler with `showModal`. */
+  /** Forms of a page by their id. The handler of a sheet's form is passed to `showModal`. */
   forms?: Readonly<Record<string, SubmitHandler>>
-  /** The screens that this one is made of. What they bring is never copied into it: a name given twice would get lost. */
+  /**
+   * The screens that this one consists of. Their members must not be copied into it, since equal names would be lost.
+   */
   parts?: Parts
   plugin?: never
   slots?: never
 }
 
 /**
- * What a plugin adds to pages of the core. It answers only while the plugin is on in the shop at work, and so do its
- * parts. The screen of a plugin's own page does so too, without a word here: the plugin stands in `page-list.ts`.
+ * Additions of a plugin to core pages, active only while the plugin is on in the current shop. The same holds for a
+ * plugin's own pages, by their row in `page-list.ts`.
  */
 interface PluginScreen extends Omit<CoreScreen, 'plugin' | 'slots' | 'pages'> {
   plugin: PluginId
   pages?: never
-  /** What it adds to screens of the core. */
+  /** Additions to core screens. */
   slots?: Slots
 }
 
 export type Screen = CoreScreen | PluginScreen
 
-/** A screen whose code comes when one of its pages is opened, or a button is pressed that no other screen answers. */
+/**
+ * A screen whose code is loaded when one of its pages is opened, or when a button is pressed that no loaded screen
+ * handles.
+ */
 export interface LateScreen {
   pages: readonly PageKey[]
   load(): Promise<Screen>
@@ -64,7 +72,7 @@ type PagesOf<Part> =
   | (Part extends { pages: infer Pages } ? keyof Pages : never)
   | (Part extends { parts: ReadonlyArray<infer Inner> } ? PagesOf<Inner> : never)
 
-/** Takes only pages that the screen draws. */
+/** Loads a screen with its pages. The type accepts only pages that the screen draws. */
 export const whenOpened = <Loaded extends Screen>(
   pages: ReadonlyArray<PagesOf<Loaded> & PageKey>,
   load: () => Promise<Loaded>,

@@ -6,7 +6,7 @@ import { sendToServer } from './send-to-server.ts'
 
 const VOID = { id: 's', reason: 'Wrong month' }
 
-/** What is left on the device, and what whoever asked is told, once the server has answered so. */
+/** The commands left on the device, and the error, after this answer of the server. */
 async function after(answer: (record: Envelope['outbox'][number]) => Partial<Envelope>) {
   const record = command('team.pool.void', VOID)
   const other = command('ticket.save')

@@ -6,9 +6,9 @@ import { refusalError } from './error-text.ts'
 type ServerClient = Pick<Client, 'envelope' | 'command' | 'sync' | 'persist'>
 
 /**
- * Sends what only the server can judge, because it reads more of the past than this device holds, and waits for its
- * answer. What was refused, or never arrived, is said to whoever asked and waits in no list: they ask again. A demo has
- * all there is, and judges by itself.
+ * Sends a command that only the server can check, since it needs older data than this device has, and waits for the
+ * answer. After a refusal or without a connection the command is dropped and the error thrown, so that the user can try
+ * again. A demo has all data and checks by itself.
  */
 export async function sendToServer<T extends CommandType>(
   client: ServerClient,
@@ -21,14 +21,14 @@ export async function sendToServer<T extends CommandType>(
   }
   const { id } = await client.command(type, data, { serverApplied: true })
   await client.sync(false)
-  const refused = client.envelope?.rejected?.find((row) => row.id === id)
-  const waits = client.envelope?.outbox.some((command) => command.id === id)
-  if (!refused && !waits) return
+  const refusal = client.envelope?.rejected?.find((row) => row.id === id)
+  const isQueued = client.envelope?.outbox.some((command) => command.id === id)
+  if (!refusal && !isQueued) return
   await client.persist((envelope) => ({
     ...envelope,
     outbox: envelope.outbox.filter((command) => command.id !== id),
     rejected: (envelope.rejected ?? []).filter((row) => row.id !== id),
-    serverApplied: (envelope.serverApplied ?? []).filter((one) => one !== id),
+    serverApplied: (envelope.serverApplied ?? []).filter((commandId) => commandId !== id),
   }))
-  throw refused ? refusalError(refused.message, refused) : failure('app.needsServer')
+  throw refusal ? refusalError(refusal.message, refusal) : failure('app.needsServer')
 }

@@ -1,7 +1,7 @@
 import type { Client } from './client.ts'
 
-/** A sheet did what it was opened for: it closes, the page shows the outcome, and a notice says it. */
-export function sheetDone(client: Pick<Client, 'closeModal' | 'render' | 'toast'>, message: string): void {
+/** Closes the sheet, redraws the page and shows a message. */
+export function finishSheet(client: Pick<Client, 'closeModal' | 'render' | 'toast'>, message: string): void {
   client.closeModal()
   client.render()
   client.toast(message)

@@ -1,7 +1,7 @@
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { ReadOnly } from './owned.ts'
 
-/** Who works on this device, and in which shop. Only the functions here change it. */
+/** The operator of this device and the current shop. Only the functions here change them. */
 
 export interface StaffGrant {
   staffId: string
@@ -14,7 +14,7 @@ export interface StaffGrant {
 interface SignedIn {
   activeStore: string
   currentStaff: string
-  /** The operator's PIN grant, in memory only: after a reload an enrolled till is locked. */
+  /** The grant for the operator's PIN. It isn't stored, so an enrolled till is locked after a reload. */
   currentGrant: StaffGrant | null
 }
 
@@ -22,9 +22,9 @@ export type SignedInMemory = ReadOnly<SignedIn>
 
 const write: (page: SignedInMemory, changes: Partial<SignedIn>) => void = Object.assign
 
-export const nobodyYet = (): SignedIn => ({ activeStore: MAIN_STORE, currentStaff: '', currentGrant: null })
+export const initialSignIn = (): SignedIn => ({ activeStore: MAIN_STORE, currentStaff: '', currentGrant: null })
 
-export function workIn(page: SignedInMemory, activeStore: string): void {
+export function setActiveStore(page: SignedInMemory, activeStore: string): void {
   write(page, { activeStore })
 }
 
@@ -32,7 +32,7 @@ export function signInAs(page: SignedInMemory, currentStaff: string, currentGran
   write(page, { currentStaff, currentGrant })
 }
 
-/** Where people work by PIN, nobody does until one of them has typed it. */
+/** Locks the till until somebody enters a PIN. */
 export function lockTill(page: SignedInMemory): void {
   write(page, { currentGrant: null })
 }

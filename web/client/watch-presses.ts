@@ -1,10 +1,10 @@
 import type { PageMemory } from './page-memory.ts'
 
 /**
- * Tells, once a slow answer is there, whether whoever asked has pressed something else since: what it brings must not
- * come over a payment, or over a form that is half filled in.
+ * Returns a function that tells if a button has been pressed since. Check it before showing a late answer, which must
+ * not cover a payment or a half-filled form.
  */
 export function watchPresses(page: Pick<PageMemory, 'presses'>): () => boolean {
-  const asked = page.presses
-  return () => page.presses !== asked
+  const pressesBefore = page.presses
+  return () => page.presses !== pressesBefore
 }

@@ -12,7 +12,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketDiningOption } from '../../shared/tickets/slips.ts'
 import { paidSoFar } from '../../shared/tickets/ticket-shares.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -195,7 +195,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = formText(form, 'reason')
       await client.command('ticket.unbill', { ticketId, ...(reason && { reason }) })
-      sheetDone(client, t('documents.unbillDone'))
+      finishSheet(client, t('documents.unbillDone'))
       await then?.()
     }
     client.showModal(t('documents.unbillTitle'), body, submit, {

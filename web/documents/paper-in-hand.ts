@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { billHeld, latestBill } from '../../shared/tickets/bills.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { OpenSheet, PayExtra } from '../checkout/pay-session.ts'
-import { isAsOpened } from '../client/basket.ts'
+import { isBasketUnchanged } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
@@ -31,7 +31,7 @@ export function createPaperInHand(
   async function printAnew(): Promise<void> {
     const ticket = findById(client.state.tickets, page.currentTicket)
     const asked = deps.sheet.session()?.priced.sale.total
-    if (ticket && isAsOpened(page) && deps.ticketTotal(ticket) === asked) {
+    if (ticket && isBasketUnchanged(page) && deps.ticketTotal(ticket) === asked) {
       await print(ticket.id)
       deps.sheet.redraw()
       return

@@ -197,7 +197,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       wide: true,
       name: 'receipt',
       // Enter goes on to the next customer, and so does their first item.
-      ...(done && { autofocus: '[data-action="new-sale"]', aside: client.page.view === 'pos' }),
+      ...(done && { autofocus: '[data-action="new-sale"]', nonModal: client.page.view === 'pos' }),
     })
     deps.issued.issueSoon()
   }

@@ -2,7 +2,7 @@ import type { State } from '../../shared/state/model.ts'
 import { ranOut } from '../../shared/tickets/ran-out.ts'
 import type { SlipLine } from '../../shared/tickets/rows.ts'
 import type { Client } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
 import { t } from '../i18n.ts'
 import { notice } from '../ui/states.ts'
 import { dishNames } from './slip-words.ts'
@@ -11,7 +11,7 @@ export const ranOutText = (gone: readonly SlipLine[]): string => t('kitchenSend.
 
 /** A sheet that sends dishes names those that ran out since somebody ordered them: as it opens, or before they go. */
 export function ranOutAtSending(
-  client: HearingClient & Pick<Client, 'state' | 'now'>,
+  client: SyncingClient & Pick<Client, 'state' | 'now'>,
   storeId: string,
   due: (state: State) => readonly SlipLine[],
 ) {
@@ -24,7 +24,7 @@ export function ranOutAtSending(
 
   /** What a colleague sent meanwhile comes out on paper there, too: here it would be cooked twice. */
   async function hear(): Promise<void> {
-    await hearOthers(client)
+    await syncBriefly(client)
     const late = gone().filter(({ key }) => !told.has(key))
     for (const { key } of late) told.add(key)
     if (late.length) throw new Error(ranOutText(late))

@@ -7,8 +7,8 @@ import { freezeTicketLines, slipDelta } from '../../shared/tickets/slips.ts'
 import { stationDishes } from '../../shared/tickets/station-picture.ts'
 import { slipsOf } from '../../shared/tickets/ticket-slips.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import type { HearingClient } from '../client/hear-others.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import type { SyncingClient } from '../client/hear-others.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -23,7 +23,7 @@ import { stationLabel, ticketTitle } from './slip-words.ts'
 
 /** Tells a station what to prepare, and prints what it was told. */
 
-export type KitchenClient = HearingClient & Pick<Client, 'state' | 'command' | 'now' | OpensSheets>
+export type KitchenClient = SyncingClient & Pick<Client, 'state' | 'command' | 'now' | OpensSheets>
 
 export interface KitchenDeps {
   dispatch(job: PrintJob): Promise<unknown>
@@ -56,7 +56,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
       station = String(formValues(form).stationId)
       await ranOut.hear()
       await client.command('kitchen.send', { ticketId, stationId: station })
-      sheetDone(client, t('kitchenSend.done'))
+      finishSheet(client, t('kitchenSend.done'))
     }
     const stations = field('stationId', t('kitchenSend.station'), station, 'select', {
       options: [

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { HearingClient } from '../client/hear-others.ts'
+import type { SyncingClient } from '../client/hear-others.ts'
 import { sentByOthers } from './sent-by-others.ts'
 
 test.each<[string, { isDown?: boolean; signedOut?: boolean }, string, boolean]>([
@@ -9,6 +9,6 @@ test.each<[string, { isDown?: boolean; signedOut?: boolean }, string, boolean]>(
   ['says nothing on a network that works', {}, '2026-03-02T05:00:00.000Z', false],
 ])('%s', (_name, { isDown = false, signedOut = false }, createdAt, isShown) => {
   const client = { envelope: { lastSync: '2026-03-02T07:05:00.000Z' }, page: { signedOut }, networkDown: () => isDown }
-  const shown = sentByOthers(client as unknown as HearingClient, { id: 't', lines: [], createdAt })
+  const shown = sentByOthers(client as unknown as SyncingClient, { id: 't', lines: [], createdAt })
   expect(shown && /No connection since 15.05: dishes/.test(shown.text)).toBe(isShown)
 })

@@ -1,5 +1,5 @@
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import type { HearingClient } from '../client/hear-others.ts'
+import type { SyncingClient } from '../client/hear-others.ts'
 import { formatDate, t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
@@ -8,7 +8,7 @@ import { notice } from '../ui/states.ts'
  * Without its network, or once its server knows it no longer, a till can't tell what others sent of a table that they know too:
  * whoever sends asks the cook.
  */
-export function sentByOthers(client: HearingClient, { createdAt = '' }: Ticket): Markup | false {
+export function sentByOthers(client: SyncingClient, { createdAt = '' }: Ticket): Markup | false {
   const { lastSync } = client.envelope ?? {}
   const hears = !client.networkDown() && !client.page.signedOut
   if (!lastSync || hears || createdAt > lastSync) return false

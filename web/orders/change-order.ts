@@ -4,7 +4,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { engagementPaid, openEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { readWhen, whenChanges, whenFields } from './order-when.ts'
@@ -45,7 +45,7 @@ export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
         lines: isSpecial ? readOrderedIn(form, lines) : lines,
       })
       done()
-      sheetDone(client, t('orders.created', { number: numbered(order).slice(1) }))
+      finishSheet(client, t('orders.created', { number: numbered(order).slice(1) }))
       deps.openSheet(id)
     }
 

@@ -6,9 +6,9 @@ import type { Outcome } from '../../shared/schemas/features.ts'
 import { runsShop } from '../../shared/schemas/role-rights.ts'
 import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { lacksShift, moneyShift } from '../client/money-shift.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import { lacksShift, requireOpenShift } from '../client/money-shift.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
@@ -21,7 +21,7 @@ import { numbered, shownWith } from './order-words.ts'
 
 /** Cancels an order: what happens to its deposit was agreed when it was taken. */
 
-type CancelClient = HearingClient &
+type CancelClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'currentShift' | OpensSheets>
 
 /** No money goes back by a code that only takes some. */
@@ -70,13 +70,13 @@ export function createCancelSheet(client: CancelClient) {
       const reason = neededText(form, 'reason', 'value.reasonRequired')
       const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
       // Another till may have taken a deposit, or handed the order over.
-      await hearOthers(client)
+      await syncBriefly(client)
       const now = engagementHeld(client.state, openEngagement(client.state, id, 'order').id)
       if (now !== held) {
         cancel(order)
         throw new Error(t('orders.heldNow', { held: money(now) }))
       }
-      const shiftId = held > 0 && outcome !== 'credit' ? moneyShift(client, 'orders.cancelNeedsShift') : null
+      const shiftId = held > 0 && outcome !== 'credit' ? requireOpenShift(client, 'orders.cancelNeedsShift') : null
       await client.command('engagement.cancel', {
         id,
         outcome,
@@ -85,7 +85,7 @@ export function createCancelSheet(client: CancelClient) {
         shiftId,
         ...(refunds(outcome) && { payments: [{ methodId: formText(form, 'methodId'), amount: held }] }),
       })
-      sheetDone(client, t('orders.cancelled'))
+      finishSheet(client, t('orders.cancelled'))
     }
 
     client.showModal(t('orders.cancel'), body, submit, {

@@ -1,9 +1,9 @@
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import type { HearingClient } from '../client/hear-others.ts'
-import { heardShift } from '../client/money-shift.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import type { SyncingClient } from '../client/hear-others.ts'
+import { requireSyncedShift } from '../client/money-shift.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
@@ -16,7 +16,7 @@ import { leftToPay, numbered } from './order-words.ts'
 
 /** Money for an order that is still to come: a deposit, or the next instalment of a layaway. */
 
-type DepositClient = HearingClient & Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
+type DepositClient = SyncingClient & Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 /** Money that is held can't be owed at the same time. */
 export function depositMethods({ state }: Pick<Client, 'state'>) {
@@ -38,7 +38,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
       if (!Number.isInteger(amount) || amount < 1 || amount > left)
         throw new FieldRefused('amount', t('error.DEPOSIT_EXCEEDS_TOTAL'))
       // Paid at another till a minute ago, it would be refused once this money has been taken too.
-      const shiftId = await heardShift(client, 'orders.needShift')
+      const shiftId = await requireSyncedShift(client, 'orders.needShift')
       const now = leftToPay(client.state, order)
       if (now < amount) {
         if (now > 0) takeDeposit(order)
@@ -54,7 +54,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
         payments: [{ methodId: formText(form, 'methodId'), amount }],
         shiftId,
       })
-      sheetDone(client, t('value.depositTaken', { amount: client.money(amount) }))
+      finishSheet(client, t('value.depositTaken', { amount: client.money(amount) }))
       await taken(id)
     }
 

@@ -37,7 +37,7 @@ export function createOrderPaper(client: Pick<Client, 'state' | 'page' | 'showMo
     client.showModal(title, body, null, {
       footer: false,
       name: 'order-document',
-      ...(done && { autofocus: '[data-action="new-sale"]', aside: true }),
+      ...(done && { autofocus: '[data-action="new-sale"]', nonModal: true }),
     })
   }
 

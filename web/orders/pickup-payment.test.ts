@@ -22,7 +22,7 @@ test('two payments by deposit take together what was paid ahead for the order', 
   const [first, second] = [20_000, 90_000].map((amount) => ({ methodId: 'value:deposit', amount }) as PayRow)
   const basket = [{ itemId: 'class', quantity: 1, pickupEngagementId: 'o' }]
   const session = { rows: [first, second], basket } as unknown as PaySession
-  expect(payment.most?.(second as PayRow, session)).toBe(30_000)
+  expect(payment.maxAmount?.(second as PayRow, session)).toBe(30_000)
   // Who eats at a table reads of it too.
   expect(String(payment.headline?.({ basket: [] } as unknown as PaySession))).toContain('50000')
 })

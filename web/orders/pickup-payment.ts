@@ -5,7 +5,7 @@ import { deposits, type HeldDeposit } from '../../shared/value/deposits.ts'
 import { engagementDeposits, engagementHeld, findEngagement, openEngagements } from '../../shared/value/orders.ts'
 import { DEPOSIT_METHOD_ID } from '../../shared/value/payments.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
-import { pickedUp } from '../client/basket.ts'
+import { pickupOrderId } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
@@ -66,13 +66,13 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
       const name = `${t('value.deposit')}\u00a0· ${client.money(amount)}`
       return amount > 0 ? [{ id: DEPOSIT_METHOD_ID, name, type: 'deposit' }] : []
     },
-    ahead(payload, due) {
+    prepayment(payload, due) {
       const amount = Math.min(due, total(payload))
       return amount > 0 ? { methodId: DEPOSIT_METHOD_ID, amount } : null
     },
     // The cashier asks for the rest, and not for the price.
     headline(session) {
-      const order = pickedUp(session)
+      const order = pickupOrderId(session)
       if (!order) return heldToday()
       const paid = Math.min(session.total, sum(pool(order), left))
       const rest = engagementHeld(client.state, order) - session.total
@@ -80,18 +80,18 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
         rest > 0 && statusLine(t('receipt.depositRest', { amount: client.money(rest) }), 'warn', 'ticket-paid')
       }`
     },
-    most(row, session) {
-      const engagementId = pickedUp(session)
+    maxAmount(row, session) {
+      const engagementId = pickupOrderId(session)
       if (!engagementId || row.methodId !== DEPOSIT_METHOD_ID) return undefined
       const before = session.rows.slice(0, session.rows.indexOf(row)).filter((other) => other.methodId === row.methodId)
       return Math.max(0, sum(pool(engagementId), left) - sum(before, ({ amount }) => amount))
     },
-    sale() {
+    saleData() {
       taken = new Map()
       return {}
     },
-    splits(payment, session) {
-      const engagementId = pickedUp(session)
+    splitPayment(payment, session) {
+      const engagementId = pickupOrderId(session)
       return engagementId && payment.methodId === DEPOSIT_METHOD_ID ? shares(payment, engagementId) : [payment]
     },
   }

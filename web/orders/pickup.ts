@@ -2,9 +2,9 @@ import { toldOrder } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { openEngagement } from '../../shared/value/orders.ts'
-import { changeOrder, handOver } from '../client/basket.ts'
+import { startOrderChange, startPickup } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
 import { t } from '../i18n.ts'
 import { createUnrecordedGoods, type GoodsClient, type GoodsDeps } from './unrecorded-goods.ts'
 
@@ -18,7 +18,7 @@ export interface PickupDeps extends GoodsDeps {
 }
 
 export function createPickup(
-  client: HearingClient & GoodsClient & Pick<Client, 'state' | 'uid' | 'closeModal' | 'navigate'>,
+  client: SyncingClient & GoodsClient & Pick<Client, 'state' | 'uid' | 'closeModal' | 'navigate'>,
   { resetBasket, freezeCatalog, scheduleCart, ...deps }: PickupDeps,
 ) {
   const { page } = client
@@ -28,7 +28,7 @@ export function createPickup(
   async function load(id: string, handsOver: boolean): Promise<void> {
     if (page.basket.length) throw new Error(t(handsOver ? 'orders.basketBusy' : 'ticket.busy'))
     // Handed over at another till a minute ago, it would be refused once the customer has paid.
-    await hearOthers(client)
+    await syncBriefly(client)
     const order = openEngagement(client.state, id, 'order')
     const goods = order.lines.map(
       ({ id: engagementLineId, itemId, quantity, modifierIds = [], variantId, note }): BasketLine => ({
@@ -45,8 +45,8 @@ export function createPickup(
     function toTill(): void {
       resetBasket()
       freezeCatalog()
-      if (handsOver) handOver(page, order, goods)
-      else changeOrder(page, order, goods, toldOrder(order))
+      if (handsOver) startPickup(page, order, goods)
+      else startOrderChange(page, order, goods, toldOrder(order))
       scheduleCart()
       client.closeModal()
       client.navigate('pos')

@@ -15,9 +15,9 @@ import type { State } from '../../shared/state/model.ts'
 import { sentDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import type { HearingClient } from '../client/hear-others.ts'
-import { heardShift } from '../client/money-shift.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import type { SyncingClient } from '../client/hear-others.ts'
+import { requireSyncedShift } from '../client/money-shift.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { pickChip } from '../ui/fields.ts'
@@ -31,7 +31,7 @@ import { orderedInFields, readOrderedIn } from './ordered-in.ts'
 
 /** Turns the basket into an order for another day: when, for whom, and what is paid now. */
 
-type TakeOrderClient = HearingClient &
+type TakeOrderClient = SyncingClient &
   Pick<Client, 'state' | 'command' | 'money' | 'now' | 'uid' | 'role' | 'roleId' | 'currentShift' | OpensSheets>
 
 export interface TakeOrderDeps {
@@ -123,7 +123,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       }
       const paid = terms.payments(form)
       const amount = sum(paid, (row) => row.amount)
-      const shiftId = amount > 0 ? await heardShift(client, 'orders.needShift') : null
+      const shiftId = amount > 0 ? await requireSyncedShift(client, 'orders.needShift') : null
       const id = client.uid()
       await client.command('engagement.save', {
         id,
@@ -138,7 +138,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
         ...(amount > 0 && { deposit: { id: client.uid(), amount, payments: paid, shiftId } }),
       })
       deps.resetBasket()
-      sheetDone(client, t('orders.created', { number: numbered({ id }).slice(1) }))
+      finishSheet(client, t('orders.created', { number: numbered({ id }).slice(1) }))
       const order = findEngagement(client.state, id)
       if (order) await deps.givePaper(order, amount > 0 ? 'deposit' : 'voucher')
     }

@@ -5,8 +5,8 @@ import { isDrawerOpen } from '../../shared/receipts/shift.ts'
 import { shareOfOwedId } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { givesBack } from '../client/gives-back.ts'
-import type { PayingOut } from '../client/paying-out.ts'
+import { canRefund } from '../client/gives-back.ts'
+import type { CashPayout } from '../client/paying-out.ts'
 import { restOf, totalOf } from '../device/refused/like-slip.ts'
 import { restText, slipsText } from '../device/refused/like-slip-words.ts'
 import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
@@ -32,7 +32,7 @@ interface LeftOverDeps {
   locked(): boolean
   methodName(id: string): string
   /** Pays out of the drawer. */
-  payOut(given: PayingOut): void
+  payOut(given: CashPayout): void
 }
 
 export const codeText = (code: string): string => tIf(`payStatus.code.${code}`) ?? code
@@ -96,7 +96,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     return listRow({ ...shown, go: go.label, tap: go.attrs, attrs: { 'aria-label': label } })
   }
 
-  const mayReturn = () => givesBack(client)
+  const mayReturn = () => canRefund(client)
 
   function instruction(exception: PaymentException): string {
     if (exception.code === 'WITHOUT_SALE') return t('payStatus.todo.WITHOUT_SALE')
@@ -127,12 +127,12 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const button = (does: string, label: string, buttonClass = className) =>
       html`<button type="button" class="${buttonClass}" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button>`
     // Cashiers may pay out with a manager's approval.
-    const [canRefund, canPayOut] = [
+    const [canReturn, canPayOut] = [
       isRefundable(exception) && mayReturn(),
       exception.atCounter && client.can('cash.move'),
     ]
     const buttons = [
-      canRefund && button('send-back', t('payBack.send', { amount: money(amount) })),
+      canReturn && button('send-back', t('payBack.send', { amount: money(amount) })),
       canPayOut && surplus > 0 && button('pay-rest', t('payBack.cash', { amount: money(surplus) }), 'primary'),
       canPayOut && button('pay-out', t('payBack.cash', { amount: money(amount) })),
     ]
@@ -225,8 +225,8 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
         exception.shiftId && { came: surplus ?? receivedPayments(exception), cameIn: exception.shiftId }),
       ...(!isOwedShare && by && { word: t('payBack.word', { name: by, what: slip }) }),
       isOwed: async () => (await status.refreshExceptions()).some(({ id }) => id === exception.id),
-      noted: (why) => status.resolve(exception.id, 'refunded', why),
-      async after() {
+      recordPayout: (why) => status.resolve(exception.id, 'refunded', why),
+      async afterPayout() {
         // The shop updates its list after the sync.
         await client.sync(false)
         await status.refreshExceptions()

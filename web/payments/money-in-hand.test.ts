@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { inPlainWords } from '../../shared/wire/own-words.ts'
-import { addRow, isThere, type PayExtra, type PayRow, type PaySession, savedSheet } from '../checkout/pay-session.ts'
+import { addRow, isReceived, type PayExtra, type PayRow, type PaySession, savedSheet } from '../checkout/pay-session.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
-import { LATER } from '../client/fake-adds.ts'
+import { STUB_DEPS } from '../client/fake-adds.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createAttemptStore } from '../device/store/attempt-store.ts'
@@ -56,10 +56,10 @@ function till(others: string[] = []) {
       return sent
     },
   } as unknown as Client
-  const money = createMoneyInHand(client, store, { ...LATER.inHand, isTyping: () => typing.now, windows })
+  const money = createMoneyInHand(client, store, { ...STUB_DEPS.inHand, isTyping: () => typing.now, windows })
   /** The same till, whose page was loaded anew, or another window of it. */
   const anew = () =>
-    createMoneyInHand(client, store, { ...LATER.inHand, windows: { own: 'w2', others: async () => others } })
+    createMoneyInHand(client, store, { ...STUB_DEPS.inHand, windows: { own: 'w2', others: async () => others } })
   const session = {
     saleId: 'sale-1',
     pricedAt: NOON,
@@ -113,7 +113,7 @@ test.each([
 ])('the tip of an order that is put aside goes along with its money, %s', async (_name, shop, shares) => {
   const { money, page, open, pays, does, state, envelope } = till()
   Object.assign(envelope, { shop })
-  const tip: PayExtra = { name: 'tip', onTop: () => 5_000, sale: () => ({ tipStaff: [{ staffId: 'ana' }] }) }
+  const tip: PayExtra = { name: 'tip', tip: () => 5_000, saleData: () => ({ tipStaff: [{ staffId: 'ana' }] }) }
   const row = Object.assign(pays('edc'), { edcReference: '4711' })
   money.recordSeen(row, { ...open, extras: [tip] })
   does(SAVED)
@@ -189,7 +189,7 @@ test('a till goes on after an update with the money that the version before has 
   ]
   const sheet = { saleId: 'sale-1', pricedAt: NOON, basket: LINES, rows, rowId: 1, due: 50_000 }
   store.put('money-0', { body, attempt: { ...body, state: 'succeeded', local: true, seen: true }, sheet })
-  expect(money.openPayments()[0]?.sheet.rows.map(isThere)).toEqual([true, false])
+  expect(money.openPayments()[0]?.sheet.rows.map(isReceived)).toEqual([true, false])
   expect(money.currentRows({ saleId: 'sale-1', rows: [] })).toMatchObject([
     { id: 1, came: { id: 'money-0', seen: true } },
   ])

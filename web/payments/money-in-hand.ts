@@ -2,9 +2,9 @@ import { rowById } from '../../shared/core/row-index.ts'
 import type { BasketLine, PaymentInput } from '../../shared/sale/rows.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import { paidOutFor } from '../../shared/wire/own-words.ts'
-import { tipWith } from '../checkout/pay-amounts.ts'
+import { tipDetails } from '../checkout/pay-amounts.ts'
 import { isSameOrder, type PayRow, type PaySession, type SavedSheet, savedSheet } from '../checkout/pay-session.ts'
-import { orderAtHand } from '../client/basket.ts'
+import { currentOrderId } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { isSettled, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
@@ -40,14 +40,14 @@ export function createMoneyInHand(client: MoneyClient, savedStore: AttemptStore,
     const { methodId, came } = row
     const { id, amount } = came
     const { activeStore: storeId, pendingTicketName: table } = client.page
-    const ticketId = orderAtHand(client.page)
+    const ticketId = currentOrderId(client.page)
     const shift = client.currentShift()
     const about = { ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
     store().put(id, {
       body: { id, methodId, amount, storeId, saleId: session.saleId, ...about },
       attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
       window: deps.windows.own,
-      sheet: { ...savedSheet(session, row), table, ...tipWith(session, row) },
+      sheet: { ...savedSheet(session, row), table, ...tipDetails(session, row) },
     })
   }
 

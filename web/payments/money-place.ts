@@ -10,7 +10,7 @@ import { surplusId } from '../../shared/tickets/payments.ts'
 import { isShareAtOtherTill } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { paidOutFor } from '../../shared/wire/own-words.ts'
-import { type PayRow, proofOf, readSheet, type SavedSheet } from '../checkout/pay-session.ts'
+import { type PayRow, paymentConfirmation, readSheet, type SavedSheet } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
@@ -87,7 +87,7 @@ export function createMoneyPlaces(client: PlaceClient, savedStore: AttemptStore)
       methodId: attempt.methodId,
       // On servers whose shares have no tip, the tip pays for the table.
       amount: takesTip ? row.amount : withoutSurcharge(method, amountWithFee(method, row.amount) + heldTip),
-      ...proofOf(method, row),
+      ...paymentConfirmation(method, row),
       ...(row.part?.label && { payer: row.part.label }),
       ...(takesTip && heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
     }

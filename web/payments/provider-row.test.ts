@@ -5,7 +5,7 @@ import { createProviderRow, type ProviderDeps } from './provider-row.ts'
 
 test('a terminal is asked for nothing while its payment has a tip that it could never take', () => {
   const { extra } = createProviderRow({} as Client, {} as ProviderDeps)
-  const tip: PayExtra = { name: 'tip', onTop: () => 3_000 }
+  const tip: PayExtra = { name: 'tip', tip: () => 3_000 }
   const session = { methods: [], rows: [], extras: [extra, tip] } as unknown as PaySession
   const row = addRow(session, 'terminal', 117_000)
   expect(() => extra.provider?.collect(row, session)).toThrow('takes no tip')

@@ -5,10 +5,10 @@ import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
 import { surchargeFor } from '../../shared/sale/payment-rules.ts'
 import { paymentProvider, pluginActive } from '../../shared/schemas/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
-import { givenBack, onTopOf, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
+import { excessShares, rowDue, shareRefund, tipAmount } from '../checkout/pay-amounts.ts'
 import {
   isPaidElsewhere,
-  isThere,
+  isReceived,
   type OpenSheet,
   type PayExtra,
   type PayMethod,
@@ -18,11 +18,11 @@ import {
   savedSheet,
 } from '../checkout/pay-session.ts'
 import { payFigures } from '../checkout/rehearsal.ts'
-import { orderAtHand } from '../client/basket.ts'
+import { currentOrderId } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { givesBack } from '../client/gives-back.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import type { PayingOut } from '../client/paying-out.ts'
+import { canRefund } from '../client/gives-back.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import type { CashPayout } from '../client/paying-out.ts'
 import type { Screen } from '../client/screen.ts'
 import { bookedText } from '../device/refused/like-slip-words.ts'
 import { t } from '../i18n.ts'
@@ -52,12 +52,12 @@ export interface ProviderDeps {
   /** Ids of payments for this table at other tills that the cashier was warned of. */
   knows(): readonly string[]
   /** Pays out of the drawer. */
-  payOut(given: PayingOut): void
+  payOut(given: CashPayout): void
   /** The till is locked, or something is open over it. */
   isBusy(): boolean
 }
 
-type ProviderClient = HearingClient &
+type ProviderClient = SyncingClient &
   Pick<Client, 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role' | 'actor'>
 
 export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
@@ -93,7 +93,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       recordPayment(row, { id, amount }, reference)
       sheet.paint()
       // Another till may have closed the table.
-      if (body.ticketId) await hearOthers(client)
+      if (body.ticketId) await syncBriefly(client)
       if (isOpen(row, session) && !isPaidElsewhere(client, session)) await onPaid()
       else sheet.paint()
     }
@@ -121,15 +121,15 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   /** Continues a payment page: makes the sale if all is paid, else leaves it to the cashier. */
   async function continueSession(session: PaySession): Promise<unknown> {
     // Another till may have changed the table.
-    if (orderAtHand(client.page)) await hearOthers(client)
+    if (currentOrderId(client.page)) await syncBriefly(client)
     await checkRefunds(session)
     if (sheet.session() !== session) return
     if (isPaidElsewhere(client, session)) return sheet.paint()
     const paying = session.rows.filter((row) => row.amount > 0)
-    const paid = sum(paying.filter(isThere), (row) => row.amount)
+    const paid = sum(paying.filter(isReceived), (row) => row.amount)
     sheet.paint()
     // Automatic only if providers confirmed everything: cashiers may still correct their own entries.
-    if (paying.every(isThere)) return paying.every(rowAttempt) && sheet.confirm()
+    if (paying.every(isReceived)) return paying.every(rowAttempt) && sheet.confirm()
     for (const row of paying.filter(rowAttempt)) await sheet.keepShare(row)
     return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
   }
@@ -146,7 +146,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (!session) return false
     const pending = inHand.openPayments().find((entry) => entry.sheet.saleId === session.saleId && !hasCome(entry))
     const row = pending && session.rows.find(({ id }) => id === pending.sheet.rowId)
-    if (row && !isThere(row)) requestPayment(row, session, pending.body, () => continueSession(session))
+    if (row && !isReceived(row)) requestPayment(row, session, pending.body, () => continueSession(session))
     else void continueSession(session)
     return true
   }
@@ -158,7 +158,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const method = findById(session.methods, row.methodId)
     if (method && isPspMethod(method) && row.amount > QRIS_MAX) throw new Error(t('error.PSP_AMOUNT_LIMIT'))
     // A tip in a provider's payment couldn't be removed afterwards.
-    if (onTopOf(session, row)) throw new Error(t('tip.inMoney'))
+    if (tipAmount(session, row)) throw new Error(t('tip.inMoney'))
     const knownIds = new Set(session.rows.map(({ came }) => came?.id))
     // Continue an earlier payment for this order: the guest must not pay twice.
     const earlier = inHand.paymentsForOrder(session.basket).find(({ attempt }) => !knownIds.has(attempt.id))
@@ -175,7 +175,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     }
     const { methodId, amount } = row
     const { activeStore: storeId } = client.page
-    const ticketId = orderAtHand(client.page)
+    const ticketId = currentOrderId(client.page)
     // A share names its table and no sale: several tills may take shares at once.
     const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
     const acceptedIds = deps.knows()
@@ -197,7 +197,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const amount = client.money(row.amount)
     const method = findById(methods, row.methodId)?.name ?? row.methodId
     if (!rowAttempt(row)) return notice(t('payBack.inCash', { amount, method }), 'warn')
-    const button = givesBack(client) && sendButton(row)
+    const button = canRefund(client) && sendButton(row)
     return html`${notice(t(button ? 'payBack.sendIt' : 'payBack.byManager', { amount, method }), 'warn')}${button}`
   }
 
@@ -208,7 +208,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function surplusNotice(row: PayRow, session: PaySession): Markup {
     const amount = client.money(rowAttempt(row) ? row.amount : amountToReturn(row, session))
     const button = rowAttempt(row)
-      ? givesBack(client) && sendButton(row)
+      ? canRefund(client) && sendButton(row)
       : client.can('cash.move') && ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id: row.id })
     return button || notice(t('payBack.managerSends', { amount }), 'warn')
   }
@@ -242,12 +242,12 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const feeOf = ({ methodId }: PayRow, amount: number) =>
     surchargeFor(findById(client.state.paymentMethods, methodId), amount)
 
-  const surplusOf = (row: PayRow, session: PaySession) => Math.min(row.amount, payFigures(session).over)
+  const surplusOf = (row: PayRow, session: PaySession) => Math.min(row.amount, payFigures(session).excess)
 
   /** The surplus with its fee, since it paid for nothing. Includes the tip if nothing of the payment is left. */
   function amountToReturn(row: PayRow, session: PaySession): number {
     const kept = row.amount - surplusOf(row, session)
-    return row.amount - kept + feeOf(row, row.amount) - feeOf(row, kept) + (kept ? 0 : onTopOf(session, row))
+    return row.amount - kept + feeOf(row, row.amount) - feeOf(row, kept) + (kept ? 0 : tipAmount(session, row))
   }
 
   /** Pays the surplus out of the drawer. */
@@ -262,21 +262,29 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const money = { moneyId: came.id, came: [{ methodId, amount }], word }
     // After another till has closed the table, the list of refusals handles this payment.
     const isOwed = () => inHand.openPayments().some(({ attempt }) => attempt.id === came.id)
-    function noted(): void {
+    function recordPayout(): void {
       const left = row.amount - surplus
       if (left > 0) inHand.recordSeen(Object.assign(row, { amount: left, came: { ...came, amount: left } }), session)
       else inHand.clearPayment(row)
     }
-    deps.payOut({ amount, reason, ...money, isOwed, isOursAlone: () => true, noted, after: reopenLatest })
+    deps.payOut({
+      amount,
+      reason,
+      ...money,
+      isOwed,
+      isOnlyKnownHere: () => true,
+      recordPayout,
+      afterPayout: reopenLatest,
+    })
   }
 
   const extra: PayExtra & Screen = {
     name: 'provider',
-    part(row, session) {
+    rowFields(row, session) {
       if (isBeingRefunded(row)) return html`${notice(t('payBack.unsure'), 'warn')}${sendButton(row)}`
-      if (isThere(row) && isPaidElsewhere(client, session)) return paidElsewhereNotice(row, session)
+      if (isReceived(row) && isPaidElsewhere(client, session)) return paidElsewhereNotice(row, session)
       const receivedText = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
-      const isOver = isThere(row) && payFigures(session).over > 0
+      const isOver = isReceived(row) && payFigures(session).excess > 0
       const isProven = rowAttempt(row) && tag(receivedText, 'green')
       const similar = inHand.similarSlipOf(row)
       const proof = html`${isProven}${similar && notice(bookedText(similar), 'warn')}`
@@ -284,7 +292,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     },
     missing: (row) => (isBeingRefunded(row) ? t('payBack.unsure') : null),
     headline(session) {
-      const amount = givenBack(session) - sharesTooMuch(session)
+      const amount = shareRefund(session) - excessShares(session)
       return html`${amount > 0 && notice(t('payBack.share', { amount: client.money(amount) }), 'warn')}`
     },
     actions: {
@@ -299,10 +307,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       },
     },
     provider: { takes, collect },
-    goesOn: reopenLatest,
-    givesBack(session) {
+    resumePayment: reopenLatest,
+    refundExcess(session) {
       // With several payments, the cashier chooses which one to return.
-      const [row, other] = session.rows.filter(isThere)
+      const [row, other] = session.rows.filter(isReceived)
       if (!row || other || rowAttempt(row) || !surplusOf(row, session) || !client.can('cash.move')) return false
       returnSurplus(row, session)
       return true

@@ -1,16 +1,16 @@
 import { findById } from '../../shared/core/validate.ts'
 import { PROOF_LABEL_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
 import { PROOF_ROW_PHOTOS, proofEligible } from '../../shared/sale/payment-rules.ts'
-import { isAllSaid } from '../checkout/pay-amounts.ts'
+import { isReadyToSubmit } from '../checkout/pay-amounts.ts'
 import {
   extraNote,
+  findProvider,
   isManualQris,
-  isThere,
+  isReceived,
   type OpenSheet,
   type PayExtra,
   type PayRow,
   type PaySession,
-  providerOf,
   rowMethod,
 } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
@@ -42,7 +42,7 @@ export function createRowProof(
 
   const isByProvider = (session: PaySession, row: PayRow): boolean => {
     const method = rowMethod(session, row)
-    return method !== undefined && providerOf(session.extras, method) !== undefined
+    return method !== undefined && findProvider(session.extras, method) !== undefined
   }
 
   /** Cash and provider payments need no proof. */
@@ -67,7 +67,7 @@ export function createRowProof(
 
   return {
     name: 'proof',
-    part(row, session) {
+    rowFields(row, session) {
       if (!takesProof(session, row)) return html``
       const { id } = row
       const { photos, label, tags } = proofOf(row)
@@ -99,13 +99,13 @@ export function createRowProof(
       return html`<div class="pay-proof wrap">${addPhoto}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${details}</div>`
     },
     missing,
-    waits(session) {
+    blockedBy(session) {
       // Payments by code or terminal can't be photographed before they arrive.
       const isAsked = (row: PayRow) => isManualQris(rowMethod(session, row)) || isByProvider(session, row)
-      const row = session.rows.find((each) => missing(each, session) && (isThere(each) || !isAsked(each)))
+      const row = session.rows.find((each) => missing(each, session) && (isReceived(each) || !isAsked(each)))
       return row && missing(row, session)
     },
-    sends(row, session) {
+    paymentData(row, session) {
       const { photos, label, tags } = proofOf(row)
       const hasProof = photos.length > 0 || tags.length > 0 || label.trim() !== ''
       return takesProof(session, row) && hasProof ? { proof: { photos, label: label.trim() || null, tags } } : {}
@@ -122,7 +122,7 @@ export function createRowProof(
         sheet.paint()
         // Others are still to pay: book this share now that its photo is there.
         const session = sheet.session()
-        if (session && isThere(row) && !isAllSaid(session)) await sheet.keepShare(row)
+        if (session && isReceived(row) && !isReadyToSubmit(session)) await sheet.keepShare(row)
       },
       'pay-proof-remove': ({ dataset: { id, at } }) =>
         change(id, ({ photos }) => ({ photos: photos.filter((_, index) => index !== Number(at)) })),

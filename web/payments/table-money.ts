@@ -7,15 +7,15 @@ import { payDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   addRow,
-  isThere,
+  isReceived,
   isUndecided,
   type PayExtra,
   type PayRow,
   type PaySession,
 } from '../checkout/pay-session.ts'
-import { orderAtHand } from '../client/basket.ts'
+import { currentOrderId } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -36,7 +36,7 @@ interface TableMoneyDeps {
   keepShare(row: PayRow): Promise<void>
 }
 
-type TableClient = HearingClient & Pick<Client, 'state' | 'request' | 'money'>
+type TableClient = SyncingClient & Pick<Client, 'state' | 'request' | 'money'>
 
 /** How long taking a payment waits for the server's answer. */
 const LONGEST_WAIT = 3_000
@@ -61,12 +61,12 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   /** Payments for the order at hand at other tills, without those on a receipt. */
   const paymentsElsewhere = () =>
     tables.filter(
-      ({ id, tables: its }) => its.some((table) => table === orderAtHand(page)) && !bookedIn(client.state, id),
+      ({ id, tables: its }) => its.some((table) => table === currentOrderId(page)) && !bookedIn(client.state, id),
     )
 
   // ---------- open payment page ----------
 
-  const tableSession = () => (orderAtHand(page) ? deps.session() : null)
+  const tableSession = () => (currentOrderId(page) ? deps.session() : null)
 
   /** Redraws the payment page if something has changed. */
   async function refresh(): Promise<void> {
@@ -115,17 +115,17 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     name: 'tables',
     actions: { 'pay-use-here': ({ dataset }) => useHere(dataset.id) },
     news(session) {
-      const others = session.rows.every(isThere) ? [] : paymentsElsewhere()
+      const others = session.rows.every(isReceived) ? [] : paymentsElsewhere()
       const [arrived, pending] = [others.filter((row) => row.hasCome), others.filter((row) => !row.hasCome)]
       return html`${arrived.length > 0 && notice(t('tableMoney.hasCome', { payments: arrived.map(describe).join(', ') }), 'warn', { actions: html`${arrived.map(useButton)}` })}${
         pending.length > 0 && notice(t('tableMoney.isComing', { payments: pending.map(describe).join(', ') }), 'warn')
       }`
     },
-    async hears(session, rows) {
-      if (!orderAtHand(page) || isStandalone()) return
+    async checkOthers(session, rows) {
+      if (!currentOrderId(page) || isStandalone()) return
       const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
-      await Promise.all([hearOthers(client), Promise.race([loadTables(), enough])])
-      const isAsking = rows.some((row) => row.amount > 0 && !isThere(row))
+      await Promise.all([syncBriefly(client), Promise.race([loadTables(), enough])])
+      const isAsking = rows.some((row) => row.amount > 0 && !isReceived(row))
       // Two tills may each take a part: of 80.000, 30.000 there and 50.000 here.
       const isTooMuch = sum([...rows, ...paymentsElsewhere()], ({ amount }) => amount) > payDue(session)
       const news =

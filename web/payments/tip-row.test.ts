@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { openSession } from '../checkout/open-session.ts'
-import { changeMethod, keepingExact, rowDue } from '../checkout/pay-amounts.ts'
+import { changeMethod, keepExactAmounts, rowDue } from '../checkout/pay-amounts.ts'
 import { addRow, type OpenSheet } from '../checkout/pay-session.ts'
 import { payFigures } from '../checkout/rehearsal.ts'
 import { saleData } from '../checkout/sale-data.ts'
@@ -28,7 +28,7 @@ function sheet() {
   } as unknown as Client
   const lines = ['coffee', 'tea'].map((itemId) => ({ itemId, quantity: 1 }))
   const payload = { lines, storeId: 'main' }
-  const open = { session: () => session, adjust: (work: () => void) => keepingExact(session, work) }
+  const open = { session: () => session, adjust: (work: () => void) => keepExactAmounts(session, work) }
   const extras = createTipRow(client, open as unknown as OpenSheet)
   const session = openSession(client, { payload, catalog: state, extras })
   const tip = (amount: number) => extras[0]?.actions?.['pay-tip']?.({ dataset: { id: String(amount) } } as never)
@@ -43,8 +43,8 @@ function sheet() {
     giveTo: (id: string) => extras[0]?.actions?.['pay-tip-staff']?.({ dataset: { id } } as never),
     typeTip,
     sold,
-    field: () => /value="(.*?)"/.exec(String(extras[1]?.whole?.(session)))?.[1],
-    drawn: () => String(extras[0]?.whole?.(session)),
+    field: () => /value="(.*?)"/.exec(String(extras[1]?.billFields?.(session)))?.[1],
+    drawn: () => String(extras[0]?.billFields?.(session)),
     gaps: (at = 0) => extras.flatMap((extra) => extra.missing?.(session.rows[at] as never, session) ?? []),
   }
 }
@@ -142,10 +142,10 @@ test('a tip needs a payment: where nothing is due there is none, and one that on
   changeMethod(session, first as never, session.methods.find(({ type }) => type === 'card') as never)
   expect([gaps(0), gaps(1)]).toEqual([[], [t('tip.afterwards')]])
   session.total = 0
-  expect([drawn(), payFigures(session).onTop, gaps(1)]).toEqual(['', 0, []])
+  expect([drawn(), payFigures(session).tips, gaps(1)]).toEqual(['', 0, []])
   // What has come goes back with it.
   Object.assign(session.rows[1] as object, { came: { id: 'm1', amount: 5_000, seen: true } })
-  expect(payFigures(session).onTop).toBe(5_000)
+  expect(payFigures(session).tips).toBe(5_000)
 })
 
 test('the field for another amount holds the tip of the payment at hand', () => {
@@ -167,7 +167,7 @@ test('"No tip" is about the payment at hand, also where it takes none and anothe
   second.methodId = 'villa'
   expect(gaps(1)).toEqual([t('tip.offAccount')])
   tip(0)
-  expect([gaps(1), payFigures(session).onTop]).toEqual([[], 5_000])
+  expect([gaps(1), payFigures(session).tips]).toEqual([[], 5_000])
 })
 
 test.each([
@@ -180,5 +180,5 @@ test.each([
   const basket = [{ itemId: 'coffee', quantity: 1, pickupEngagementId: 'o' }]
   Object.assign(session, { methods, basket })
   Object.assign(session.rows[0] as object, { methodId: method.id, came })
-  expect([gaps(), payFigures(session).onTop]).toEqual([[], 0])
+  expect([gaps(), payFigures(session).tips]).toEqual([[], 0])
 })

@@ -4,12 +4,12 @@ import { tipEligible } from '../../shared/sale/payment-rules.ts'
 import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import { defaultTipStaff, TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
-import { isTaken, ownChange, payDue, rowDue, settlingRows } from '../checkout/pay-amounts.ts'
+import { isPartOfSale, payDue, rowDue, settlingRows, shareChange } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   extraNote,
+  isReceived,
   isSeen,
-  isThere,
   type OpenSheet,
   type PayExtra,
   type PayRow,
@@ -57,7 +57,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
    * The payment that gets the tip: the active one, or the last card once all are paid, since its slip may show a tip.
    */
   function tipTarget(session: PaySession): PayRow | undefined {
-    const open = session.rows.filter((row) => !isThere(row))
+    const open = session.rows.filter((row) => !isReceived(row))
     if (!open.length) return session.rows.findLast((row) => isSeen(row) && row.edcReference)
     const active = activeRow(session)
     if (active && (isTippable(session, active) || tipGiven(session, active))) return active
@@ -70,7 +70,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   /** Change that the guest may leave as a tip, or has left. */
   function offeredChange(session: PaySession, row: PayRow): number {
     const { amount, kept } = tipOf(row)
-    const change = row.share === null ? payFigures(session).change : ownChange(session, row)
+    const change = row.share === null ? payFigures(session).change : shareChange(session, row)
     return rowMethod(session, row)?.type === 'cash' && (change > 0 || kept) ? change + amount : 0
   }
 
@@ -90,7 +90,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     const { remaining } = payFigures(session)
     if (rowMethod(session, row)?.type === 'cash' && (remaining > 0 || row.amount < amount)) return t('tip.cashShort')
     if (remaining > 0) return null
-    return isTaken(session, row) ? null : t('tip.afterwards')
+    return isPartOfSale(session, row) ? null : t('tip.afterwards')
   }
 
   function status(session: PaySession, row: PayRow): Content {
@@ -142,7 +142,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     )
   }
 
-  function whole(session: PaySession): Markup {
+  function billFields(session: PaySession): Markup {
     const row = takesTips(session) && tipTarget(session)
     if (!row) return html``
     const tip = tipOf(row)
@@ -181,18 +181,18 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   const chips: PayExtra & Screen = {
     name: 'tip',
     /** Tips of the other payments. */
-    part(row, session) {
+    rowFields(row, session) {
       const amount = tipGiven(session, row)
       return html`${amount > 0 && row !== tipTarget(session) && tag(`${t('tip.label')} ${money(amount)}`)}`
     },
-    whole,
-    onTop: (row, session) => tipGiven(session, row),
+    billFields,
+    tip: (row, session) => tipGiven(session, row),
     missing,
-    sends(row, session) {
+    paymentData(row, session) {
       const tip = sum([row, ...(row.more ?? [])], (each) => tipGiven(session, each))
       return tip > 0 ? { tip } : {}
     },
-    sale(session) {
+    saleData(session) {
       const tipStaff = recipients(session)
       return tipStaff.length ? { tipStaff } : {}
     },
@@ -215,7 +215,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   /** Separate from the chips, which are redrawn on each key. */
   const typed: PayExtra & Screen = {
     name: 'tip-amount',
-    whole(session) {
+    billFields(session) {
       const tip = typedTip(session)
       const own = { money: true, min: 0, attrs: { 'data-tip-input': true } }
       return html`${tip && field('tipAmount', t('tip.amount'), tip.amount || '', 'number', own)}`

@@ -46,7 +46,7 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
     client.showModal(title, body, () => client.closeModal(), {
       cta: true,
       submit: t('common.close'),
-      beside: ghost(t('common.print'), 'cards-print'),
+      footerContent: ghost(t('common.print'), 'cards-print'),
       name: 'prepaid-cards',
     })
   }

@@ -13,10 +13,10 @@ import { engagementDeposits } from '../../shared/value/orders.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { givesBack } from '../client/gives-back.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { heardShift, moneyShift } from '../client/money-shift.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { canRefund } from '../client/gives-back.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import { requireOpenShift, requireSyncedShift } from '../client/money-shift.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
@@ -34,7 +34,7 @@ import { dayAndYear, lotName } from './value-words.ts'
 
 /** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
 
-type ValueClient = HearingClient &
+type ValueClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'role' | 'command' | 'uid' | 'currentShift' | OpensSheets>
 
 const MAX_REFERENCE = 120
@@ -62,7 +62,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
       title: reference || t('value.deposit'),
       subtitle: t('value.depositOf', { date: formatDate(at), amount: money(amount) }),
       trailing: html`<span class="amount" data-deposit-left="${id}">${money(remaining)}</span>`,
-      ...(givesBack(client) && { action: 'deposit-refund', id }),
+      ...(canRefund(client) && { action: 'deposit-refund', id }),
     })
 
   function lotRow(lot: PrepaidLot): Markup {
@@ -72,7 +72,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
       title: lotName(lot),
       subtitle: until || t('value.noExpiry'),
       trailing: html`<span class="amount${!expired && ' is-credit'}" data-lot="${lotId}">${money(remaining)}</span>`,
-      ...(givesBack(client) && { action: 'prepaid-adjust', id: lotId }),
+      ...(canRefund(client) && { action: 'prepaid-adjust', id: lotId }),
     })
   }
 
@@ -123,7 +123,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
   function restNotice({ id, type, engagementId }: ReceiptRecord): Content {
     const left = type === 'REFUND' || !engagementId ? 0 : sum(restOf(engagementId), ({ remaining }) => remaining)
     if (!left) return ''
-    const actions = givesBack(client) && textButton(t('value.restReturn'), 'deposit-rest', { id, small: true })
+    const actions = canRefund(client) && textButton(t('value.restReturn'), 'deposit-rest', { id, small: true })
     const text = t(actions ? 'value.restLeft' : 'value.restAsk', { amount: money(left) })
     return notice(text, 'warn', { actions })
   }
@@ -155,7 +155,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
       const amount = wholeAmount(form)
       if (!Number.isInteger(amount) || amount < 1) throw new FieldRefused('amount', t('checkout.positive'))
       const note = formText(form, 'note')
-      const shiftId = await heardShift(client)
+      const shiftId = await requireSyncedShift(client)
       await client.command(taking.command, {
         id,
         customerId,
@@ -166,7 +166,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
         ...(note && { note }),
         ...taking.read(form),
       })
-      sheetDone(client, taking.done(money(amount)))
+      finishSheet(client, taking.done(money(amount)))
       reopen(customerId)
     }
     client.showModal(taking.title, body, submit, {
@@ -229,7 +229,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
       const methodId = formText(form, 'methodId')
       const isCredit = methodId === PREPAID_METHOD_ID
       // A deposit that another till has used meanwhile would be given back twice.
-      await hearOthers(client)
+      await syncBriefly(client)
       await client.command('deposit.refund', {
         id,
         depositId,
@@ -238,9 +238,9 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
         reason,
         storeId: client.page.activeStore,
         // Credit leaves no drawer.
-        shiftId: isCredit ? null : moneyShift(client),
+        shiftId: isCredit ? null : requireOpenShift(client),
       })
-      sheetDone(client, t(isCredit ? 'value.credited' : 'value.refunded', { amount: money(amount) }))
+      finishSheet(client, t(isCredit ? 'value.credited' : 'value.refunded', { amount: money(amount) }))
       if (done) done()
       else reopen(customerId)
     }

@@ -4,8 +4,8 @@ import { accountCustomerId } from '../../shared/value/account.ts'
 import { accountCode } from '../../shared/value/cards.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { givesBack } from '../client/gives-back.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { canRefund } from '../client/gives-back.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
@@ -28,7 +28,7 @@ function holderOf(account: string) {
 export function createLotSheet(client: LotClient) {
   return function open(lotId: string): void {
     const lot = prepaidLots(client.state, { at: client.now() }).find((row) => row.lotId === lotId)
-    if (!lot || !givesBack(client)) throw new Error(t('auth.ownerOnly'))
+    if (!lot || !canRefund(client)) throw new Error(t('auth.ownerOnly'))
     const isCard = lot.units !== undefined
     const label = accountLabel(client.state, lot.account).replace('card:', '')
     const notes = [isCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })]
@@ -54,7 +54,7 @@ export function createLotSheet(client: LotClient) {
         ...(units && { units: Number(units) }),
         ...(day && { expiresAt: endOfDay(day) }),
       })
-      sheetDone(client, t('prepaid.adjust.done'))
+      finishSheet(client, t('prepaid.adjust.done'))
     }
     client.showModal(t('prepaid.adjust.title'), body, submit, {
       cta: true,

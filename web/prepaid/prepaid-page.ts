@@ -7,7 +7,7 @@ import { accountCode, cardTail } from '../../shared/value/cards.ts'
 import { lotKind, prepaidLots } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { givesBack } from '../client/gives-back.ts'
+import { canRefund } from '../client/gives-back.ts'
 import { dayOf } from '../client/page-memory.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -26,7 +26,7 @@ import { dayAndYear } from './value-words.ts'
 /** What the shop owes in value that was paid for: by kind, by when it runs out, and the story of one card. */
 
 type PageClient = Pick<Client, 'money'> &
-  Parameters<typeof givesBack>[0] &
+  Parameters<typeof canRefund>[0] &
   Parameters<typeof accountantFile>[0] &
   Parameters<typeof createServedPrepaid>[0] &
   Parameters<typeof createValueItemSheet>[0]
@@ -50,7 +50,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   /** Who runs some of the shops only never sees the others' figures. */
   const shops = () => reportStores(client.state.stores, deps.storeAllowed, '').options(storeId)
   const shop = () => storeId || (shops()[0]?.id ?? '')
-  const adjusts = (lotId: string) => givesBack(client) && { action: 'prepaid-adjust', id: lotId }
+  const adjusts = (lotId: string) => canRefund(client) && { action: 'prepaid-adjust', id: lotId }
   const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayAndYear(expiresAt)}`
   const none = (text: string) => html`<p class="muted">${text}</p>`
 

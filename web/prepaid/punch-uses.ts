@@ -7,7 +7,7 @@ import { cardTail } from '../../shared/value/cards.ts'
 import { lineEligible, prepaidLots } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import { isServiceVoucher } from '../../shared/value/value-items.ts'
-import { putLines } from '../client/basket.ts'
+import { spliceLines } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -134,7 +134,7 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
 
   function mark(index: number, redeem: BasketLine['redeem']): void {
     const line = page.basket[index]
-    if (line) putLines(page, index, 1, { ...line, redeem })
+    if (line) spliceLines(page, index, 1, { ...line, redeem })
     client.render()
   }
 

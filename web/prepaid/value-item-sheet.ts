@@ -2,7 +2,7 @@ import { type ValueCells, valueFields } from '../../shared/catalogue/value-field
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client, OpensSheets, SheetListener } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { textField } from '../ui/fields.ts'
@@ -33,7 +33,7 @@ export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, sync
       const record = stored ?? { id: client.uid(), active: true, ...(categoryId && { categoryId }) }
       const item = { ...record, name: typed, ...valueFields(readValue(form), stored) }
       await client.command('entity.upsert', item, { entity: 'items' })
-      sheetDone(client, t('prepaid.item.saved'))
+      finishSheet(client, t('prepaid.item.saved'))
     }
     const change: readonly SheetListener[] = [{ on: '[data-value-type], [data-value-free]', run: syncValue }]
     client.showModal(stored?.name ?? t('prepaid.item.new'), html`${name}${valueFieldsHtml(stored ?? {})}`, submit, {

@@ -40,7 +40,7 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
   const rows = [row(1), row(2)]
   const session = { rows, methods: [], total: 120_000, held: 0 } as unknown as PaySession
   const payments = rows.flatMap(
-    (one) => methods.splits?.({ methodId: one.methodId, amount: one.amount }, session, one) ?? [],
+    (one) => methods.splitPayment?.({ methodId: one.methodId, amount: one.amount }, session, one) ?? [],
   )
   expect(payments.map(({ depositId, amount }) => [depositId, amount])).toEqual([
     ['a', 60_000],
@@ -80,7 +80,7 @@ test('a card pays for nobody else: it is asked for anew once its payment was cha
   const row = addRow(session, 'cash', 50_000)
   for (const method of [card, card, cash, card]) {
     changeMethod(session, row, method as PayMethod)
-    methods.chosen?.(row, session)
+    methods.onMethodChosen?.(row, session)
   }
-  expect([asked, methods.sends?.(row, session).code]).toEqual([2, 'card-2'])
+  expect([asked, methods.paymentData?.(row, session).code]).toEqual([2, 'card-2'])
 })

@@ -8,13 +8,13 @@ import { DEPOSIT_METHOD_ID, PREPAID_METHOD_ID } from '../../shared/value/payment
 import { assertOfflineCards, offlineCardLimit, payableBalance } from '../../shared/value/prepaid-payments.ts'
 import { payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
+  methodNote,
   type OpenSheet,
   type PayExtra,
   type PayMethod,
   type PayRow,
   type PaySession,
   rowMethod,
-  wayNoteOf,
 } from '../checkout/pay-session.ts'
 import { isPickup } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
@@ -29,7 +29,7 @@ import type { CardSheet, FoundCard } from './card-sheet.ts'
 const CARD_METHOD_ID = 'value:card'
 
 const noCard = (): FoundCard => ({ ref: '', last4: '', balance: 0, units: 0 })
-const cardOf = wayNoteOf('card', noCard)
+const cardOf = methodNote('card', noCard)
 const isCard = ({ methodId }: PayRow) => methodId === CARD_METHOD_ID
 
 export const cardsOn = ({ settings }: Pick<State, 'settings'>): boolean =>
@@ -91,7 +91,7 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
     const due = rowDue(session, row)
     const amount = Math.max(0, Math.min(most(row, session), due))
     if (row.amount && row.amount <= amount) sheet.paint()
-    else if (amount < due) sheet.takeLess(row, amount)
+    else if (amount < due) sheet.reducePayment(row, amount)
     else {
       row.amount = amount
       sheet.redraw()
@@ -150,7 +150,7 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
 
   return {
     name: 'value',
-    part(row, session) {
+    rowFields(row, session) {
       const why = moneyOnly(row, session)
       const only = why && html`<p>${statusLine(why, 'warn')}</p>`
       if (!isCard(row) || (why && forGoods(row, session) <= 0)) return html`${only}`
@@ -159,20 +159,20 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
       return html`${only}<div class="pay-account">${about && html`<span>${about}</span>`}${ghost(t('prepaid.verify.title'), 'pay-card', { id: row.id, small: true })}</div>`
     },
     methods,
-    chosen(row, session) {
+    onMethodChosen(row, session) {
       if (!isCard(row) && !isOfCustomer(row)) return false
       // Its row says so; cash in its place would be missing in the drawer.
       if (forGoods(row, session) <= 0 && moneyOnly(row, session)) return true
       if (isCard(row) && !cardOf(row).ref) pickCard(row, session)
       return isCard(row)
     },
-    most(row, session) {
+    maxAmount(row, session) {
       // Which card it is, nobody has said yet.
       if (isCard(row) ? cardOf(row).ref : isOfCustomer(row)) return Math.max(0, most(row, session))
       return undefined
     },
     missing,
-    async asks(session) {
+    async confirmSale(session) {
       const payments = byCards(session).map((row) => ({
         methodId: PREPAID_METHOD_ID,
         code: cardOf(row).ref,
@@ -182,10 +182,10 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
       if (client.networkDown()) assertOfflineCards(client.state, { type: 'sale.complete', data: { payments } })
       return {}
     },
-    sends(row) {
+    paymentData(row) {
       return isCard(row) ? { methodId: PREPAID_METHOD_ID, code: cardOf(row).ref } : {}
     },
-    splits(payment, session, row) {
+    splitPayment(payment, session, row) {
       if (!isDeposit(payment)) return [payment]
       const before = session.rows.slice(0, session.rows.indexOf(row))
       return fromDeposits(payment, paidBy({ ...session, rows: before }, DEPOSIT_METHOD_ID))

@@ -8,7 +8,7 @@ import { findSales } from '../../shared/sale/find-sales.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import { stockAlerts } from '../../shared/stock/thresholds.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { lookAtDays } from '../client/on-screen.ts'
+import { choosePeriod } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatDate, formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
@@ -253,7 +253,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   }
 
   function setPeriod(chosen: ChosenDays): void {
-    lookAtDays(client.page, chosen)
+    choosePeriod(client.page, chosen)
     client.render()
   }
 

@@ -6,7 +6,7 @@ import { TAX_CLASSES } from '../../shared/schemas/validators.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { FieldListener } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -190,7 +190,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
         storeIds: picked.length < stores.length ? picked : [],
         ...(taxClass && { taxClass }),
       })
-      sheetDone(client, t('settings.applied'))
+      finishSheet(client, t('settings.applied'))
     }
     client.showModal(
       tax.name,

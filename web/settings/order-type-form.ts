@@ -8,7 +8,7 @@ import {
   orderTypeList,
 } from '../../shared/schemas/order-types.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -180,7 +180,7 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
       // A shop stores none of the types that it begins with until it saves one of them, changed or not.
       const stored = findById(client.state.orderTypes, type.id) && type
       await saveEntity(client, 'orderTypes', stored, row)
-      sheetDone(client, t('settings.applied'))
+      finishSheet(client, t('settings.applied'))
     }
     const title = fresh ? t('orderTypes.new') : orderTypeLabel(type, t, t('orderTypes.unnamed'))
     client.showModal(title, body(shown, fresh), save, {

@@ -4,7 +4,7 @@ import { findById, isActive, type PlainObject } from '../../shared/core/validate
 import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
 import type { ActionTable } from '../client/client.ts'
 import type { FieldListener, Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, html, joined, type Markup } from '../ui/html.ts'
@@ -139,7 +139,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
     if (!type) return
     const confirm = async () => {
       await client.command('entity.delete', { id: type.id }, { entity: 'orderTypes' })
-      sheetDone(client, t('settings.applied'))
+      finishSheet(client, t('settings.applied'))
     }
     const text = html`<p>${t('orderTypes.deleteBody', { name: nameOf(type) })}</p>`
     const options = { kind: 'dialog', danger: true, submit: t('orderTypes.delete') } as const

@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { type CancellationPolicy, type OrderSettings, OUTCOMES } from '../../shared/schemas/features.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import type { FieldListener, Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
@@ -194,7 +194,7 @@ export function createOrderSettings(client: OrdersClient) {
   }
 
   function done(): void {
-    sheetDone(client, t('settings.applied'))
+    finishSheet(client, t('settings.applied'))
   }
 
   function policySheet(id: string | undefined): void {

@@ -7,7 +7,7 @@ import type { Store } from '../../shared/schemas/stores.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, type TextKey, t, tIf } from '../i18n.ts'
 import { type FieldOptions, type FieldType, type FieldValue, field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { FormValues } from '../ui/forms.ts'
@@ -145,7 +145,7 @@ export function createPluginsUI(client: PluginsClient) {
   /** Those sent before a refusal stay: saving again sends what is left. */
   async function save(form: HTMLFormElement): Promise<void> {
     for (const [type, data] of pluginChanges(client.state, readForm(form))) await client.command(type, data)
-    sheetDone(client, t('plugins.saved'))
+    finishSheet(client, t('plugins.saved'))
   }
 
   /** At what somebody came for: a plugin's switch, or a setting as `plugin:setting`. */

@@ -4,7 +4,7 @@ import { exportConfig } from '../../shared/setup/config-export.ts'
 import { type ConfigDiff, configDiff, configPlan, type DiffEntry, diffByArea } from '../../shared/setup/config-plan.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { isMediaRef, mediaRefOf } from '../device/media.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { download, pickFile } from '../shell/files.ts'
@@ -100,7 +100,7 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
       const overwrite = ticked.map(([name]) => name.slice(OVERWRITE.length))
       const { commands } = configPlan(client.state, doc, storeId, { overwrite })
       await runPlan(client, commands)
-      sheetDone(client, t('configx.applied', { count: commands.length }))
+      finishSheet(client, t('configx.applied', { count: commands.length }))
     }
     client.showModal(t('configx.importTitle'), body, submit, { submit: t('configx.apply'), name: SHEET })
   }

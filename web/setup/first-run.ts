@@ -6,7 +6,7 @@ import { profilePlan } from '../../shared/setup/profile-plan.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { getLanguage, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
@@ -176,7 +176,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   }
 
   function close(message: 'onboarding.done' | 'onboarding.skipped'): void {
-    sheetDone(client, t(message))
+    finishSheet(client, t(message))
   }
 
   function back(): void {

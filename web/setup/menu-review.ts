@@ -12,7 +12,7 @@ import {
   validateDraft,
 } from '../../shared/setup/menu-review.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -321,7 +321,7 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
       await assertTaken(sent)
       await applied(open.job.id, sent)
       review = null
-      sheetDone(client, t('mi.created', { count: items }))
+      finishSheet(client, t('mi.created', { count: items }))
     } finally {
       open.creating = false
     }

@@ -3,7 +3,7 @@ import { loadProfiles, type ProfileId } from '../../shared/setup/profile.ts'
 import { profilePlan } from '../../shared/setup/profile-plan.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { getLanguage, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -62,7 +62,7 @@ export function createProfileSheet(client: ProfileClient) {
   async function apply(): Promise<void> {
     const { commands } = plan()
     await runPlan(client, commands)
-    sheetDone(client, t('profiles.applied', { count: commands.length }))
+    finishSheet(client, t('profiles.applied', { count: commands.length }))
   }
 
   const choose = (field: HTMLInputElement) => {

@@ -2,7 +2,7 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/setup/new-shop.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { markExported, quarantine } from '../device/refused/quarantine.ts'
 import type { EnvelopeStorage } from '../device/store/storage.ts'
@@ -103,7 +103,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
       async () => {
         await client.persist({ ...backup, demo: true, deviceId: envelope.deviceId })
         resetBasket()
-        sheetDone(client, t('backup.restored'))
+        finishSheet(client, t('backup.restored'))
       },
       { submit: t('backup.restoreSubmit') },
     )

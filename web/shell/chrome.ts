@@ -46,7 +46,7 @@ interface ChromeDeps {
   tillShown(): boolean
 }
 
-type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown' | 'serverHeard'>
+type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown' | 'isServerOnline'>
 
 const current = (on: boolean) => on && html`aria-current="page"`
 /** A name, and the shorter one seen in its place where there is little room. */
@@ -104,7 +104,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   function sidebarOperator(): Markup {
     const { name, role } = operator()
     const who = (more: Content) => html`${avatar(name)}<span>${name}<small>${role}${more}</small></span>`
-    if (identity.byAccount()) return html`<div class="sidebar-operator">${who('')}</div>`
+    if (identity.isAccountSession()) return html`<div class="sidebar-operator">${who('')}</div>`
     return html`<button type="button" class="sidebar-operator" data-action="switch-staff">${who(` · ${t('shell.change')}`)}</button>`
   }
 
@@ -161,7 +161,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   function operatorPill(): Markup {
     const { name, role } = operator()
     const open = client.page.operatorMenu
-    const change = identity.byAccount()
+    const change = identity.isAccountSession()
       ? [
           identity.role() === 'owner' && menuItem('qr', t('enrollCode.add'), 'enroll-code'),
           menuItem('lock', t('consoleLogin.password.menu'), 'own-password'),
@@ -265,7 +265,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       demo: envelope?.demo === true,
       offline: client.networkDown(),
       pending: envelope?.demo ? 0 : pendingCount(envelope?.outbox ?? []),
-      running: page.syncRunning || !client.serverHeard(),
+      running: page.syncRunning || !client.isServerOnline(),
       failed: Boolean(page.lastError),
       notKept: page.notKept,
     }

@@ -7,7 +7,7 @@ import type { RowChange } from '../../shared/setup/commands.ts'
 import { ENTITY_SCHEMAS } from '../../shared/setup/entity-schemas.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
@@ -43,7 +43,7 @@ export function createEntities(client: EntitiesClient) {
         // The usual words advise to switch it off.
         throw error.code === 'DELETE_BLOCKED' && !hasSwitch ? new Error(t('edit.deleteInUse')) : error
       })
-      sheetDone(client, t('edit.deleted'))
+      finishSheet(client, t('edit.deleted'))
     }
     const text = html`<p>${t('edit.deleteBody', { name: row?.name || id })}</p>`
     const options = { kind: 'dialog', danger: true, submit: t('edit.confirmDelete') } as const

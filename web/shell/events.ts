@@ -1,7 +1,7 @@
 import type { Client, SheetEnterListener, SheetListener, SheetListeners, SubmitHandler } from '../client/client.ts'
 import { openOperatorMenu } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
-import type { EnterListener, FieldListener, Place } from '../client/screen.ts'
+import type { EnterListener, FieldListener, FieldPlace } from '../client/screen.ts'
 import { enterGoesOn } from '../ui/next-field.ts'
 import { isCovered } from './covered.ts'
 import { clearRefusal, invalidField, showRefusal } from './form-check.ts'
@@ -48,7 +48,7 @@ export function installEvents(deps: EventDeps): void {
   /** A sheet hears its own fields. */
   const sheetListeners = (field: Element): SheetListeners => (inSheet(field) ? sheets.listeners() : {})
   /** A field of another page never wakes a listener, whatever its name. */
-  const stands = (field: Element, place: Place): boolean =>
+  const stands = (field: Element, place: FieldPlace): boolean =>
     place === 'anywhere' || (place === `page:${memory.view}` && !inSheet(field))
 
   const atWork = new Set<HTMLElement>()

@@ -21,8 +21,8 @@ function panelOf(envelope: Partial<Envelope>, request = vi.fn()) {
   const errorText = createErrorText({
     state: () => null,
     maySetUp: nobody,
-    sells: nobody,
-    handsOver: nobody,
+    isSelling: nobody,
+    isPickup: nobody,
     isTill: nobody,
   })
   const texts = { errorText, money: (amount: number) => `Rp ${amount}` }

@@ -8,8 +8,8 @@ import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
 import { paidOutFor } from '../../shared/wire/own-words.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { hearOthers } from '../client/hear-others.ts'
-import type { PayingOut } from '../client/paying-out.ts'
+import { syncBriefly } from '../client/hear-others.ts'
+import type { CashPayout } from '../client/paying-out.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
 import { isSettled, type MoneyResolution, type RejectedRow } from '../device/envelope.ts'
 import { leftMoneyPath } from '../device/refused/left-money.ts'
@@ -56,7 +56,7 @@ export interface SenderDeps {
   askApproval(needs: unknown, author: string): Promise<Approval>
   askReason: AskReason
   /** Hands money out of the drawer. */
-  payOut(given: PayingOut): void
+  payOut(given: CashPayout): void
 }
 
 export function createRefusedSender(
@@ -72,7 +72,7 @@ export function createRefusedSender(
     ids: readonly string[],
     patch: Partial<ClientCommand> | ((command: ClientCommand) => Partial<ClientCommand>) = {},
   ): Promise<void> {
-    await hearOthers(client)
+    await syncBriefly(client)
     // Whoever sends a sale again says that its money is there: where it is refused once more, that money is open again.
     if (ids.some((id) => refusal(id)?.resolution)) {
       await client.persist((latest) => ({ ...latest, rejected: reopenMoney(latest.rejected ?? [], ids) }))
@@ -229,8 +229,8 @@ export function createRefusedSender(
         !paidOutFor(client.state, id).length &&
         !(await isSettledElsewhere(id)),
       // This till refused it by itself.
-      isOursAlone: () => refusal(id)?.status === null,
-      async after() {
+      isOnlyKnownHere: () => refusal(id)?.status === null,
+      async afterPayout() {
         await resolve(id, 'returned')
         sheet.show()
       },

@@ -18,7 +18,7 @@ test('a sheet says that it is gone, also where another took its place, and not w
   const sheets = createSheets(page, motion)
   const gone: string[] = []
   const show = (title: string, kind?: 'dialog') =>
-    sheets.showModal(title, '', null, { ...(kind && { kind }), closed: () => gone.push(title) })
+    sheets.showModal(title, '', null, { ...(kind && { kind }), onClose: () => gone.push(title) })
   for (const title of ['Payment', 'Payment']) show(title)
   show('Sure?', 'dialog')
   expect(gone).toEqual([])

@@ -101,8 +101,9 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   /** A sheet without a submit stores what is changed in it at once. */
   const hasTyped = ({ handler, touched, redrawn, options }: Open): boolean =>
     handler !== null &&
-    options.keeps !== true &&
-    (redrawn || [...touched].some((element) => waits(element) && !(options.keeps === 'choices' && isChoice(element))))
+    options.safeToLeave !== true &&
+    (redrawn ||
+      [...touched].some((element) => waits(element) && !(options.safeToLeave === 'choices' && isChoice(element))))
 
   const holdsTyped = () => open.some(hasTyped)
 
@@ -123,11 +124,11 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
       footer === false
         ? // A box has no cross: what only tells something is closed here.
           kind === 'dialog' && primary(t('common.close'), 'close-modal')
-        : html`<button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.beside}
+        : html`<button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.footerContent}
         <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.amount === undefined ? submit : withAmount(submit, options.amount)}</button>`
     const foot = buttons && html`<div class="modal-footer">${buttons}</div>`
-    return html`<div class="${classes('modal-backdrop', `is-${kind}`, over && 'is-over', options.aside && 'is-aside')}">
-        <section class="${classes('modal', `is-${kind}`, ...look)}" role="dialog" aria-modal="${String(!options.aside)}" aria-label="${title}">
+    return html`<div class="${classes('modal-backdrop', `is-${kind}`, over && 'is-over', options.nonModal && 'is-aside')}">
+        <section class="${classes('modal', `is-${kind}`, ...look)}" role="dialog" aria-modal="${String(!options.nonModal)}" aria-label="${title}">
           <span class="sheet-handle" aria-hidden="true"></span>
           <div class="modal-head">
             <button type="button" class="icon-button" data-action="close-modal" aria-label="${t('common.close')}">${uiIcon('back', 'back-icon')}${uiIcon('close', 'close-icon')}</button>
@@ -149,7 +150,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   }
 
   function tellClosed(left: readonly Open[]): void {
-    for (const { options } of left) options.closed?.()
+    for (const { options } of left) options.onClose?.()
   }
 
   function put(
@@ -160,8 +161,8 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     over: boolean,
   ): void {
     const before = top()
-    const covers = !options.aside
-    if (covers !== (before !== undefined && !before.options.aside)) cover(covers)
+    const covers = !options.nonModal
+    if (covers !== (before !== undefined && !before.options.nonModal)) cover(covers)
     motion.dropLeaving()
     // A sheet that is drawn again stays where it is.
     const again = before?.title === title && !over
@@ -234,7 +235,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const sheet = top()
     // The back button has already asked, in the sheet, whether to leave the payment.
     const asked = sheet?.backdrop?.querySelector('.back-confirm')
-    const own = sheet?.options.asksToLeave?.()
+    const own = sheet?.options.leaveQuestion?.()
     if (sheet && (own || (!asked && hasTyped(sheet)))) {
       const discard = () => {
         open.pop()?.backdrop?.remove()
@@ -242,7 +243,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
         else closeModal()
       }
       const { title, text, leave, stay } = own ??
-        sheet.options.typedToLeave?.() ?? {
+        sheet.options.typedLeaveQuestion?.() ?? {
           title: t('settings.discardTitle'),
           text: t('settings.discardBody'),
           leave: t('settings.discard'),
@@ -263,7 +264,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     /** Notes what somebody, or the code of a list, changed in a sheet. */
     touched,
     /** Whether the open sheet has a question of its own before it closes. */
-    asksToLeave: () => Boolean(top()?.options.asksToLeave?.()),
+    asksToLeave: () => Boolean(top()?.options.leaveQuestion?.()),
     /** Whether something in an open sheet waits to be saved. */
     holdsTyped,
     /** The open sheet has stored what was typed so far. */
@@ -273,12 +274,12 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     /** What listens to the fields of the open sheet. */
     listeners: () => top()?.options ?? {},
     /** The open sheet hears that there may be news. */
-    follow: () => top()?.options.follow?.(),
+    follow: () => top()?.options.onSync?.(),
     modalName: () => top()?.options.name ?? '',
     takesScan: () => top()?.options.scan,
     modalOpen: () => layer().childElementCount > 0,
     /** Whether people work on in the page beside the open sheet. */
-    standsAside: () => top()?.options.aside === true,
+    standsAside: () => top()?.options.nonModal === true,
   }
 }
 

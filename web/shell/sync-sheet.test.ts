@@ -4,7 +4,7 @@ import { COMMANDS } from '../../shared/engine/commands.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
-import type { PayingOut } from '../client/paying-out.ts'
+import type { CashPayout } from '../client/paying-out.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
 import type { Markup } from '../ui/html.ts'
@@ -31,7 +31,7 @@ const refusal = (code: string, more: Partial<RejectedRow> = {}): RejectedRow => 
 /** The sheet over a workspace, with what it shows and what it sends again. */
 function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = null) {
   const sent: unknown[] = []
-  const shown = { body: '', submit: null as SubmitHandler | null, isOwed: undefined as PayingOut['isOwed'] }
+  const shown = { body: '', submit: null as SubmitHandler | null, isOwed: undefined as CashPayout['isOwed'] }
   /** What others have said of refused money of this till. */
   const settled: Array<{ id: string }> = []
   const client = {

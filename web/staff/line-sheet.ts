@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client, OpensSheets, SheetListeners } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -234,11 +234,11 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       name: 'staff-editor',
       wide: true,
       cta: true,
-      keeps: true,
+      safeToLeave: true,
       scan: lines.scan,
       ...listeners,
       submit: submit[kind as keyof typeof submit] ?? t('staff.sendReport'),
-      beside: html`${hasLines && html`<p class="sheet-totals" aria-live="polite"><b class="amount"></b><span class="amount"></span></p>`}${asks && camera}`,
+      footerContent: html`${hasLines && html`<p class="sheet-totals" aria-live="polite"><b class="amount"></b><span class="amount"></span></p>`}${asks && camera}`,
       ...(hasLines && types && { autofocus: '.count-bar input' }),
     })
     const form = document.querySelector<HTMLFormElement>('#modal-form')
@@ -339,7 +339,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       throw error
     }
     sheet = null
-    sheetDone(client, doneText(type, serverApplied))
+    finishSheet(client, doneText(type, serverApplied))
   }
 
   const listeners: SheetListeners = {

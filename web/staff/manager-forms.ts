@@ -3,7 +3,7 @@ import { STAFF_FLAGS } from '../../shared/staff/config.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
@@ -33,7 +33,7 @@ const refuse = (key: TextKey): never => {
 
 export function createManagerForms(client: FormsClient, { actorId, sheet }: ManagerFormsDeps) {
   const done = (key: TextKey) => {
-    sheetDone(client, t(key))
+    finishSheet(client, t(key))
   }
   const given = (form: HTMLFormElement, ...names: string[]) =>
     Object.fromEntries(names.flatMap((name) => (formText(form, name) ? [[name, formText(form, name)]] : [])))

@@ -9,7 +9,7 @@ import { countAfter } from '../../shared/stock/last-count.ts'
 import { pooledAt } from '../../shared/stock/ledger.ts'
 import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
@@ -298,7 +298,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     async function cancel(form: HTMLFormElement): Promise<void> {
       const note = formText(form, 'note')
       await client.command('staff.transfer.cancel', { id, ...(note && { note }) })
-      sheetDone(client, t('staff.toast.transferCancelled'))
+      finishSheet(client, t('staff.toast.transferCancelled'))
     }
     const body = html`<p>${t('staff.cancelTransferNotice')}</p>${field('note', t('common.reason'), '', 'textarea', { full: true })}`
     client.showModal(t('staff.cancelTransferTitle'), body, cancel, {

@@ -1,5 +1,5 @@
 import { runsShop } from '../../shared/schemas/role-rights.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
@@ -87,7 +87,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     html`<div class="field full photo-field"><input type="hidden" name="photo" value="${photo}">${ghost(t('common.addPhoto'), 'task-photo', { icon: 'camera' })}<img class="task-photo" data-photo-preview="photo" alt="${t('common.proof')}" hidden></div>`
 
   async function saved(text: 'task.saved' | 'task.completed'): Promise<void> {
-    sheetDone(client, t(text))
+    finishSheet(client, t(text))
   }
 
   function editTask(id?: string): void {

@@ -3,7 +3,7 @@ import { sizesToCount } from '../../shared/stock/counts.ts'
 import type { SimpleType, StockDocument } from '../../shared/stock/document-rows.ts'
 import { type DocumentSaving, documentKeys, isFinal } from '../../shared/stock/documents.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
@@ -139,7 +139,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       else await client.command('document.save', { ...data, id: client.uid() })
       const counted = type === 'inventory_count' && status === 'applied'
       const missing = counted ? sizesToCount(client.state, { storeId, lines: data.lines }) : []
-      sheetDone(client, missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : t('doc.saved'))
+      finishSheet(client, missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : t('doc.saved'))
     }
 
     /** Another type asks for other things; what was typed stays. */

@@ -1,5 +1,5 @@
 import { nameOfStore } from '../../shared/state/store-name.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { createNotes } from '../device/notes.ts'
 import '../ui/styles/restock.css'
 import '../ui/styles/labels.css'
@@ -197,7 +197,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
 
     async function assign(): Promise<void> {
       await client.command('items.barcodes', { assignments: plan }, { entity: 'items' })
-      sheetDone(client, t('labels.generated', { count }))
+      finishSheet(client, t('labels.generated', { count }))
       if (reopen && lastEntries.length) open(lastEntries)
     }
     client.showModal(t('labels.generateTitle'), body, assign, {

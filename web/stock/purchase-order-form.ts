@@ -2,7 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { stockValue } from '../../shared/stock/average-cost.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -40,7 +40,7 @@ export function createPurchaseOrderForm(
       ...(note && { note }),
     })
     const total = client.money(sum(wanted, ({ quantity, cost = 0 }) => stockValue(quantity, cost)))
-    sheetDone(client, `${t('rp.poCreated')} · ${t('rp.poSummary', { count: wanted.length, total })}`)
+    finishSheet(client, `${t('rp.poCreated')} · ${t('rp.poSummary', { count: wanted.length, total })}`)
   }
 
   function open(): void {

@@ -3,7 +3,7 @@ import type { Supplier } from '../../shared/schemas/people.ts'
 import { REPLENISH_METHODS, STORE_KINDS, type Store } from '../../shared/schemas/stores.ts'
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -47,7 +47,7 @@ export function createReplenishSettings(client: Pick<Client, 'state' | 'command'
 
   async function save(entity: 'stores' | 'suppliers', stored: Store | Supplier, changes: PlainObject): Promise<void> {
     await saveEntity(client, entity, stored, { id: stored.id, ...changes })
-    sheetDone(client, t('settings.applied'))
+    finishSheet(client, t('settings.applied'))
   }
 
   function editStore(id: string | undefined): void {

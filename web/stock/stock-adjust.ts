@@ -3,7 +3,7 @@ import { getStock } from '../../shared/stock/ledger.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { type Choice, field, selectOptions } from '../ui/fields.ts'
@@ -79,7 +79,7 @@ export function createStockAdjust(client: AdjustClient) {
     const storeId = client.page.activeStore
     await client.command('stock.adjust', { itemId, ...(variantId && { variantId }), quantity: delta, reason, storeId })
     const now = formatNumber(getStock(client.state, itemId, storeId, variantId))
-    sheetDone(client, `${t('stock.adjusted')} ${lineName(client.state, { itemId, variantId })}: ${now}`)
+    finishSheet(client, `${t('stock.adjusted')} ${lineName(client.state, { itemId, variantId })}: ${now}`)
   }
 
   /** Another item has variants of its own, whose ids may be the same. */

@@ -1,5 +1,5 @@
 import type { Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -19,7 +19,7 @@ export function createStockTransfer(
     const [fromStoreId, toStoreId] = [formText(form, 'fromStoreId'), formText(form, 'toStoreId')]
     const goods = { lines: lines.readLines(form), note: formText(form, 'note') }
     await client.command('stock.transfer', { fromStoreId, toStoreId, ...goods })
-    sheetDone(client, t('stock.transferred'))
+    finishSheet(client, t('stock.transferred'))
   }
 
   function stockTransfer(): void {

@@ -7,23 +7,23 @@ import type { AddedLines } from '../../shared/tickets/ticket-lines.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 
 /**
- * Where tables are shared, a save that only adds lines goes as such: two tills that add to one table both keep their
- * lines. Anything else replaces the ticket, and names the revision it was built on.
+ * If tables are shared, a save that only adds lines sends only those, so that two tills can add to one table at the
+ * same time. Any other save replaces the ticket, and names the revision it is based on.
  */
 
 export type SavedTicket = SalePayload & { id: string; name: string; expectedRevision?: number }
 
-const text = (value: unknown) => JSON.stringify(value ?? null)
-const filled = (value: unknown) => (value && typeof value === 'object' && Object.keys(value).length ? value : null)
+const serialized = (value: unknown) => JSON.stringify(value ?? null)
+const nonEmpty = (value: unknown) => (value && typeof value === 'object' && Object.keys(value).length ? value : null)
 
-function reduces(discount: unknown): boolean {
+function hasDiscount(discount: unknown): boolean {
   if (typeof discount === 'number') return discount > 0
   const { comp, value } = (discount ?? {}) as { comp?: boolean; value?: number }
   return comp === true || Number(value) > 0
 }
 
 function newTicketLines(data: SavedTicket): AddedLines | null {
-  if (reduces(data.discount)) return null
+  if (hasDiscount(data.discount)) return null
   const { id, storeId, name, lines, diningOption, note, ext, shiftId, orderTypeId } = data
   return {
     id,
@@ -32,7 +32,7 @@ function newTicketLines(data: SavedTicket): AddedLines | null {
     customerId: data.customerId ?? null,
     ...(diningOption && { diningOption }),
     ...(note && { note }),
-    ...(filled(ext) && { ext }),
+    ...(nonEmpty(ext) && { ext }),
     ...(shiftId && { shiftId }),
     ...(orderTypeId && { orderTypeId }),
     lines,
@@ -40,8 +40,8 @@ function newTicketLines(data: SavedTicket): AddedLines | null {
 }
 
 /**
- * What to send in the place of the whole ticket; null when more than lines were added. Where tables aren't shared, only a new one
- * goes like that, and only of somebody who sees no others: so it stays theirs when a colleague saves it.
+ * Returns the added lines, or null if the whole ticket has to be sent. If tables aren't shared, only new tickets of
+ * members who see no others are sent this way: they stay the member's own when a colleague saves them.
  */
 export function incrementalTicket(
   state: State,
@@ -56,17 +56,19 @@ export function incrementalTicket(
   const { ticketLines: loaded } = page
   const stored = state.tickets.find((ticket) => ticket.id === page.currentTicket)
   if (!loaded || !stored || data.lines.length <= loaded.length) return null
-  const changed = loaded.some((line, at) => LINE_KEYS.some((key) => text(line[key]) !== text(data.lines[at]?.[key])))
+  const changed = loaded.some((line, index) =>
+    LINE_KEYS.some((key) => serialized(line[key]) !== serialized(data.lines[index]?.[key])),
+  )
   const added = data.lines.slice(loaded.length)
-  const known = new Set(loaded.map((line) => line.id))
-  const sameTicket =
+  const loadedIds = new Set(loaded.map((line) => line.id))
+  const isSameTicket =
     (data.name ?? '') === (stored.name ?? '') &&
     (data.customerId || null) === (stored.customerId || null) &&
     (data.diningOption || null) === (stored.diningOption || null) &&
     (data.note || '') === (stored.note || '') &&
-    text(filled(data.ext)) === text(filled(stored.ext)) &&
+    serialized(nonEmpty(data.ext)) === serialized(nonEmpty(stored.ext)) &&
     (!data.orderTypeId || data.orderTypeId === stored.orderTypeId)
-  if (changed || !sameTicket || added.some((line) => line.id && known.has(line.id))) return null
-  if (reduces(data.discount) || reduces(stored.discount)) return null
+  if (changed || !isSameTicket || added.some((line) => line.id && loadedIds.has(line.id))) return null
+  if (hasDiscount(data.discount) || hasDiscount(stored.discount)) return null
   return { id: data.id, storeId: stored.storeId || MAIN_STORE, lines: added }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
-import { createClaimedTable } from './claimed-table.ts'
+import { createTicketClaim } from './claimed-table.ts'
 
 const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
 
@@ -22,9 +22,9 @@ test.each([
       client.state = run(client.state, command(type, { ...data }, { actor: 'ana' }))
     },
   }
-  const { watcher, giveBack } = createClaimedTable(client as unknown as Client)
+  const { watcher, releaseClaim } = createTicketClaim(client as unknown as Client)
   watcher.shown?.({ idle: false })
   expect(client.state.tickets[0]?.claim !== undefined).toBe(isClaimed)
-  await giveBack()
+  await releaseClaim()
   expect(client.state.tickets[0]?.claim !== undefined).toBe('deviceId' in by)
 })

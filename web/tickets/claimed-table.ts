@@ -1,39 +1,39 @@
 import { findById } from '../../shared/core/validate.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { SessionWatcher } from '../access/watchers.ts'
-import { isAsOpened } from '../client/basket.ts'
+import { isBasketUnchanged } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 
-/** A table that somebody opened is theirs for some minutes. Whoever is done with it earlier gives it back at once. */
+/** Opening a table reserves it for some minutes. The claim is released earlier if the order is left unchanged. */
 
-export function createClaimedTable(client: Pick<Client, 'state' | 'envelope' | 'page' | 'command' | 'actor' | 'now'>) {
+export function createTicketClaim(client: Pick<Client, 'state' | 'envelope' | 'page' | 'command' | 'actor' | 'now'>) {
   const { page } = client
-  const underWay = new Set<string>()
+  const releasing = new Set<string>()
 
-  async function giveBack(id = page.currentTicket): Promise<void> {
+  async function releaseClaim(id = page.currentTicket): Promise<void> {
     const ticket = id && client.envelope && findById(client.state.tickets, id)
     const claim = ticket && ticketClaim(ticket, client.now())
     const isClaimedHere = claim && claim.by === client.actor() && claim.deviceId === client.envelope?.deviceId
-    if (!isClaimedHere || underWay.has(id)) return
+    if (!isClaimedHere || releasing.has(id)) return
     const { storeId } = ticket
-    underWay.add(id)
+    releasing.add(id)
     try {
       await client.command('ticket.claim', { id, release: true, ...(storeId && { storeId }) }, { background: true })
     } catch {
-      // It lapses by itself.
+      // The claim expires by itself.
     } finally {
-      underWay.delete(id)
+      releasing.delete(id)
     }
   }
 
   const watcher: SessionWatcher = {
-    /** They looked at the order and went on to something else. */
+    /** Releases the claim when an unchanged order is left for another page. */
     shown() {
-      if (page.currentTicket && page.view !== 'pos' && isAsOpened(page)) void giveBack()
+      if (page.currentTicket && page.view !== 'pos' && isBasketUnchanged(page)) void releaseClaim()
     },
     async saveDrafts() {
-      if (isAsOpened(page)) await giveBack()
+      if (isBasketUnchanged(page)) await releaseClaim()
     },
   }
-  return { giveBack, watcher }
+  return { releaseClaim, watcher }
 }

@@ -1,14 +1,14 @@
 import { findById } from '../../shared/core/validate.ts'
 import { kitchenVoids } from '../../shared/tickets/lost-dishes.ts'
 import type { VoidLine } from '../../shared/tickets/rows.ts'
-import { explainVoids } from '../client/basket.ts'
+import { setVoidReason } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 
-/** What the kitchen already got and the ticket no longer holds: somebody has to say why. */
+/** Removing dishes that the kitchen already has requires a reason. */
 
 export const voidList = (lines: readonly Pick<VoidLine, 'quantity' | 'name' | 'variantName'>[]): string =>
   lines
@@ -22,7 +22,9 @@ type VoidsClient = Pick<Client, 'state' | 'page' | 'closeModal' | 'money'>
 export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
   const { page } = client
 
-  /** What somebody took off here: a dish that a colleague added since was never in this basket. @public */
+  /**
+   * Dishes that were removed here. One that a colleague added isn't missing, since it was never in this basket. @public
+   */
   function pendingVoids(): VoidLine[] {
     const ticket = findById(client.state.tickets, page.currentTicket)
     if (!ticket) return []
@@ -30,8 +32,8 @@ export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
     return kitchenVoids(client.state, { ...ticket, lines }, page.basket)
   }
 
-  /** What somebody has to say why: dishes that go, and those that stay and cost less. */
-  function questions(): string[] {
+  /** The changes that need a reason: removed dishes, and dishes that cost less. */
+  function voidQuestions(): string[] {
     const voids = pendingVoids()
     const lines = voidList(voids.filter(({ quantity }) => quantity > 0))
     const cheaper = voids
@@ -43,18 +45,18 @@ export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
     ]
   }
 
-  /** What the reason at hand was given for. */
-  let explained = ''
+  /** The changes that the current reason was given for. */
+  let answeredQuestions = ''
 
-  /** Asks once for the same dishes; `then` runs again with the answer. True when it asked. */
+  /** Asks for a reason, once for the same changes, and then calls `then`. Returns true if it asked. */
   function needVoidReason(then: () => unknown): boolean {
-    const asked = questions()
-    if (!asked.length || (page.basketVoidReason && asked.join() === explained)) return false
-    const lines = asked.map((text) => html`<div>${text}</div>`)
+    const questions = voidQuestions()
+    if (!questions.length || (page.basketVoidReason && questions.join() === answeredQuestions)) return false
+    const lines = questions.map((text) => html`<div>${text}</div>`)
     const options = { title: t('voids.title'), notice: notice(lines, 'warn'), note: true }
     askReason('void', options, (reason) => {
-      explainVoids(page, reason)
-      explained = asked.join()
+      setVoidReason(page, reason)
+      answeredQuestions = questions.join()
       client.closeModal()
       return then()
     })

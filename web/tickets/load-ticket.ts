@@ -1,13 +1,13 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import {
-  isAsOpened,
+  isBasketUnchanged,
   leavePlace,
   openTicket,
   reloadLines,
-  ringUpInstead,
-  type SeatAt,
+  replaceBasket,
   startOrderAt,
+  type TableSeating,
 } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { goToTill } from '../client/on-screen.ts'
@@ -15,20 +15,20 @@ import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { ticketById } from './ticket-words.ts'
 
-/** Takes an open ticket, or a free table, to the till; and lets go of it: what is rung up next is somebody else's. */
+/** Opens a ticket or a free table at the till, and leaves it before the next guests order. */
 
 export interface LoadDeps {
   freezeCatalog(): void
   resetBasket(): void
 }
 
-/** What was rung up since the ticket was opened here, as an order of its own. */
-export function rungUpSince({ basket, ticketLines }: PageMemory, uid: () => string): BasketLine[] {
+/** Lines and quantities that were added since the ticket was opened, as lines of a new order. */
+export function linesSinceOpened({ basket, ticketLines }: PageMemory, uid: () => string): BasketLine[] {
   return basket.flatMap((line) => {
-    const known = ticketLines?.find(({ id }) => id === line.id)
-    if (!known) return line
-    const quantity = roundQuantity(line.quantity - known.quantity)
-    // What the kitchen knows of the line, and its discount, are the ticket's.
+    const loaded = ticketLines?.find(({ id }) => id === line.id)
+    if (!loaded) return line
+    const quantity = roundQuantity(line.quantity - loaded.quantity)
+    // The kitchen's data and the discount stay with the ticket.
     const { ext: _sent, discount: _given, ...dish } = line
     return quantity > 0 ? { ...dish, id: uid(), quantity } : []
   })
@@ -45,7 +45,7 @@ export function createLoadTicket(
   }
 
   function loadTicket(id: string): void {
-    // The ticket is open at the till already, perhaps with dishes that nobody saved yet.
+    // The ticket is already in the basket, perhaps with unsaved lines.
     if (page.basket.length && page.currentTicket === id) {
       client.navigate('pos')
       return
@@ -59,12 +59,12 @@ export function createLoadTicket(
   }
 
   /**
-   * The order at the till was divided, joined or deleted from the list of tickets: the till goes on with what is left of
-   * it. Lines changed here and not saved stay; saving them tells of the conflict.
+   * Updates the basket after its ticket was split, merged or deleted in the ticket list. Unsaved changes stay, and
+   * saving them reports the conflict.
    */
   function followTicket(): void {
     const { currentTicket } = page
-    if (!currentTicket || !isAsOpened(page)) return
+    if (!currentTicket || !isBasketUnchanged(page)) return
     const ticket = findById(client.state.tickets, currentTicket)
     if (!ticket) {
       deps.resetBasket()
@@ -74,7 +74,7 @@ export function createLoadTicket(
     deps.freezeCatalog()
   }
 
-  function startPlace(name: string, table?: SeatAt): void {
+  function startPlace(name: string, table?: TableSeating): void {
     assertFree()
     startOrderAt(page, name, table)
     goToTill(page)
@@ -93,18 +93,18 @@ export function createLoadTicket(
       return
     }
     const { name = pendingTicketName } = findById(client.state.tickets, currentTicket) ?? {}
-    const since = rungUpSince(page, client.uid)
+    const newLines = linesSinceOpened(page, client.uid)
     deps.resetBasket()
-    ringUpInstead(page, since)
-    if (since.length) deps.freezeCatalog()
+    replaceBasket(page, newLines)
+    if (newLines.length) deps.freezeCatalog()
     client.render()
     client.toast(t('ticket.left', { name: name || t('common.openTicket') }))
   }
 
-  /** What the next guests order lands on nobody else's bill: what isn't saved yet stays in sight, and is said. */
+  /** Leaves the ticket, so that the next order isn't added to it. Unsaved lines stay in the basket, with a message. */
   function nextSale(): void {
     client.navigate('pos')
-    if (page.basket.length && !isAsOpened(page)) client.toast(t('ticket.busy'))
+    if (page.basket.length && !isBasketUnchanged(page)) client.toast(t('ticket.busy'))
     else leaveTicket()
   }
 

@@ -7,8 +7,8 @@ import { tableOf } from '../../shared/tickets/seats.ts'
 import { assertNoParts } from '../../shared/tickets/ticket-guards.ts'
 import { expectedMarks } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { checkedValues } from '../ui/forms.ts'
@@ -16,87 +16,89 @@ import { type Content, html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { voidList } from './kitchen-voids.ts'
 import type { SplitDeps } from './split-ticket.ts'
-import { dishWords, ticketById } from './ticket-words.ts'
+import { dishSummary, ticketById } from './ticket-words.ts'
 
-/** Joins open tickets into one, or deletes one that nobody will pay. */
+/** Merges open tickets, or deletes one that won't be paid. */
 
 export interface MergeDeps extends SplitDeps {
   askReason: AskReason
-  /** The state of a ticket's bill, beside its name. */
+  /** The state of a ticket's bill, shown next to its name. */
   billChip(ticket: Ticket): Content
 }
 
 export function createMergeTickets(
-  client: HearingClient & Pick<Client, 'state' | 'command' | OpensSheets>,
+  client: SyncingClient & Pick<Client, 'state' | 'command' | OpensSheets>,
   deps: MergeDeps,
 ) {
-  const done = (text: string) => {
+  const finish = (text: string) => {
     deps.followTicket()
-    sheetDone(client, text)
+    finishSheet(client, text)
   }
 
-  /** Money stays where it was paid, and guests where they sit. */
-  const mainOf = (chosen: readonly Ticket[]): Ticket | undefined =>
+  /** The ticket that stays: one with payments, else one at a table. */
+  const mergeTarget = (chosen: readonly Ticket[]): Ticket | undefined =>
     chosen.find(({ id }) => ticketPaid(client.state, id) > 0) ?? chosen.find(tableOf) ?? chosen[0]
 
-  /** Which order the others join, and the tables that nobody sits at afterwards. */
-  function outcome(chosen: readonly Ticket[]): string {
-    const target = mainOf(chosen)
+  /** Names the ticket that stays, and the tables that become free. */
+  function outcomeText(chosen: readonly Ticket[]): string {
+    const target = mergeTarget(chosen)
     if (!target || chosen.length < 2) return ''
     const { tickets, restaurantTables } = client.state
-    const kept = tickets.filter((ticket) => ticket === target || !chosen.includes(ticket)).map(tableOf)
-    const left = new Set(chosen.map(tableOf).filter((id) => id && !kept.includes(id)))
-    const free = [...left].flatMap((id) => findById(restaurantTables, id)?.name ?? [])
-    const into = t('ticket.mergeInto', { name: target.name || t('common.openTicket') })
-    return free.length ? `${into} ${t('ticket.mergeFrees', { count: free.length, names: free.join(', ') })}` : into
+    const occupied = tickets.filter((ticket) => ticket === target || !chosen.includes(ticket)).map(tableOf)
+    const vacated = new Set(chosen.map(tableOf).filter((id) => id && !occupied.includes(id)))
+    const vacatedNames = [...vacated].flatMap((id) => findById(restaurantTables, id)?.name ?? [])
+    const text = t('ticket.mergeInto', { name: target.name || t('common.openTicket') })
+    return vacatedNames.length
+      ? `${text} ${t('ticket.mergeFrees', { count: vacatedNames.length, names: vacatedNames.join(', ') })}`
+      : text
   }
 
   async function merge(chosen: readonly Ticket[]): Promise<void> {
-    const target = mainOf(chosen)
+    const target = mergeTarget(chosen)
     if (!target || chosen.length < 2) throw new Error(t('ticket.mergeMin'))
     if (deps.billedGuard(chosen, () => merge(chosen))) return
     if (chosen.some((ticket) => ticket.discount)) throw new Error(t('ticket.mergeDiscount'))
     await client.command('ticket.merge', { ids: chosen.map((ticket) => ticket.id), targetId: target.id })
-    done(t('ticket.merged'))
+    finish(t('ticket.merged'))
   }
 
   function mergeTickets(): void {
     const { state, page } = client
-    const here = state.tickets.filter((ticket) => ticket.storeId === page.activeStore)
-    const tickets = inPlaceOrder(here, placeNames(state, page.activeStore))
+    const openTickets = state.tickets.filter((ticket) => ticket.storeId === page.activeStore)
+    const tickets = inPlaceOrder(openTickets, placeNames(state, page.activeStore))
     const rows = tickets.map(
       (ticket) =>
-        html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name"><span>${ticket.name || t('common.openTicket')}</span><small class="step-words">${dishWords(client.state, ticket)}</small>${deps.billChip(ticket)}</span></label>`,
+        html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name"><span>${ticket.name || t('common.openTicket')}</span><small class="step-words">${dishSummary(client.state, ticket)}</small>${deps.billChip(ticket)}</span></label>`,
     )
-    const chosenIn = (form: HTMLFormElement) => {
+    const chosenTickets = (form: HTMLFormElement) => {
       const ids = checkedValues(form, 'ticket')
       return tickets.filter((ticket) => ids.includes(ticket.id))
     }
-    const tell = ({ form }: HTMLInputElement) => {
+    const showOutcome = ({ form }: HTMLInputElement) => {
       const line = form?.querySelector('.merge-outcome')
-      if (form && line) line.textContent = outcome(chosenIn(form))
+      if (form && line) line.textContent = outcomeText(chosenTickets(form))
     }
     client.showModal(
       t('ticket.mergeTitle'),
       html`<div class="stack tight">${rows}</div><p class="merge-outcome" role="status"></p>`,
       async (form) => {
-        // The table whose guests have just paid a share is the one that stays.
-        await hearOthers(client)
-        await merge(chosenIn(form))
+        // A share that was just paid elsewhere decides which ticket stays.
+        await syncBriefly(client)
+        await merge(chosenTickets(form))
       },
       {
         kind: 'sheet',
         cta: true,
         submit: t('tickets.merge'),
         name: 'ticket-merge',
-        change: [{ on: '[name="ticket"]', run: tell }],
+        change: [{ on: '[name="ticket"]', run: showOutcome }],
       },
     )
   }
 
   function deleteTicket(id: string): void {
     const ticket = ticketById(client.state, id)
-    // Refused before a manager is asked to approve it.
+    // Checked before a manager is asked to approve.
     assertNoParts(client.state, ticket)
     const dishes = voidList(dishLines(client.state, ticket))
     const options = {
@@ -106,10 +108,10 @@ export function createMergeTickets(
       submit: t('common.delete'),
     }
     deps.askReason('void', options, async (voidReason) => {
-      // A colleague may have ordered there just now: nobody meant to delete that.
-      await hearOthers(client)
+      // A colleague may have just added to the ticket, which must not be deleted then.
+      await syncBriefly(client)
       await client.command('ticket.delete', { id, voidReason, ...expectedMarks(ticket) })
-      done(t('voids.ticketDeleted'))
+      finish(t('voids.ticketDeleted'))
     })
   }
 

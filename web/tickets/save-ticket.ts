@@ -6,10 +6,10 @@ import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-dat
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isFixedDiscount } from '../../shared/tickets/split.ts'
-import { orderAnew, putLines } from '../client/basket.ts'
+import { spliceLines, startNewOrder } from '../client/basket.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -19,11 +19,11 @@ import { goneText } from '../ui/order-state.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { incrementalTicket, type SavedTicket } from './added-lines.ts'
-import { rungUpSince } from './load-ticket.ts'
+import { linesSinceOpened } from './load-ticket.ts'
 
-/** Puts the basket aside as an open ticket, under the name of its table or its guest. */
+/** Saves the basket as an open ticket, named after its table or guest. */
 
-export type SaveClient = HearingClient &
+export type SaveClient = SyncingClient &
   Pick<Client, 'state' | 'command' | 'can' | 'showError' | 'actor' | 'now' | 'uid' | 'money' | 'navigate' | OpensSheets>
 
 export interface SaveDeps {
@@ -31,7 +31,7 @@ export interface SaveDeps {
   resetBasket(): void
   needVoidReason(then: () => unknown): boolean
   loadTicket(id: string): void
-  /** Where stations cook, a button that saves the ticket and sends it. */
+  /** If the shop has kitchen stations, a button that saves the ticket and sends it to them. */
   offerSend(): Content
 }
 
@@ -40,11 +40,11 @@ const CONFLICTS: readonly unknown[] = ['TICKET_REVISION_CONFLICT', 'TICKET_ADD_C
 
 export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   const { page } = client
-  /** An order that is put aside is eaten here, unless somebody chose otherwise. */
-  const diningOf = ({ orderTypeId, diningOption }: SalePayload) =>
+  /** Saved orders are for dining in unless something else was chosen. */
+  const diningOptionOf = ({ orderTypeId, diningOption }: SalePayload) =>
     page.diningOption || orderTypeId ? diningOption : 'dine_in'
 
-  /** The revision that the basket was built on, also after a reload. @public */
+  /** The revision that the basket is based on, also after a reload. @public */
   const loadedRevision = (id: string): number =>
     (id === page.currentTicket ? page.ticketRevision : null) ?? findById(client.state.tickets, id)?.revision ?? 0
 
@@ -53,7 +53,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     // Guests change their table on the floor only: they may have moved since the order was opened here.
     const ext = stored?.ext && { ext: stored.ext }
     const current = stored ? withKitchenData(stored, { ...data, ...ext }) : data
-    // What was added is seen in the till's own lines: `current` also holds the kitchen's news.
+    // Compared with the till's own lines, since `current` also has changes of the kitchen.
     const added = incrementalTicket(
       client.state,
       page,
@@ -66,23 +66,26 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   function finish(text: string): void {
     deps.resetBasket()
-    sheetDone(client, text)
+    finishSheet(client, text)
   }
 
-  /** Stations already make the dishes that the other version holds too: these wait here, and only new ones go out. */
-  function notMadeTwice(lines: readonly BasketLine[]): BasketLine[] {
+  /**
+   * Holds dishes that the other version of the ticket has sent to the kitchen, so that they aren't made twice. Only
+   * added quantities are sent.
+   */
+  function holdSentDishes(lines: readonly BasketLine[]): BasketLine[] {
     return lines.flatMap((line) => {
-      const before = page.ticketLines?.find(({ id }) => id === line.id)?.quantity ?? 0
-      if (!before) return line
-      const waiting = { ...line, quantity: Math.min(before, line.quantity) }
-      setProduction(waiting, { held: true, sent: undefined })
-      const quantity = roundQuantity(line.quantity - waiting.quantity)
-      if (quantity <= 0) return waiting
+      const loadedQuantity = page.ticketLines?.find(({ id }) => id === line.id)?.quantity ?? 0
+      if (!loadedQuantity) return line
+      const heldLine = { ...line, quantity: Math.min(loadedQuantity, line.quantity) }
+      setProduction(heldLine, { held: true, sent: undefined })
+      const quantity = roundQuantity(line.quantity - heldLine.quantity)
+      if (quantity <= 0) return heldLine
       const { discount, ...dish } = line
       const shared = discount && !isFixedDiscount(client.state, discount) && { discount }
-      const more: BasketLine = { ...dish, ...shared, id: client.uid(), quantity }
-      setProduction(more, { sent: undefined })
-      return [waiting, more]
+      const newLine: BasketLine = { ...dish, ...shared, id: client.uid(), quantity }
+      setProduction(newLine, { sent: undefined })
+      return [heldLine, newLine]
     })
   }
 
@@ -91,17 +94,17 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const { expectedRevision: _revision, expectedVersion: _version, voidReason: _reason, ...kept } = data
     const id = client.uid()
     const name = t('ticket.conflictNewName', { name: data.name })
-    const cooks = pluginActive(client.state, 'production', data.storeId ?? page.activeStore)
-    const lines = cooks ? notMadeTwice(data.lines) : data.lines
+    const hasStations = pluginActive(client.state, 'production', data.storeId ?? page.activeStore)
+    const lines = hasStations ? holdSentDishes(data.lines) : data.lines
     await client.command('ticket.save', { ...kept, lines, id, ticketId: id, name })
     finish(t('ticket.conflictKept'))
   }
 
-  let refused: SavedTicket | null = null
+  let refusedTicket: SavedTicket | null = null
 
   /** @public */
   function ticketConflict(data: SavedTicket): void {
-    refused = data
+    refusedTicket = data
     const stored = findById(client.state.tickets, data.id)
     const by = stored?.updatedBy ? staffName(client.state, stored.updatedBy) : t('ticket.conflictSomeone')
     const at = stored?.updatedAt ? formatDate(stored.updatedAt) : ''
@@ -112,15 +115,15 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       action: 'ticket-conflict-keep',
     })}`
     const reload = () => {
-      // Lines that were rung up here come along: nobody else will charge them.
-      const since = page.ticketLines ? rungUpSince(page, client.uid) : []
+      // Lines that were added here are kept.
+      const newLines = page.ticketLines ? linesSinceOpened(page, client.uid) : []
       deps.resetBasket()
       client.closeModal()
       if (findById(client.state.tickets, data.id)) {
         deps.loadTicket(data.id)
-        // After a save whose till was killed, the loaded ticket has these lines already.
-        const missing = since.filter(({ id }) => !page.basket.some((line) => line.id === id))
-        putLines(page, page.basket.length, 0, ...missing)
+        // If the till was closed while saving, the loaded ticket already has these lines.
+        const missing = newLines.filter(({ id }) => !page.basket.some((line) => line.id === id))
+        spliceLines(page, page.basket.length, 0, ...missing)
       }
       client.render()
       client.toast(t('ticket.conflictReloaded'))
@@ -132,22 +135,22 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     })
   }
 
-  /** Shows how to go on where another till changed the ticket at hand; false for any other refusal. */
+  /** Shows the choices if another till changed the ticket. Returns false for any other error. */
   function settleConflict(error: unknown, data?: SavedTicket): boolean {
     const { currentTicket, pendingTicketName } = page
     if (!currentTicket || !CONFLICTS.includes((error as { code?: unknown }).code)) return false
     const stored = findById(client.state.tickets, currentTicket)
-    // Its guests have paid: their dishes are no order of their own, and there is no newer version.
+    // The guests have paid, so there is neither a newer version nor a reason to keep the lines as a new order.
     if (!stored) throw new Error(goneText(client.state, currentTicket, pendingTicketName))
     ticketConflict(data ?? ticketData(stored.name ?? ''))
     return true
   }
 
-  /** The guests paid meanwhile: what they ordered since stays in the basket, as a new order. False where there is nothing. */
-  function leaveClosed(name: string): boolean {
-    const since = page.ticketLines ? rungUpSince(page, client.uid) : []
-    if (!since.length) return false
-    orderAnew(page, since, name)
+  /** Keeps lines that were added after the ticket was closed, as a new order. Returns false if there are none. */
+  function keepNewLines(name: string): boolean {
+    const newLines = page.ticketLines ? linesSinceOpened(page, client.uid) : []
+    if (!newLines.length) return false
+    startNewOrder(page, newLines, name)
     client.render()
     return true
   }
@@ -157,57 +160,57 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const { currentTicket, pendingTicketName: name } = page
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return
     const gone = goneText(client.state, currentTicket, name)
-    if (leaveClosed(name)) client.toast(`${gone} ${t('ticket.orderedSince')}`)
+    if (keepNewLines(name)) client.toast(`${gone} ${t('ticket.orderedSince')}`)
   }
 
-  /** Says that somebody else closed the table, before anything is asked about it. */
-  function closedElsewhere(): Markup | false {
+  /** Tells that another till closed the ticket, before asking for a name. */
+  function closedNotice(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
-    const gone = goneText(client.state, currentTicket, name)
-    if (leaveClosed(name)) return notice(`${gone} ${t('ticket.orderedSince')}`, 'warn')
+    const closedText = goneText(client.state, currentTicket, name)
+    if (keepNewLines(name)) return notice(`${closedText} ${t('ticket.orderedSince')}`, 'warn')
     deps.resetBasket()
     client.render()
-    throw new Error(gone)
+    throw new Error(closedText)
   }
 
   function places(): Markup | false {
     const { activeStore, currentTicket } = page
     const names = placeNames(client.state, activeStore)
     if (!names.length) return false
-    const here = ({ id, storeId }: Ticket) => id !== currentTicket && (storeId || activeStore) === activeStore
-    const taken = ticketsByKey(client.state.tickets.filter(here))
-    const place = (name: string) => {
-      const busy = taken.has(ticketKey(name))
-      const state = t(busy ? 'tickets.occupied' : 'tickets.free')
-      return html`<button type="button" class="place${busy && ' occupied'}" data-action="pick-ticket-name" data-id="${name}" ${busy && html`disabled`}><b>${name}</b><small>${state}</small></button>`
+    const isOtherTicket = ({ id, storeId }: Ticket) => id !== currentTicket && (storeId || activeStore) === activeStore
+    const openTickets = ticketsByKey(client.state.tickets.filter(isOtherTicket))
+    const placeButton = (name: string) => {
+      const isOccupied = openTickets.has(ticketKey(name))
+      const state = t(isOccupied ? 'tickets.occupied' : 'tickets.free')
+      return html`<button type="button" class="place${isOccupied && ' occupied'}" data-action="pick-ticket-name" data-id="${name}" ${isOccupied && html`disabled`}><b>${name}</b><small>${state}</small></button>`
     }
-    return html`<div class="places">${names.map(place)}</div><p class="or-name muted">${t('ticket.orFreeName')}</p>`
+    return html`<div class="places">${names.map(placeButton)}</div><p class="or-name muted">${t('ticket.orFreeName')}</p>`
   }
 
   function ticketData(name: string): SavedTicket {
     const payload = deps.salePayload()
     const { currentTicket } = page
-    const diningOption = diningOf(payload)
+    const diningOption = diningOptionOf(payload)
     const id = currentTicket ?? client.uid()
-    const built = currentTicket && { expectedRevision: loadedRevision(currentTicket) }
-    // Punch cards are used when guests pay. Only `redeem: null` is saved: a guest wants to keep their card.
+    const revision = currentTicket && { expectedRevision: loadedRevision(currentTicket) }
+    // Punch cards are redeemed at payment. Only `redeem: null` is saved: the guest doesn't want to use the card.
     const lines = payload.lines.map(({ redeem, ...line }) => (redeem === null ? { ...line, redeem } : line))
     const { basketDiscount: discount, redeemedPoints } = page
-    return { ...payload, lines, discount, redeemedPoints, ...(diningOption && { diningOption }), id, name, ...built }
+    return { ...payload, lines, discount, redeemedPoints, ...(diningOption && { diningOption }), id, name, ...revision }
   }
 
-  /** `then` goes on with the order, once it has its name. */
+  /** Calls `then` with the id of the saved ticket. */
   function saveTicket(then?: (ticketId: string) => unknown): void {
     if (!page.basket.length) throw new Error(t('ticket.empty'))
     const isValue = ({ itemId }: BasketLine) => rowById(client.state.items, itemId)?.kind === 'value'
     if (page.basket.some(isValue)) throw new Error(t('ticket.valueIsPaidNow'))
-    const closed = closedElsewhere()
+    const closedMessage = closedNotice()
     if (deps.needVoidReason(() => saveTicket(then))) return
     const guest = findById(client.state.customers, page.customerId)?.name.slice(0, MAX_NAME) ?? ''
-    const named = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName || guest
+    const suggestedName = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName || guest
     const tables = places()
-    const body = html`${closed}${tables}${field('name', t('ticket.name'), named, 'text', {
+    const body = html`${closedMessage}${tables}${field('name', t('ticket.name'), suggestedName, 'text', {
       full: true,
       required: true,
       placeholder: t('ticket.namePlaceholder'),
@@ -217,28 +220,28 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     async function save(form: HTMLFormElement): Promise<void> {
       const name = formText(form, 'name')
       const data = ticketData(name)
-      // After this, a conflict with another till shows here, and not once the guests are gone.
-      if (page.currentTicket) await hearOthers(client)
+      // Shows a conflict with another till now, and not after the guests have left.
+      if (page.currentTicket) await syncBriefly(client)
       try {
         await sendTicket(data)
       } catch (error) {
         if (settleConflict(error, data)) return
-        if ((error as { code?: unknown }).code === 'TICKET_CLOSED') leaveClosed(data.name)
+        if ((error as { code?: unknown }).code === 'TICKET_CLOSED') keepNewLines(data.name)
         throw error
       }
       finish(t('ticket.held'))
       then?.(data.id)
     }
-    const beside = deps.offerSend()
+    const footerContent = deps.offerSend()
     client.showModal(t('ticket.holdTitle'), body, save, {
       kind: 'sheet',
       cta: true,
-      beside,
+      footerContent,
       name: 'ticket-save',
       // Nothing else is asked, so a phone brings its keys at once.
-      ...(!tables && !named && { autofocus: true }),
+      ...(!tables && !suggestedName && { autofocus: true }),
     })
-    // What others did to the table arrives while somebody looks at its name.
+    // Gets changes of other tills while the name is being checked.
     if (page.currentTicket) void client.sync(false)
   }
 
@@ -251,7 +254,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       name.value = place.dataset.id ?? ''
       form.requestSubmit()
     },
-    'ticket-conflict-keep': () => refused && keepAsNewTicket(refused),
+    'ticket-conflict-keep': () => refusedTicket && keepAsNewTicket(refusedTicket),
   }
 
   return {

@@ -7,8 +7,8 @@ import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { expectedMarks, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { type HearingClient, hearOthers } from '../client/hear-others.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -16,42 +16,44 @@ import { html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
 import { stepRow } from '../ui/step-row.ts'
 import { updateContent } from '../ui/update-element.ts'
-import { dishTitle, lineWords, ticketById } from './ticket-words.ts'
+import { dishTitle, lineDetails, ticketById } from './ticket-words.ts'
 
-/** Moves part of an open ticket to a new one, for guests who leave or pay apart. */
+/** Moves part of an open ticket to a new one, for guests who pay separately. */
 
 export interface SplitDeps {
-  /** A table whose guests hold a bill first gets it back; `then` goes on once it is released. */
+  /** If the guests have a printed bill, asks to release it first, and then calls `then`. Returns true if it asked. */
   billedGuard(tickets: readonly Ticket[], then: () => unknown): boolean
-  /** Shows what is left of the order at the till. */
+  /** Updates the basket after its ticket was changed. */
   followTicket(): void
 }
 
 export function createSplitTicket(
-  client: HearingClient & Pick<Client, 'state' | 'command' | 'uid' | 'money' | 'now' | OpensSheets>,
+  client: SyncingClient & Pick<Client, 'state' | 'command' | 'uid' | 'money' | 'now' | OpensSheets>,
   deps: SplitDeps,
 ) {
   let ticket: Ticket | null = null
-  const moved = new Map<string, number>()
+  const movedQuantities = new Map<string, number>()
 
-  /** What each line is and costs; a dish that was taken off the menu since is known by its name alone. */
-  const priced = (of: Ticket): readonly SaleLine[] =>
-    nullIfRefused(() => priceTicket(asOrdered(client.state), of, client.page.activeStore, client.now()).lines) ?? []
+  /** Empty if a dish is no longer on the menu: lines then show only names. */
+  const pricedLines = (pricedTicket: Ticket): readonly SaleLine[] =>
+    nullIfRefused(
+      () => priceTicket(asOrdered(client.state), pricedTicket, client.page.activeStore, client.now()).lines,
+    ) ?? []
 
   function rows(): Markup {
-    const sold = ticket ? priced(ticket) : []
+    const priced = ticket ? pricedLines(ticket) : []
     const lines = (ticket?.lines ?? []).map((line, index) => {
       const key = ticketLineKey(line, index)
-      const one = sold[index]
+      const pricedLine = priced[index]
       const name = findById(client.state.items, line.itemId)?.name ?? line.itemId
-      const each = one && client.money(Math.round(lineAmount(one) / line.quantity))
+      const unitPrice = pricedLine && client.money(Math.round(lineAmount(pricedLine) / line.quantity))
       const count = t('ticket.splitOnTicket', { count: formatNumber(line.quantity) })
       return stepRow({
         id: key,
-        title: dishTitle(name, one ? lineWords(one) : [line.note ?? ''].filter(Boolean)),
-        subtitle: [each, count].filter(Boolean).join(' · '),
+        title: dishTitle(name, pricedLine ? lineDetails(pricedLine) : [line.note ?? ''].filter(Boolean)),
+        subtitle: [unitPrice, count].filter(Boolean).join(' · '),
         action: 'ticket-split-step',
-        value: moved.get(key) ?? 0,
+        value: movedQuantities.get(key) ?? 0,
         max: line.quantity,
       })
     })
@@ -61,51 +63,51 @@ export function createSplitTicket(
   function step({ dataset, ownerDocument }: HTMLElement): void {
     const line = ticket?.lines.find((row, index) => ticketLineKey(row, index) === dataset.id)
     if (!line || !dataset.id) return
-    // What is weighed goes whole or stays.
-    const by = Number.isInteger(line.quantity) ? 1 : line.quantity
-    const next = roundQuantity((moved.get(dataset.id) ?? 0) + Number(dataset.step) * by)
-    moved.set(dataset.id, Math.min(line.quantity, Math.max(0, next)))
+    // Weighed items can't be divided.
+    const stepSize = Number.isInteger(line.quantity) ? 1 : line.quantity
+    const next = roundQuantity((movedQuantities.get(dataset.id) ?? 0) + Number(dataset.step) * stepSize)
+    movedQuantities.set(dataset.id, Math.min(line.quantity, Math.max(0, next)))
     const list = ownerDocument.querySelector('[data-split-lines]')
     if (list) updateContent(list, rows())
   }
 
-  /** Whole lines keep their ids; of others a part goes. */
+  /** Sends ids if only whole lines move, and else quantities. */
   function selection({ lines }: Ticket): object {
-    const picked = [...moved.values()].filter((quantity) => quantity > 0)
+    const picked = [...movedQuantities.values()].filter((quantity) => quantity > 0)
     const chosen = lines
       .map((line, index) => ({ line, lineId: ticketLineKey(line, index) }))
       .flatMap(({ line, lineId }) => {
-        const quantity = moved.get(lineId) ?? 0
+        const quantity = movedQuantities.get(lineId) ?? 0
         if (quantity <= 0 || quantity > line.quantity) return []
         return { lineId, quantity, whole: quantity === line.quantity }
       })
-    // Somebody took them off while the sheet was open.
+    // Some lines were removed while the sheet was open.
     if (chosen.length !== picked.length) throw new Error(t('error.TICKET_REVISION_REQUIRED'))
-    const whole = chosen.every((row) => row.whole)
-    if (!chosen.length || (whole && chosen.length === lines.length)) throw new Error(t('ticket.splitSelect'))
-    if (whole) return { lineIds: chosen.map((row) => row.lineId) }
+    const onlyWholeLines = chosen.every((row) => row.whole)
+    if (!chosen.length || (onlyWholeLines && chosen.length === lines.length)) throw new Error(t('ticket.splitSelect'))
+    if (onlyWholeLines) return { lineIds: chosen.map((row) => row.lineId) }
     return { lines: chosen.map(({ lineId, quantity }) => ({ lineId, quantity })) }
   }
 
   function splitTicket(id: string): void {
-    const found = ticketById(client.state, id)
-    if (deps.billedGuard([found], () => splitTicket(id))) return
-    const count = found.lines.reduce((sum, line) => sum + line.quantity, 0)
-    if (found.lines.length < 2 && count < 2) throw new Error(t('ticket.splitMin'))
-    ticket = found
-    moved.clear()
+    const original = ticketById(client.state, id)
+    if (deps.billedGuard([original], () => splitTicket(id))) return
+    const count = original.lines.reduce((sum, line) => sum + line.quantity, 0)
+    if (original.lines.length < 2 && count < 2) throw new Error(t('ticket.splitMin'))
+    ticket = original
+    movedQuantities.clear()
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      // What a colleague added meanwhile stays where it is.
-      await hearOthers(client)
+      // Lines that a colleague has added stay on the ticket.
+      await syncBriefly(client)
       const current = ticketById(client.state, id)
       const name = formText(form, 'name')
       const data = { id, newId: client.uid(), name, ...expectedMarks(current), ...selection(current) }
       await client.command('ticket.split', data)
       deps.followTicket()
-      sheetDone(client, t('ticket.split'))
+      finishSheet(client, t('ticket.split'))
     }
-    const name = field('name', t('ticket.splitName'), `${found.name ?? ''} · 2`, 'text', {
+    const name = field('name', t('ticket.splitName'), `${original.name ?? ''} · 2`, 'text', {
       full: true,
       required: true,
       attrs: { maxlength: 120, autocomplete: 'off' },

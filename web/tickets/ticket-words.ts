@@ -10,19 +10,19 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { voidList } from './kitchen-voids.ts'
 
-/** The order that somebody tapped, or that its guests have paid elsewhere meanwhile. */
+/** Throws if the ticket was closed or never existed. */
 export function ticketById(state: State, id: string | null | undefined): Ticket {
   const ticket = findById(state.tickets, id)
   if (ticket) return ticket
   throw new Error(t(id && wasOpen(state, id) ? 'error.TICKET_CLOSED' : 'error.UNKNOWN_TICKET'))
 }
 
-/** A dish that somebody picks among others of its kind. */
+/** A dish with its details, to tell it from others of the same name. */
 export const dishTitle = (name: string, words: readonly string[]): Markup =>
   html`${name}${words.length > 0 && html`<small class="step-words">${words.join(' · ')}</small>`}`
 
-/** What a guest asked for, beside the name of the dish. */
-export const lineWords = (line: SaleLine, note = line.note): string[] =>
+/** The variant, the options and the note of a line. */
+export const lineDetails = (line: SaleLine, note = line.note): string[] =>
   [
     line.variantName,
     line.unitName,
@@ -31,10 +31,10 @@ export const lineWords = (line: SaleLine, note = line.note): string[] =>
     note,
   ].flatMap((text) => text || [])
 
-const NAMED_DISHES = 4
+const MAX_NAMED_DISHES = 4
 
-/** What tells two orders of one name apart. */
-export function dishWords(state: State, ticket: Ticket): string {
+/** The first dishes of a ticket, to tell it from others of the same name. */
+export function dishSummary(state: State, ticket: Ticket): string {
   const dishes = dishLines(state, ticket)
-  return `${voidList(dishes.slice(0, NAMED_DISHES))}${dishes.length > NAMED_DISHES ? '…' : ''}`
+  return `${voidList(dishes.slice(0, MAX_NAMED_DISHES))}${dishes.length > MAX_NAMED_DISHES ? '…' : ''}`
 }

@@ -5,7 +5,7 @@ import { command } from '../../shared/testing/shop.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { seatOf } from '../../shared/tickets/seats.ts'
 import type { Client } from '../client/client.ts'
-import { buttonsOf } from '../client/fake-buttons.ts'
+import { screenActions } from '../client/fake-buttons.ts'
 import { fakeTill } from '../till/fake-till.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { fakeForm } from '../ui/fake-form.ts'
@@ -21,7 +21,7 @@ const table: Ticket = {
   revision: 1,
 }
 
-/** A till that runs its commands on the engine; `elsewhere` does so on another till, unseen here. */
+/** A till that runs its commands on the engine. `elsewhere` runs them on another till. */
 function till(tickets: readonly Ticket[] = [table], restaurant = false) {
   const fake = fakeTill({ tickets: structuredClone([...tickets]) })
   const { client, page } = fake
@@ -163,7 +163,7 @@ test('a ticket changed elsewhere is never written over: the order can go on as i
   await confirm({ name: 'Table 4' })
   expect(opened.at(-1)).toBe('Ticket changed on another till')
   expect(page.basket).toHaveLength(2)
-  await buttonsOf(ui)['ticket-conflict-keep']?.({} as HTMLElement)
+  await screenActions(ui)['ticket-conflict-keep']?.({} as HTMLElement)
   expect(quantities('t4')).toEqual([['coffee', 5]])
   expect(client.state.tickets[1]).toMatchObject({ lines: [{ itemId: 'coffee', quantity: 2 }, { itemId: 'tea' }] })
 })
@@ -179,7 +179,7 @@ test('whoever takes the newest version of an order keeps what they added to it, 
   tap('tea')
   await save()
   await confirm()
-  // This till's own save arrived, and the till was killed before it knew.
+  // The server has this till's save, but the till was killed before the answer.
   elsewhere('ticket.lines.add', { id: 't4', lines: page.basket.slice(2) })
   await save()
   await confirm()
@@ -202,7 +202,7 @@ test('an order that goes on as its own has nothing cooked again that the other v
   Object.assign(page.basket[0] ?? {}, { quantity: 3, discount })
   ui.saveTicket()
   await confirm({ name: 'Table 4' })
-  await buttonsOf(ui)['ticket-conflict-keep']?.({} as HTMLElement)
+  await screenActions(ui)['ticket-conflict-keep']?.({} as HTMLElement)
   expect(client.state.tickets[1]?.lines.map((row) => row.discount)).toEqual([discount, discount, undefined])
   elsewhere('production.send', { ticketId: client.state.tickets[1]?.id })
   const made = client.state.kitchenOrders.at(-1)?.lines.map((row) => [row.itemId, row.quantity])
@@ -260,7 +260,7 @@ test('a table that was paid elsewhere says so before anything else', () => {
   ui.loadTicket('t4')
   const payments = [{ methodId: 'cash', amount: 1_000_000 }]
   elsewhere('sale.complete', { ticketId: 't4', lines: page.basket, payments })
-  // As when a manager typed their PIN for it meanwhile.
+  // The table was paid while a manager was entering their PIN.
   expect(() => ui.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })).toThrow('paid or closed on another till')
   expect(() => ui.saveTicket()).toThrow('paid or closed on another till')
   expect(page.basket).toEqual([])
@@ -301,7 +301,7 @@ test('guests who pay apart take some of the dishes along', async () => {
   ])
   const document = { querySelector: () => null }
   const step = (id: string, by: number) =>
-    buttonsOf(ui)['ticket-split-step']?.({
+    screenActions(ui)['ticket-split-step']?.({
       dataset: { id, step: String(by) },
       ownerDocument: document,
     } as unknown as HTMLElement)
@@ -309,7 +309,7 @@ test('guests who pay apart take some of the dishes along', async () => {
   await expect(confirm({ name: 'Table 4 · 2' })).rejects.toThrow('Select some')
   for (const by of [1, 1, 1, 1, -1]) step('a', by)
   ui.loadTicket('t4')
-  // The shop hears of another dish first, and would refuse what doesn't know it.
+  // The sync brings another dish. A split that ignores it would be refused.
   const sync = async () => elsewhere('ticket.lines.add', { id: 't4', lines: [line('c', 'coffee')] })
   Object.assign(client, { sync })
   await confirm({ name: 'Table 4 · 2' })
@@ -322,7 +322,7 @@ test('guests who pay apart take some of the dishes along', async () => {
     ],
     [['coffee', 2]],
   ])
-  // The till held the whole order: it goes on with what is left, and lets go of an order that nobody will pay.
+  // The basket is updated after a split, and cleared after a deletion.
   expect(page.basket).toEqual(client.state.tickets[0]?.lines)
   Object.assign(client, { sync: async () => undefined })
   ui.deleteTicket('t4')
@@ -354,7 +354,7 @@ test('a save from an older copy leaves what the kitchen was told meanwhile: who 
   expect(stored('t4')?.lines[0]?.ext).toBeUndefined()
 })
 
-/** Two tables, of which one has guests. */
+/** Two tables, one of them occupied. */
 function restaurant() {
   const guests = { ...table, ext: { restaurant: { tableId: 't4', covers: 2 } } } as unknown as Ticket
   const made = till([guests, { id: 'bar', name: 'Bar', storeId: 'main', lines: [line('b', 'tea')] }], true)
@@ -366,7 +366,7 @@ function restaurant() {
 
 test('a basket lets go of its table: what was rung up since is for somebody else', () => {
   const { ui, tap, page, quantities } = restaurant()
-  const leave = () => buttonsOf(ui)['leave-ticket']?.({} as never)
+  const leave = () => screenActions(ui)['leave-ticket']?.({} as never)
   ui.startTable({ id: 't5', name: 'Table 5' }, 3)
   tap('coffee')
   leave()
@@ -386,7 +386,7 @@ test('a basket lets go of its table: what was rung up since is for somebody else
 
 test('a table at the till is opened again as it stands, and left for a new sale once all of it is saved', () => {
   const { ui, tap, page, notices } = till()
-  const newSale = () => buttonsOf(ui)['next-sale']?.({} as never)
+  const newSale = () => screenActions(ui)['next-sale']?.({} as never)
   ui.loadTicket('t4')
   tap('tea')
   for (const goOn of [() => ui.loadTicket('t4'), newSale]) {

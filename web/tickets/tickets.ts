@@ -5,7 +5,7 @@ import { createMergeTickets, type MergeDeps } from './merge-tickets.ts'
 import { createSaveTicket, type SaveClient, type SaveDeps } from './save-ticket.ts'
 import { createSplitTicket } from './split-ticket.ts'
 
-/** Open tickets at the till: put aside, taken back, split, merged and deleted. */
+/** Open tickets at the till: saving, loading, splitting, merging and deleting them. */
 
 type TicketOpsDeps = LoadDeps & Omit<MergeDeps, 'followTicket'> & Omit<SaveDeps, 'loadTicket' | 'needVoidReason'>
 

@@ -4,7 +4,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, type TextKey } from '../i18n.ts'
 import { showInForm } from '../shell/form-check.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
@@ -96,7 +96,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
       refuse(client.errorText(error))
       return
     }
-    sheetDone(client, done)
+    finishSheet(client, done)
   }
 
   const pause = (until: string) =>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
-import { buttonsOf } from '../client/fake-buttons.ts'
+import { screenActions } from '../client/fake-buttons.ts'
 import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { createAvailabilityUI } from './availability.ts'
@@ -93,7 +93,7 @@ test('what a manager may pass goes on once they agree, and an item without limit
 
 test('what is set goes to the shop that was looked at, until the next time the clock shows that hour', async () => {
   const { availability, typed, sent, notices } = bar()
-  const act = (name: string) => buttonsOf(availability)[name]?.({} as HTMLElement)
+  const act = (name: string) => screenActions(availability)[name]?.({} as HTMLElement)
   availability.openSheet('tea', 'annex')
   typed.set('untilTime', '08:00')
   await act('avail-pause-time')

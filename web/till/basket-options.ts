@@ -3,7 +3,14 @@ import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { amountToCollect } from '../../shared/sale/value-rows.ts'
-import { attachCustomer, noteOnOrder, payWithPoints, resetBasket, ringUpInstead, serveAs } from '../client/basket.ts'
+import {
+  attachCustomer,
+  payWithPoints,
+  replaceBasket,
+  resetBasket,
+  setDiningOption,
+  setOrderNote,
+} from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { goToTill } from '../client/on-screen.ts'
 import { t } from '../i18n.ts'
@@ -56,8 +63,8 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     const save = (form: HTMLFormElement) => {
       const values = formValues(form)
       if (types) deps.orderTypes.saveOptions(values)
-      else serveAs(page, String(values.diningOption ?? ''))
-      noteOnOrder(page, String(values.note ?? '').trim())
+      else setDiningOption(page, String(values.diningOption ?? ''))
+      setOrderNote(page, String(values.note ?? '').trim())
       client.closeModal()
       client.render()
     }
@@ -99,7 +106,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
   /** An order ahead that its customer comes to collect. @public */
   function setPickup(lines: readonly BasketLine[], customerId: string): void {
     resetBasket(page)
-    ringUpInstead(page, [...lines])
+    replaceBasket(page, [...lines])
     attachCustomer(page, customerId)
     goToTill(page)
     deps.basket.freezeCatalog()

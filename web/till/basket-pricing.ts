@@ -14,7 +14,14 @@ import {
   pricingState,
 } from '../../shared/state/snapshot.ts'
 import { pricingTime } from '../../shared/tickets/open-total.ts'
-import { sellTo as attachTo, freezePrices, isAsOpened, keepTerms, type PickupLine, pickedUp } from '../client/basket.ts'
+import {
+  sellTo as attachTo,
+  freezePrices,
+  isBasketUnchanged,
+  type PickupLine,
+  pickupOrderId,
+  snapshotTerms,
+} from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import { minuteOf, remembered } from '../ui/remembered.ts'
@@ -115,7 +122,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   // ---------- the payload ----------
 
   function pickup(lines: readonly PickupLine[]): { lines: BasketLine[]; engagementId?: string } {
-    const engagementId = pickedUp({ basket: lines })
+    const engagementId = pickupOrderId({ basket: lines })
     const copies: PickupLine[] = clone([...lines])
     if (!engagementId) return { lines: copies }
     return { lines: copies.map(({ pickupEngagementId: _, ...line }) => line), engagementId }
@@ -187,7 +194,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     const ticket = findById(client.state.tickets, page.currentTicket)
     if (!ticket) return now
     // What was rung up here costs the same before it is saved as after.
-    const changed = isAsOpened(page) ? ticket : { ...ticket, updatedAt: now }
+    const changed = isBasketUnchanged(page) ? ticket : { ...ticket, updatedAt: now }
     return pricingTime(client.state, changed, now, totalAt)
   }
 
@@ -238,7 +245,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   /** Says whom the basket is for. A customer who can't have these goods is refused, before the goods lose their prices. */
   function sellTo(customerId: string): void {
-    const goBack = keepTerms(page)
+    const goBack = snapshotTerms(page)
     const wasUnpriced = unpriced()
     attachTo(page, customerId)
     const refused = wasUnpriced ? undefined : unpriced()

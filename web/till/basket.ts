@@ -7,7 +7,7 @@ import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { isFirm, isLimitReached, type SellingLimit } from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
-import { isPickup, orderAhead, type PickupLine, pickedUp, pointAt, putLines } from '../client/basket.ts'
+import { isPickup, orderAhead, type PickupLine, pickupOrderId, scrollToLine, spliceLines } from '../client/basket.ts'
 import type { ActionTable, Client, NoticeOptions } from '../client/client.ts'
 import { currencySymbol } from '../ui/money-field.ts'
 import { createBasketPricing, type PricingClient, type PricingDeps } from './basket-pricing.ts'
@@ -109,8 +109,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   /** Puts lines in the place of others. Where they have no price, or change what an order promised, all stays as it was. */
   function replace(place: number, count: number, ...lines: BasketLine[]): void {
-    const before = putLines(page, place, count, ...lines)
-    const goBack = () => putLines(page, place, lines.length, ...before)
+    const before = spliceLines(page, place, count, ...lines)
+    const goBack = () => spliceLines(page, place, lines.length, ...before)
     try {
       assertKept(client)
     } catch (refused) {
@@ -121,7 +121,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     if (!refused) return
     goBack()
     if (!pricing.unpriced()) throw refused
-    putLines(page, place, count, ...lines)
+    spliceLines(page, place, count, ...lines)
   }
 
   /** More of an ordered dish is a line of its own, since the ordered quantity keeps its price. */
@@ -146,7 +146,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const value = basket.findIndex((each) => isValue(basketItem(each.itemId)))
     const place = index ?? (value < 0 || isValue(basketItem(line.itemId)) ? basket.length : value)
     replace(place, index === null ? 0 : 1, line)
-    pointAt(page, place)
+    scrollToLine(page, place)
     letPass = null
   }
 
@@ -236,8 +236,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       // Paid, parked or cleared since: the line must not come back in the next customer's basket.
       if (page.basket !== basket || basket.includes(line)) return
       const place = Math.min(index, basket.length)
-      putLines(page, place, 0, line)
-      pointAt(page, place)
+      spliceLines(page, place, 0, line)
+      scrollToLine(page, place)
       changed()
     })
   }
@@ -281,7 +281,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       client.closeModal()
       client.render()
     }
-    const order = pickedUp(page) ?? page.ordering?.id
+    const order = pickupOrderId(page) ?? page.ordering?.id
     if (page.currentTicket || order) {
       // The dishes stay on the table, or ordered: only this till lets go of them.
       const saved = page.pendingTicketName || t('common.openTicket')

@@ -3,7 +3,7 @@ import type { DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Discount } from '../../shared/schemas/catalogue.ts'
 import { DISCOUNT_KINDS, DISCOUNT_TYPES, type DiscountType } from '../../shared/schemas/discount-kinds.ts'
 import { MAX_REASON_NOTE } from '../../shared/state/reasons.ts'
-import { giveDiscount } from '../client/basket.ts'
+import { setBasketDiscount } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { FieldListener } from '../client/screen.ts'
 import { t } from '../i18n.ts'
@@ -151,7 +151,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     const { page } = client
     const isPriced = (discount: DiscountSpec) => deps.safeSale(undefined, { discount }).error === undefined
     if (!isPriced(discount) && isPriced(0)) throw new Error(t('error.DISCOUNT_EXCEEDS_AMOUNT'))
-    giveDiscount(page, isNothing(discount) ? 0 : discount)
+    setBasketDiscount(page, isNothing(discount) ? 0 : discount)
     client.closeModal()
     client.render()
   }

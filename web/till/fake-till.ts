@@ -2,7 +2,7 @@ import type { State } from '../../shared/state/model.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import { resetBasket } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { LATER } from '../client/fake-adds.ts'
+import { STUB_DEPS } from '../client/fake-adds.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { createBasketController } from './basket.ts'
@@ -53,7 +53,7 @@ export function fakeTill(more: Partial<State> = {}) {
   } as unknown as Client & { state: State }
   const reset = () => resetBasket(page)
   const basket = createBasketController(client, {
-    ...LATER.basket,
+    ...STUB_DEPS.basket,
     availabilityCheck: (go) => {
       approve = go
       notices.push('manager?')

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { item, NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
-import { LATER } from '../client/fake-adds.ts'
+import { STUB_DEPS } from '../client/fake-adds.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { fakeForm } from '../ui/fake-form.ts'
@@ -44,7 +44,7 @@ function till(more: Partial<State> = {}) {
     },
   } as unknown as Client
   const basket = createBasketController(client, {
-    ...LATER.basket,
+    ...STUB_DEPS.basket,
     availabilityCheck: () => false,
     orderType: () => ({}),
     soldLines: (given) => given,

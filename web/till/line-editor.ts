@@ -323,7 +323,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       cta: true,
       submit: t(place === null ? 'line.addToTicket' : 'line.update'),
       // Tapping through the sizes of a dish shows what they cost.
-      ...(place === null && { keeps: 'choices' }),
+      ...(place === null && { safeToLeave: 'choices' }),
       // A keyboard that comes up by itself must not hide the choices.
       ...(typed && !choosing && { autofocus: `[name="${typed}"]` }),
     }

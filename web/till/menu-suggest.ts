@@ -4,7 +4,7 @@ import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { ringUpInstead } from '../client/basket.ts'
+import { replaceBasket } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { type Content, html } from '../ui/html.ts'
@@ -63,7 +63,7 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
   function convert({ dataset }: HTMLElement): void {
     const offer = candidates().find(({ itemId }) => itemId === dataset.id)
     if (!offer) return
-    ringUpInstead(page, clone(offer.lines))
+    replaceBasket(page, clone(offer.lines))
     client.render()
     scheduleCart()
     client.toast(t('menu.converted', { name: offer.name }))

@@ -5,7 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
-import { attachCustomer, isPickup, keepTerms, serveAs } from '../client/basket.ts'
+import { attachCustomer, isPickup, setDiningOption, snapshotTerms } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -85,7 +85,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   function choose(type: OrderType): void {
     attachCustomer(page, customerWith(type))
-    serveAs(page, orderTypeDining(type), type.id)
+    setDiningOption(page, orderTypeDining(type), type.id)
   }
 
   function apply(type: OrderType): void {
@@ -99,7 +99,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   /** What the basket would cost with a type. Afterwards it is as it was. */
   function totalWith(type: OrderType): number {
-    const goBack = keepTerms(page)
+    const goBack = snapshotTerms(page)
     try {
       choose(type)
       return totalNow()

@@ -5,7 +5,7 @@ import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../..
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { searchFor } from '../client/on-screen.ts'
 import type { FieldListener } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
@@ -177,7 +177,7 @@ export function createReasons(client: ReasonsClient) {
       const own = row?.key && !row.name && text === reasonName(row) ? '' : text
       const id = row?.id ?? `${type}-${client.uid()}`
       await saveEntity(client, 'reasons', row, { id, type, name: own, active: active === true })
-      sheetDone(client, t('reasons.saved'))
+      finishSheet(client, t('reasons.saved'))
     }
     client.showModal(`${t(row ? 'common.edit' : 'common.add')} · ${t(`reasons.type.${type}`)}`, body, save, {
       kind: 'sheet',

@@ -1,4 +1,4 @@
-import { pointAt } from '../client/basket.ts'
+import { scrollToLine } from '../client/basket.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 
 /** The till keeps its place when a tap redraws it, and shows the line that the tap changed. */
@@ -57,7 +57,7 @@ export function createScrollKeeper(page: Document, memory: PageMemory) {
   /** Runs after the new page is in place: before its first paint, the lists are back where they were. @public */
   function revealLine(): void {
     if (memory.touchedLine !== null) markLine(memory.touchedLine)
-    pointAt(memory, null)
+    scrollToLine(memory, null)
     if (!frame && (toRestore || touched !== null)) frame = requestAnimationFrame(restore)
   }
 

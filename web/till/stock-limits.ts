@@ -11,7 +11,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
 import { pooledAt, reservedQuantity, stockOf } from '../../shared/stock/ledger.ts'
-import { pickedUp } from '../client/basket.ts'
+import { pickupOrderId } from '../client/basket.ts'
 import type { Client, NoticeOptions } from '../client/client.ts'
 import { formatNumber } from '../i18n.ts'
 
@@ -97,7 +97,7 @@ export function createStockLimits(
   function fromOrders({ itemId, variantId, quantity }: BasketLine): number {
     const item = rowById(client.state.items, itemId)
     if (!tracked(item) || client.page.ordering) return 0
-    const own = pickedUp(client.page)
+    const own = pickupOrderId(client.page)
     const engagements = (client.state.engagements ?? []).filter(({ id }) => id !== own)
     const kept = reservedQuantity({ engagements }, itemId, storeId(), pooledAt(item, storeId()) ? null : variantId)
     return roundQuantity(Math.min(quantity, Math.max(0, kept - Math.max(0, stockLeft(itemId, variantId)))))

@@ -8,7 +8,7 @@ import type { BasketLine, SaleLine } from '../../shared/sale/rows.ts'
 import { amountToCollect } from '../../shared/sale/value-rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { engagementHeld } from '../../shared/value/orders.ts'
-import { isPickup, pickedUp } from '../client/basket.ts'
+import { isPickup, pickupOrderId } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { formatNumber } from '../i18n.ts'
 import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
@@ -125,7 +125,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
 
   /** In a hurry, a line stays as it was drawn unless it or what it costs changed. */
   function basketLines(sale: TillSale): readonly Markup[] {
-    const before = page.hurried ? lines : []
+    const before = page.isTapRender ? lines : []
     lines = page.basket.map((line, at) => {
       const [was, priced] = [before[at], sale.lines[at]]
       const goods = priced ? lineSubtotal(priced) : 0
@@ -170,7 +170,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   /** Says that others closed this order, before anybody takes its money again. */
   function closedElsewhere(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
-    const order = pickedUp(page) ?? page.ordering?.id
+    const order = pickupOrderId(page) ?? page.ordering?.id
     if (order && !findById(client.state.engagements, order)) return notice(t('error.ENGAGEMENT_CLOSED'), 'warn')
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
     return notice(`${goneText(client.state, currentTicket, name)} ${t('ticket.orderedSince')}`, 'warn')
@@ -274,7 +274,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const lines = page.basket
     const sale = basket.safeSale()
     const count = roundQuantity(lines.reduce((total, line) => total + line.quantity, 0))
-    const order = pickedUp(page)
+    const order = pickupOrderId(page)
     const paid = order ? engagementHeld(client.state, order) : ticketPaid(client.state, page.currentTicket)
     const names = classes('basket', page.basketExpanded && 'expanded', !lines.length && 'is-empty')
     const content = lines.length

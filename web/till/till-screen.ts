@@ -165,7 +165,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function renderPos(): Markup {
     // Who rings something up looks at the basket: the tiles follow in a moment.
-    if (!page.hurried || !catalogue) {
+    if (!page.isTapRender || !catalogue) {
       catalogue = drawCatalogue()
       queueMicrotask(afterRender)
     }

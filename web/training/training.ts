@@ -6,11 +6,11 @@ import {
   trainingSandbox,
 } from '../../shared/training/sandbox.ts'
 import { trainingOptions } from '../../shared/training/sessions.ts'
-import { cartOf, resetBasket } from '../client/basket.ts'
+import { cartSnapshot, resetBasket } from '../client/basket.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { sheetDone } from '../client/sheet-done.ts'
-import { signInAs, workIn } from '../client/signed-in.ts'
+import { finishSheet } from '../client/sheet-done.ts'
+import { setActiveStore, signInAs } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { fieldGroup, switchRow } from '../ui/fields.ts'
 import { type Content, fill, html } from '../ui/html.ts'
@@ -75,7 +75,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     if (chosen.enabled !== stored.enabled || chosen.printKitchen !== stored.printKitchen) {
       await client.command('training.configure', { storeId: page.activeStore, ...chosen })
     }
-    sheetDone(client, t('training.saved'))
+    finishSheet(client, t('training.saved'))
   }
 
   function open(): void {
@@ -121,7 +121,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     await queueSent()
     const { activeStore, currentStaff, currentGrant } = page
     // The basket is laid aside too. Both happen first, since the last taps may be stored only a moment later.
-    const cart = cartOf(page)
+    const cart = cartSnapshot(page)
     resetBasket(page)
     const begun = client.persist((real) => ({
       version: 1,
@@ -137,9 +137,9 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
       if (client.envelope) deps.restoreBasket({ ...client.envelope, cart })
       throw error
     })
-    workIn(page, activeStore)
+    setActiveStore(page, activeStore)
     signInAs(page, currentStaff, currentGrant)
-    sheetDone(client, t('training.started'))
+    finishSheet(client, t('training.started'))
   }
 
   async function stop(): Promise<void> {
@@ -157,9 +157,9 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     // An enrolled till asks for a PIN again: whoever practised may not be who worked here before.
     const enrolled = client.envelope?.principal?.kind === 'device'
     if (client.envelope) deps.restoreBasket(client.envelope)
-    workIn(page, activeStore)
+    setActiveStore(page, activeStore)
     if (!enrolled) signInAs(page, currentStaff, currentGrant)
-    sheetDone(client, t('training.stopped'))
+    finishSheet(client, t('training.stopped'))
   }
 
   /** Pressed twice, the practice itself would be laid aside, and its end lead back into it instead of to the real till. */

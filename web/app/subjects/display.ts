@@ -1,6 +1,6 @@
 import { isTrainingState } from '../../../shared/training/sandbox.ts'
 import type { ShownBill } from '../../checkout/display-feed.ts'
-import { openPayment } from '../../checkout/open-payment.ts'
+import { visibleSession } from '../../checkout/open-payment.ts'
 import type { DisplayLink } from '../../device/display/link.ts'
 import { LINK_KEY } from '../../device/display/snapshot.ts'
 import type { PrintedBill } from '../../documents/bills.ts'
@@ -35,7 +35,7 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
     billShown,
     readPicture,
     smallPicture,
-    payment: () => openPayment(page, client, payment),
+    payment: () => visibleSession(page, client, payment),
     paidInfo: () => link.paidInfo(),
     update: () => link.update(),
   })

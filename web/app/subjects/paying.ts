@@ -2,7 +2,7 @@ import { amountToCollect } from '../../../shared/sale/value-rows.ts'
 import { type CheckoutDeps, createCheckoutUI } from '../../checkout/checkout-sheet.ts'
 import { createOrderNeeds } from '../../checkout/order-needs.ts'
 import { createPayView } from '../../checkout/pay-view.ts'
-import { keepCodes } from '../../checkout/qris-screen.ts'
+import { cacheQrisImages } from '../../checkout/qris-screen.ts'
 import { createRefundUI } from '../../checkout/refunds.ts'
 import { createSaleNews } from '../../checkout/sale-news.ts'
 import { createSplitBill } from '../../checkout/split-bill.ts'
@@ -23,7 +23,7 @@ import type { Selling } from './selling.ts'
 
 type PayingDeps = Reasons &
   Pick<CheckoutDeps, 'inHand' | 'openDrawerFor' | 'openShift' | 'resetBasket'> &
-  Pick<SharesDeps, 'giveBack'> & { selling: Selling; papers: Papers; tickets: ReturnType<typeof createTickets> }
+  Pick<SharesDeps, 'releaseClaim'> & { selling: Selling; papers: Papers; tickets: ReturnType<typeof createTickets> }
 
 /** What becomes of sales once they are made: the shop may refuse some, or part of them. */
 export function followSales({ client, platform, adds, identity }: Core, { ticketTotal }: Papers, open: () => unknown) {
@@ -44,7 +44,7 @@ export function followSales({ client, platform, adds, identity }: Core, { ticket
     },
   })
   adds.add('banner', refused.banner)
-  adds.add('paymentWatcher', { update() {}, paid: ({ sale, table }) => news.follow(sale, table) })
+  adds.add('paymentWatcher', { update() {}, paid: ({ sale, table }) => news.followSale(sale, table) })
   return news
 }
 
@@ -56,7 +56,7 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
   const { page: document } = platform
   adds.add('session', {
     // Whoever takes no money shows no code.
-    afterSync: () => void (identity.profile() === 'till' && keepCodes(client).catch(() => undefined)),
+    afterSync: () => void (identity.profile() === 'till' && cacheQrisImages(client).catch(() => undefined)),
   })
   const split = createSplitBill(client, { document })
   const checkout = createCheckoutUI(client, {
@@ -65,7 +65,7 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
     ...tickets,
     ...createTicketShares(client, deps),
     watchers: () => adds.to('paymentWatcher'),
-    more: () => slots.render('checkout.method'),
+    pluginMethods: () => slots.render('checkout.method'),
     requireBill: papers.bills.requireBill,
     openSplit: split.openSplit,
     extras: () => adds.to('payment'),

@@ -1,7 +1,7 @@
 import { searchCustomers } from '../../../shared/customers/search.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { nameOfStore } from '../../../shared/state/store-name.ts'
-import { openPayment } from '../../checkout/open-payment.ts'
+import { visibleSession } from '../../checkout/open-payment.ts'
 import { whenOpened } from '../../client/screen.ts'
 import { leftMoneyPath } from '../../device/refused/left-money.ts'
 import { resolveMoney } from '../../device/refused/refused-money.ts'
@@ -90,7 +90,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   })
 
   const tables = createTableMoney(client, {
-    session: () => openPayment(document, client, sheet),
+    session: () => visibleSession(document, client, sheet),
     paint: sheet.paint,
     own: () => inHand.openPayments().map(({ attempt }) => attempt.id),
     keepShare: sheet.keepShare,

@@ -1,7 +1,7 @@
 import { sum } from '../../../shared/core/money.ts'
 import type { Approval } from '../../../shared/state/command.ts'
 import type { StaffGrants } from '../../access/staff-grants.ts'
-import { isAsOpened } from '../../client/basket.ts'
+import { isBasketUnchanged } from '../../client/basket.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createWindows } from '../../device/windows.ts'
 import { createKitchen } from '../../kitchen/kitchen.ts'
@@ -12,7 +12,7 @@ import { createOlderReceipts } from '../../sales/older-receipts.ts'
 import { createSalesUI } from '../../sales/sales.ts'
 import { createEntities } from '../../shell/entities.ts'
 import { createPhotos } from '../../shell/photos.ts'
-import { createClaimedTable } from '../../tickets/claimed-table.ts'
+import { createTicketClaim } from '../../tickets/claimed-table.ts'
 import { createTickets } from '../../tickets/tickets.ts'
 import { createReasons } from '../../till/reasons.ts'
 import { createTrainingUI } from '../../training/training.ts'
@@ -45,7 +45,7 @@ export function createTill(core: Core, hands: TillHands) {
   const isBusy = () => client.page.busy || identity.locked()
   const checkout = () => paying.checkout.checkout()
 
-  const claimedTable = createClaimedTable(client)
+  const claimedTable = createTicketClaim(client)
   adds.add('session', claimedTable.watcher)
   const inHand = createMoneyInHand(client, createAttemptStore(platform.preferences), {
     windows: createWindows(page.defaultView?.navigator.locks),
@@ -54,13 +54,13 @@ export function createTill(core: Core, hands: TillHands) {
   adds.add('session', {
     async saveDrafts() {
       // Whoever comes next finds the table as others do. An order with unsaved dishes stays at this till, with its money.
-      if (isAsOpened(client.page)) await inHand.bookPayments(true)
+      if (isBasketUnchanged(client.page)) await inHand.bookPayments(true)
     },
   })
   function resetBasket(): void {
     const { currentTicket } = client.page
     core.resetBasket()
-    void claimedTable.giveBack(currentTicket)
+    void claimedTable.releaseClaim(currentTicket)
     void inHand.bookPayments()
   }
 

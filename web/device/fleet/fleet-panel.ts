@@ -2,7 +2,7 @@ import type { DeviceProfile } from '../../../shared/access/device-profile.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { DASHBOARD_BASES } from '../../../shared/schemas/role-rights.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
-import { sheetDone } from '../../client/sheet-done.ts'
+import { finishSheet } from '../../client/sheet-done.ts'
 import { formatDate, t, tIf } from '../../i18n.ts'
 import { fieldGroup } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
@@ -150,7 +150,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     const profile = formText(form, 'profile') as DeviceProfile
     await client.request('POST', '/api/devices/profile', { deviceId: id, profile })
     forget(FLEET)
-    sheetDone(client, t('device.profile.saved', { device: name, name: purposeName(profile) }))
+    finishSheet(client, t('device.profile.saved', { device: name, name: purposeName(profile) }))
   }
 
   function editPurpose(id: string | undefined): void {

@@ -1,7 +1,7 @@
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import { buildCatalogSnapshot } from '../../../shared/state/snapshot.ts'
 import { NOON } from '../../../shared/testing/shop.ts'
-import { applyHere } from '../../client/apply-here.ts'
+import { applyOnDevice } from '../../client/apply-here.ts'
 import type { Envelope } from '../envelope.ts'
 import { createBridge } from '../hardware/bridge.ts'
 import { createMemoryDatabases } from '../store/memory-storage.ts'
@@ -15,7 +15,7 @@ const LATER = new Date(Date.parse(NOON) + 3_600_000).toISOString()
 
 /** Dependencies of a sync engine without a screen. */
 export const UNSEEN = {
-  apply: applyHere,
+  apply: applyOnDevice,
   buildSnapshot: buildCatalogSnapshot,
   keepVersions: () => [],
   onStatus: () => undefined,

@@ -12,7 +12,7 @@ import { ranOut } from '../../../shared/tickets/ran-out.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { isAboutTicket } from '../../../shared/tickets/station-picture.ts'
 import type { Client } from '../../client/client.ts'
-import { type HearingClient, othersHeard } from '../../client/hear-others.ts'
+import { type SyncingClient, syncInBackground } from '../../client/hear-others.ts'
 import { createTurns } from '../../device/turns.ts'
 import type { TextKey } from '../../i18n.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
@@ -45,7 +45,7 @@ interface Round {
 type Job = Round | { ticketId: string; release: 'held' } | { saleId: string } | { changesOf: string }
 
 export function createAutoSend(
-  client: HearingClient & Pick<Client, 'state' | 'command' | 'showError' | 'now'>,
+  client: SyncingClient & Pick<Client, 'state' | 'command' | 'showError' | 'now'>,
   deps: AutoSendDeps,
 ) {
   const { inTurn, idle } = createTurns()
@@ -114,7 +114,7 @@ export function createAutoSend(
 
   async function run(job: Job): Promise<void> {
     // A dish may have run out since, and a colleague may have sent the table.
-    if ('ticketId' in job) await othersHeard(client)
+    if ('ticketId' in job) await syncInBackground(client)
     // Nothing may come between this look and the command.
     await until(() => !deps.isBusy())
     let wanted: ReturnType<typeof due> = null

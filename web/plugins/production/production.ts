@@ -1,7 +1,7 @@
 import { productionActive } from '../../../shared/plugins/production/settings.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
-import type { HearingClient } from '../../client/hear-others.ts'
+import type { SyncingClient } from '../../client/hear-others.ts'
 import type { Screen } from '../../client/screen.ts'
 import type { Bridge } from '../../device/hardware/bridge.ts'
 import type { PrintQueue } from '../../documents/dispatch.ts'
@@ -28,7 +28,7 @@ export interface ProductionDeps {
   isSaving(): boolean
 }
 
-type ProductionClient = HearingClient &
+type ProductionClient = SyncingClient &
   Pick<Client, 'state' | 'command' | 'showError' | 'errorText' | 'now' | OpensSheets>
 
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {

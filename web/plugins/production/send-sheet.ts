@@ -11,7 +11,7 @@ import type { KitchenOrder, SlipLine, Ticket } from '../../../shared/tickets/row
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { slipsOf } from '../../../shared/tickets/ticket-slips.ts'
 import type { Client } from '../../client/client.ts'
-import { type HearingClient, hearOthers } from '../../client/hear-others.ts'
+import { type SyncingClient, syncBriefly } from '../../client/hear-others.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
 import { ranOutAtSending } from '../../kitchen/ran-out.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
@@ -31,7 +31,7 @@ interface SendSheetDeps {
   failedSlips(ticketId: string): KitchenOrder[]
 }
 
-type SheetClient = HearingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'now'>
+type SheetClient = SyncingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'now'>
 
 function waitingLines({ source, parts }: SendPlan, id: string): Markup | false {
   const waiting = parts.filter(
@@ -140,7 +140,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
   }
 
   async function release(ticketId: string): Promise<void> {
-    await hearOthers(client)
+    await syncBriefly(client)
     const command = await client.command('production.release', { ticketId })
     client.closeModal()
     deps.sent(command, 'plugin.production.send.released')

@@ -7,7 +7,7 @@ import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
 import { isAboutTicket } from '../../../shared/tickets/station-picture.ts'
 import { isTrainingState, trainingOutputAllowed } from '../../../shared/training/sandbox.ts'
 import type { Client } from '../../client/client.ts'
-import { type HearingClient, othersHeard } from '../../client/hear-others.ts'
+import { type SyncingClient, syncInBackground } from '../../client/hear-others.ts'
 import type { PrintQueue } from '../../documents/dispatch.ts'
 import { t } from '../../i18n.ts'
 import { kitchenPrintDocument } from '../../kitchen/slip-print.ts'
@@ -47,7 +47,7 @@ const MAX_ERROR = 200
 /** So long a slip that was cut off is looked for. After that, the guests have said what never came. */
 const CUT_OFF_MS = 30 * 60_000
 
-type PrintingClient = HearingClient & Pick<Client, 'state' | 'command' | 'errorText' | 'render' | 'toast'>
+type PrintingClient = SyncingClient & Pick<Client, 'state' | 'command' | 'errorText' | 'render' | 'toast'>
 
 export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   /** For each printer at work, its last slip: the next one waits for that. */
@@ -226,7 +226,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   /** The failed slips of a ticket that this device can print; a browser leaves them to the kitchen's page. */
   async function toPrintAgain(id: string): Promise<KitchenOrder[]> {
     // A colleague may have printed some meanwhile.
-    await othersHeard(client)
+    await syncInBackground(client)
     const slips = failedSlips(id).filter((slip) => !underWay.has(slip.id))
     const here = slips.filter((slip) => wayOf(slip, 0))
     if (slips.length && !here.length) throw new Error(t('plugin.production.stations.printerBrowser'))

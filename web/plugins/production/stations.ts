@@ -6,7 +6,7 @@ import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import { type Station, stationList } from '../../../shared/schemas/stations.ts'
 import type { ActionTable } from '../../client/client.ts'
 import type { Screen } from '../../client/screen.ts'
-import { sheetDone } from '../../client/sheet-done.ts'
+import { finishSheet } from '../../client/sheet-done.ts'
 import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
 import { field } from '../../ui/fields.ts'
@@ -69,7 +69,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
       if (defaultStationId && defaultStationId !== productionSetting(client.state, 'defaultStationId')) {
         await client.command('plugins.configure', { id: 'production', config: { defaultStationId } })
       }
-      sheetDone(client, t('plugin.production.stations.saved'))
+      finishSheet(client, t('plugin.production.stations.saved'))
     }
     client.showModal(t('plugin.production.stations.title'), body, isOwner ? save : null, {
       kind: 'sheet',

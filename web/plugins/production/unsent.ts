@@ -8,7 +8,7 @@ import type { SlipLine, Ticket } from '../../../shared/tickets/rows.ts'
 import type { PaidSale, PaymentWatcher } from '../../checkout/complete-sale.ts'
 import type { PayExtra } from '../../checkout/pay-session.ts'
 import type { Client } from '../../client/client.ts'
-import type { HearingClient } from '../../client/hear-others.ts'
+import type { SyncingClient } from '../../client/hear-others.ts'
 import type { Screen } from '../../client/screen.ts'
 import { t } from '../../i18n.ts'
 import type { OpenPayment } from '../../kitchen/not-made.ts'
@@ -28,7 +28,7 @@ interface UnsentDeps {
   payment: Pick<OpenPayment, 'redraw'>
 }
 
-type UnsentClient = HearingClient & Pick<Client, 'state' | 'now'>
+type UnsentClient = SyncingClient & Pick<Client, 'state' | 'now'>
 
 /** What decides where a dish is made, and whether it is. */
 const factsOf = ({ kitchenOrders, items, categories, stations, settings }: State): readonly unknown[] => [

@@ -4,8 +4,8 @@ import type { Table } from '../../../shared/schemas/floor.ts'
 import { coversOf, seatOf, tableOf } from '../../../shared/tickets/seats.ts'
 import { expectedMarks, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
-import { type HearingClient, hearOthers } from '../../client/hear-others.ts'
-import { sheetDone } from '../../client/sheet-done.ts'
+import { type SyncingClient, syncBriefly } from '../../client/hear-others.ts'
+import { finishSheet } from '../../client/sheet-done.ts'
 import { t } from '../../i18n.ts'
 import { FieldRefused } from '../../shell/form-check.ts'
 import { ticketById } from '../../tickets/ticket-words.ts'
@@ -16,7 +16,7 @@ import { dataAttr } from '../../ui/kit.ts'
 
 /** How many guests sit down: asked when a table is opened, and corrected when one more comes. */
 
-export type CoversClient = HearingClient & Pick<Client, 'state' | 'command' | OpensSheets>
+export type CoversClient = SyncingClient & Pick<Client, 'state' | 'command' | OpensSheets>
 
 export interface CoversDeps {
   /** Throws while the till holds a basket, which another order would replace. */
@@ -76,7 +76,7 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
     async function save(form: HTMLFormElement): Promise<void> {
       const covers = readCovers(form)
       // As it is now: a colleague may have ordered, or told the kitchen more, while the sheet was open.
-      await hearOthers(client)
+      await syncBriefly(client)
       const ticket = ticketById(client.state, id)
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
       const { name } = ticket
@@ -86,7 +86,7 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
         ext: { ...ticket.ext, restaurant },
         ...expectedMarks(ticket),
       })
-      sheetDone(client, t('plugin.restaurant.coversSaved', { covers }))
+      finishSheet(client, t('plugin.restaurant.coversSaved', { covers }))
     }
     const title = t('plugin.restaurant.coversTitle', { name: opened.name || t('common.openTicket') })
     client.showModal(title, coversPad(coversOf(opened)), save, { kind: 'sheet', cta: true, name: 'floor-covers' })

@@ -7,7 +7,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { Client, SheetOptions } from '../../client/client.ts'
-import { buttonsOf } from '../../client/fake-buttons.ts'
+import { screenActions } from '../../client/fake-buttons.ts'
 import { fakeTill } from '../../till/fake-till.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
 import { plainText } from '../../ui/html.ts'
@@ -53,7 +53,7 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
     sync: async () => undefined,
     showModal: (title: string, _body: unknown, run: typeof submit, options: SheetOptions) => {
       sheets.push(title)
-      follow = options.follow ?? follow
+      follow = options.onSync ?? follow
       submit = run
     },
     command: async (type: string, data: Command['data']) => {
@@ -75,7 +75,7 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
     startTable: (table, covers = 0) => started.push([table.name, covers]),
   })
   const act = async (action: string, id = '') => {
-    await buttonsOf(ui)[action]?.({ dataset: { id } } as never)
+    await screenActions(ui)[action]?.({ dataset: { id } } as never)
   }
   const confirm = async (values: Record<string, string | boolean> = {}) => submit(fakeForm(values))
   const tiles = () =>

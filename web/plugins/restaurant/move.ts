@@ -7,8 +7,8 @@ import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { tableOf } from '../../../shared/tickets/seats.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
-import { type HearingClient, hearOthers } from '../../client/hear-others.ts'
-import { sheetDone } from '../../client/sheet-done.ts'
+import { type SyncingClient, syncBriefly } from '../../client/hear-others.ts'
+import { finishSheet } from '../../client/sheet-done.ts'
 import { signedMoney, t } from '../../i18n.ts'
 import { ticketById } from '../../tickets/ticket-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -20,7 +20,7 @@ import type { Tables } from './tables.ts'
 
 /** Guests change tables, or join others: where to, and what it does to their bill before it is done. */
 
-export type MoveClient = HearingClient &
+export type MoveClient = SyncingClient &
   Pick<Client, 'state' | 'command' | 'can' | 'money' | 'actor' | 'now' | OpensSheets>
 
 export interface MoveDeps {
@@ -130,9 +130,9 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
       if (preview.refusal) throw new Error(t(`error.${preview.refusal}`))
       if (offline(preview)) throw new Error(t('plugin.restaurant.mergeOffline'))
       // After this, a conflict with a colleague shows here, and not once the guests have sat down.
-      await hearOthers(client)
+      await syncBriefly(client)
       const done = await send()
-      sheetDone(client, done)
+      finishSheet(client, done)
     }
     client.showModal(
       t(merges ? 'plugin.restaurant.previewMerge' : 'plugin.restaurant.previewMove'),

@@ -11,7 +11,7 @@ import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { goToTill } from '../../client/on-screen.ts'
 import { formatDate, t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
-import { dishWords, ticketById } from '../../tickets/ticket-words.ts'
+import { dishSummary, ticketById } from '../../tickets/ticket-words.ts'
 import { html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
@@ -45,7 +45,10 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
     const opened = [guest, since, t('plugin.restaurant.openedBy', { name: servedBy(ticket) })]
     return listRow({
       title: ticket.name || table.name,
-      subtitle: [joined([t('common.lines', { count: ticket.lines.length }), dishWords(state, ticket)]), joined(opened)],
+      subtitle: [
+        joined([t('common.lines', { count: ticket.lines.length }), dishSummary(state, ticket)]),
+        joined(opened),
+      ],
       trailing: html`<b class="amount">${client.money(deps.ticketTotal(ticket))}</b>`,
       action: 'floor-ticket',
       id: ticket.id,
@@ -106,7 +109,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
   function showTicket(ticket: Ticket): void {
     const { title, body } = sheetOf(ticket)
     /** Follows what colleagues do: a table that they are done with can be opened, and a paid one is gone. */
-    function follow(): void {
+    function onSync(): void {
       const now = findById(client.state.tickets, ticket.id)
       if (!now) {
         client.closeModal()
@@ -117,7 +120,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
       // Without news, nothing moves under a finger on its way to a button.
       if (next.title !== title || next.body.text !== body.text) showTicket(now)
     }
-    client.showModal(title, body, null, { kind: 'sheet', footer: false, name: 'floor-ticket', follow })
+    client.showModal(title, body, null, { kind: 'sheet', footer: false, name: 'floor-ticket', onSync })
   }
 
   function chooseTicket(table: Table, tickets: readonly Ticket[]): void {

@@ -1,7 +1,7 @@
 import { clockConfig, SELFIE_MODES, selfieMode } from '../../../shared/plugins/team/time-entries.ts'
 import { activeStaff } from '../../access/active-staff.ts'
 import type { Client, OpensSheets } from '../../client/client.ts'
-import { sheetDone } from '../../client/sheet-done.ts'
+import { finishSheet } from '../../client/sheet-done.ts'
 import { t } from '../../i18n.ts'
 import { activeStores } from '../../settings/plugin-changes.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
@@ -31,7 +31,7 @@ export function openClockSettings(client: SettingsClient): void {
       plannedStart: Object.fromEntries(staff.map(({ id }) => [id, formText(form, `start-${id}`)])),
       lateGraceMinutes: Number(formText(form, 'grace') || 0),
     })
-    sheetDone(client, t('timeclock.settingsSaved'))
+    finishSheet(client, t('timeclock.settingsSaved'))
   }
   client.showModal(t('timeclock.settings'), body, save, { name: 'timeclock-settings' })
 }

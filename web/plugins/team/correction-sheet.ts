@@ -5,7 +5,7 @@ import { fromWitaInput, witaInput } from '../../../shared/plugins/team/wita.ts'
 import { activeStaff } from '../../access/active-staff.ts'
 import type { Client, OpensSheets } from '../../client/client.ts'
 import { sendToServer } from '../../client/send-to-server.ts'
-import { sheetDone } from '../../client/sheet-done.ts'
+import { finishSheet } from '../../client/sheet-done.ts'
 import { failure } from '../../device/failure.ts'
 import { formatDate, t } from '../../i18n.ts'
 import { activeStores } from '../../settings/plugin-changes.ts'
@@ -116,7 +116,7 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
       const data = { ...change, reason }
       const isHere = !entry || findById(client.state.timeEntries, entry.id) !== undefined
       await (isHere ? client.command('staff.clock.correct', data) : sendToServer(client, 'staff.clock.correct', data))
-      sheetDone(client, t(entry ? 'timeclock.correctionSaved' : 'timeclock.entrySaved'))
+      finishSheet(client, t(entry ? 'timeclock.correctionSaved' : 'timeclock.entrySaved'))
     }
     const title = entry ? t('timeclock.correctTitle') : t('timeclock.addEntry')
     const submit = t(entry ? 'timeclock.saveCorrection' : 'timeclock.saveEntry')

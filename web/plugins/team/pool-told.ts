@@ -5,7 +5,7 @@ import type { ServicePool } from '../../../shared/plugins/team/rows.ts'
 import { nameOfStore } from '../../../shared/state/store-name.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
 import { sendToServer } from '../../client/send-to-server.ts'
-import { sheetDone } from '../../client/sheet-done.ts'
+import { finishSheet } from '../../client/sheet-done.ts'
 import { failure } from '../../device/failure.ts'
 import { withParams } from '../../device/transport.ts'
 import { formatDate, t } from '../../i18n.ts'
@@ -93,7 +93,7 @@ export function createPoolTold(client: Client, { document, print, openExternal }
       const reason = formText(form, 'reason')
       if (reason.length < MIN_REASON) throw failure('plugin.team.pool.reasonRequired')
       await sendToServer(client, 'team.pool.void', { id, storeId: pool.storeId, reason })
-      sheetDone(client, t('plugin.team.pool.voided'))
+      finishSheet(client, t('plugin.team.pool.voided'))
     }
     const reason = field('reason', t('plugin.team.pool.voidReason'), '', 'text', { required: true, full: true })
     const options = { kind: 'dialog', danger: true, submit: t('plugin.team.pool.void'), name: 'pool-void' } as const

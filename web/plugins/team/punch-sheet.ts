@@ -189,7 +189,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     client.showModal(t('timeclock.punchTitle'), body, submit, {
       wide: true,
       footer: false,
-      keeps: true,
+      safeToLeave: true,
       name: 'timeclock-punch',
       autofocus: '[data-pin-input]',
       change: [

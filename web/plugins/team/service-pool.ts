@@ -1,4 +1,4 @@
-import { sheetDone } from '../../client/sheet-done.ts'
+import { finishSheet } from '../../client/sheet-done.ts'
 import '../../ui/styles/pool.css'
 import { staffInStore } from '../../../shared/access/write-stores.ts'
 import { clockMinutes, isDay } from '../../../shared/core/business-day.ts'
@@ -200,7 +200,7 @@ export function createServicePoolUI(
       throw error
     }
     shown = undefined
-    sheetDone(client, t('plugin.team.pool.validated'))
+    finishSheet(client, t('plugin.team.pool.validated'))
     // The next sync brings it, where this one broke off.
     if (findById(client.state.servicePools, id)) told.openTold(id)
   }

@@ -12,8 +12,8 @@ import { customerAccountId, findAccount } from '../../../shared/value/account.ts
 import { accountDuesOf, type DueRow } from '../../../shared/value/dues.ts'
 import { receivableBalance, settlementById } from '../../../shared/value/ledger.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
-import type { HearingClient } from '../../client/hear-others.ts'
-import { heardShift } from '../../client/money-shift.ts'
+import type { SyncingClient } from '../../client/hear-others.ts'
+import { requireSyncedShift } from '../../client/money-shift.ts'
 import { dayOf } from '../../client/page-memory.ts'
 import type { Screen } from '../../client/screen.ts'
 import { t } from '../../i18n.ts'
@@ -30,7 +30,7 @@ import '../../ui/styles/trade.css'
 
 /** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
 
-export type CollectClient = HearingClient &
+export type CollectClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 interface CollectDeps {
@@ -79,7 +79,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
     client.showModal(t('plugin.trade.collect'), body, null, {
       name: SHEET,
       footer: false,
-      keeps: true,
+      safeToLeave: true,
       input: [{ on: '#debtor-search', run: find }],
     })
   }
@@ -165,7 +165,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       if (!isRecorded()) {
         const data = settlement(form)
         // A nota that was paid at another till a minute ago would be refused once this money has been taken too.
-        const shiftId = await heardShift(client, 'plugin.trade.needsShift')
+        const shiftId = await requireSyncedShift(client, 'plugin.trade.needsShift')
         await client.command('account.settle', { ...data, shiftId })
         // A photo may still be refused; the money is taken, and stays what it was.
         for (const input of form.querySelectorAll('input')) input.disabled = true

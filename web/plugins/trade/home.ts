@@ -5,7 +5,7 @@ import { manifest } from '../../../shared/plugins/trade/manifest.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import { stockOf } from '../../../shared/stock/ledger.ts'
 import type { Client } from '../../client/client.ts'
-import { closesShift } from '../../client/money-shift.ts'
+import { canCloseShift } from '../../client/money-shift.ts'
 import { formatNumber, t } from '../../i18n.ts'
 import { type Content, classes, html, joined, type Markup } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
@@ -76,6 +76,6 @@ export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
         ${deed('cash-move', t('plugin.trade.expense'), 'cashOut', t('plugin.trade.expenseHint'))}
         ${deed('navigate', t('plugin.trade.today'), 'list')}
       </div>
-      ${stock()}${shift && closesShift(client, shift) && html`<p>${textButton(t('shift.closeTitle'), 'close-shift', { id: shift.id })}</p>`}</main>`
+      ${stock()}${shift && canCloseShift(client, shift) && html`<p>${textButton(t('shift.closeTitle'), 'close-shift', { id: shift.id })}</p>`}</main>`
   }
 }

@@ -5,7 +5,7 @@ import { OPENING, openingStock } from '../../../shared/stock/counts.ts'
 import { pooledAt, stockOf } from '../../../shared/stock/ledger.ts'
 import { codeEntry } from '../../../shared/stock/stock-entries.ts'
 import type { Client, OpensSheets } from '../../client/client.ts'
-import { type HearingClient, hearOthers } from '../../client/hear-others.ts'
+import { type SyncingClient, syncBriefly } from '../../client/hear-others.ts'
 import { formatNumber, t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { fill, html, type Markup } from '../../ui/html.ts'
@@ -16,7 +16,7 @@ import '../../ui/styles/trade.css'
 
 /** What lies in the shop, counted once: it starts from what is known, and only what differs is sent. */
 
-type CountClient = HearingClient & Pick<Client, 'state' | 'command' | 'now' | OpensSheets>
+type CountClient = SyncingClient & Pick<Client, 'state' | 'command' | 'now' | OpensSheets>
 
 /** A shop may have thousands; the others are found by name or code. */
 const SHOWN = 50
@@ -123,7 +123,7 @@ export function openOpeningCount(
     const wrong = slots.find((slot, at) => isWrong(slot, counted(slot, at), at))
     if (wrong) throw new Error(`${wrong.name}: ${t('plugin.trade.quantityInvalid')}`)
     // Two may count at once: what the other one found isn't added a second time.
-    await hearOthers(client)
+    await syncBriefly(client)
     // What was sent before a refusal is right already: the next try sends the rest.
     for (const [at, slot] of slots.entries()) {
       const quantity = roundQuantity(lying(slot, at) - stockAt(slot))

@@ -1,7 +1,7 @@
 import { countedItems } from '../../../shared/plugins/trade/figures.ts'
 import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
-import type { HearingClient } from '../../client/hear-others.ts'
+import type { SyncingClient } from '../../client/hear-others.ts'
 import type { Screen } from '../../client/screen.ts'
 import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
@@ -13,7 +13,7 @@ import { openOpeningCount } from './opening-count.ts'
 
 /** Two things that a shop does once: it counts what lies there, and says what that cost. */
 
-type OpeningClient = HearingClient & Pick<Client, 'state' | 'role' | 'command' | 'now' | 'navigate' | OpensSheets>
+type OpeningClient = SyncingClient & Pick<Client, 'state' | 'role' | 'command' | 'now' | 'navigate' | OpensSheets>
 
 export function createOpeningSheets(client: OpeningClient, { document }: { document: Document }) {
   const { page } = client

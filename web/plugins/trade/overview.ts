@@ -6,7 +6,7 @@ import type { ReceiptRow } from '../../../shared/receipts/rows.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
 import type { Identity } from '../../client/identity.ts'
-import { lookAtDays } from '../../client/on-screen.ts'
+import { choosePeriod } from '../../client/on-screen.ts'
 import { dayOf } from '../../client/page-memory.ts'
 import type { Screen } from '../../client/screen.ts'
 import { formatDate, formatNumber, shortNumber, TIME_ZONE, t } from '../../i18n.ts'
@@ -307,7 +307,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       return
     }
     custom = false
-    lookAtDays(client.page, range)
+    choosePeriod(client.page, range)
     client.render()
     moveIn()
   }
