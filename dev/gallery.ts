@@ -184,7 +184,7 @@ async function open(): Promise<void> {
       preferences: undefined,
       channel: null,
     },
-    { asked: new URLSearchParams(), registerWorker: () => undefined, opened: () => undefined },
+    { query: new URLSearchParams(), registerWorker: () => undefined, opened: () => undefined },
   )
   await start()
   await tap('start-demo')

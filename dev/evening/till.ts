@@ -84,7 +84,7 @@ export function createTill(clock: Clock, line: Line) {
           preferences: localStorage as unknown as Storage,
           channel: null,
         },
-        { asked: new URLSearchParams(), opened: () => undefined, registerWorker: () => undefined },
+        { query: new URLSearchParams(), opened: () => undefined, registerWorker: () => undefined },
       )
       void app.start()
       return Object.assign(page, { document, client: app.client })

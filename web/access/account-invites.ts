@@ -6,7 +6,7 @@ import { failure } from '../device/failure.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { type Content, joined, type Markup } from '../ui/html.ts'
+import { type Content, joinFacts, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { createAccountCalls } from './account-calls.ts'
@@ -73,7 +73,7 @@ export function createAccountInvites(client: InviteClient) {
       className: 'with-actions',
       avatar: name,
       title: name,
-      subtitle: joined([email, t(`invite.status.${status}` satisfies TextKey), until]),
+      subtitle: joinFacts([email, t(`invite.status.${status}` satisfies TextKey), until]),
       trailing: [
         textButton(t('invite.resend'), 'account-invite-resend', { id: staffId, small: true }),
         textButton(t('invite.revoke'), 'account-invite-revoke', { id: staffId, small: true, danger: true }),

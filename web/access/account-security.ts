@@ -5,7 +5,7 @@ import { watchPresses } from '../client/watch-presses.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { type Content, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { chips, listGroup, listRow, statusLine, textButton } from '../ui/kit.ts'
 import { createAccountCalls } from './account-calls.ts'
@@ -73,7 +73,7 @@ export function createAccountSecurity(client: SecurityClient) {
       listRow({
         leading: uiIcon(current ? 'check' : 'lock'),
         title: agent || t('security.unknownBrowser'),
-        subtitle: joined([ip, t('security.lastSeen', { date: lastSeenAt ? formatDate(lastSeenAt) : '—' })]),
+        subtitle: joinFacts([ip, t('security.lastSeen', { date: lastSeenAt ? formatDate(lastSeenAt) : '—' })]),
         trailing: current
           ? statusLine(t('security.thisSession'))
           : textButton(t('security.signOut'), 'security-session-end', { id, attrs: { 'data-staff': staffId } }),
@@ -127,7 +127,7 @@ export function createAccountSecurity(client: SecurityClient) {
         listRow({
           avatar: member.name,
           title: member.name,
-          subtitle: joined([memberState(member), t('security.sessionCount', { count: member.sessions })]),
+          subtitle: joinFacts([memberState(member), t('security.sessionCount', { count: member.sessions })]),
           action: 'security-member',
           id: member.staffId,
         }),
@@ -143,7 +143,7 @@ export function createAccountSecurity(client: SecurityClient) {
       listRow({
         leading: uiIcon('alert'),
         title: findById(client.state.staff, staffId)?.name ?? t('security.failedUnknown'),
-        subtitle: joined([t('security.failedCount', { count }), ip, agent, formatDate(at)]),
+        subtitle: joinFacts([t('security.failedCount', { count }), ip, agent, formatDate(at)]),
       }),
     )
     const list = rows.length ? listGroup(rows) : t('security.noFailed')

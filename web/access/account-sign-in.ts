@@ -7,7 +7,7 @@ import { codeOf, failure } from '../device/failure.ts'
 import { assertNothingPending, pendingForServer } from '../device/refused/quarantine.ts'
 import type { ServerError } from '../device/transport.ts'
 import { type TextKey, t } from '../i18n.ts'
-import { emptyField, formValues } from '../ui/forms.ts'
+import { clearField, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
@@ -108,7 +108,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       const body = { challenge, code: readCode(form) }
       answer = (await client.request('POST', '/api/session/account/2fa', body)) as SignInAnswer
     } catch (error) {
-      emptyField(form, 'twoFactorCode')
+      clearField(form, 'twoFactorCode')
       if (codeOf(error) !== 'TWO_FACTOR_EXPIRED') throw error
       client.closeModal()
       client.render()
@@ -142,7 +142,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   }
 
   async function signIn(form: HTMLFormElement): Promise<void> {
-    const empty = () => emptyField(form, 'accountPassword')
+    const empty = () => clearField(form, 'accountPassword')
     try {
       const { account, accountPassword } = formValues(form)
       const answer = await openAccount(String(account ?? '').trim(), String(accountPassword ?? ''))

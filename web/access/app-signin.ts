@@ -5,9 +5,9 @@ import { codeOf, failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { assertNothingPending } from '../device/refused/quarantine.ts'
 import { t } from '../i18n.ts'
-import { showRefusal } from '../shell/form-check.ts'
+import { showFormError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
-import { emptyField, formText, formValues } from '../ui/forms.ts'
+import { clearField, formText, formValues } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
@@ -145,7 +145,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     const form = formOnPage()
     const password = passwordIn(form)
     if (password) password.value = ''
-    if (form) showRefusal(form, error, client)
+    if (form) showFormError(form, error, client)
     else client.showError(error)
     password?.focus({ preventScroll: true })
   }
@@ -185,7 +185,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
       else enter(only)
     } catch (error) {
       flow = null
-      emptyField(form, 'signinPassword')
+      clearField(form, 'signinPassword')
       throw error
     }
   }
@@ -232,7 +232,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
         }
         chooseStore({ ...entry, workspace: known })
       } catch (error) {
-        emptyField(form, 'twoFactorCode')
+        clearField(form, 'twoFactorCode')
         throw error
       }
     }
@@ -290,7 +290,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
       const pin = String(signinPin ?? '')
       const wrong = !PIN_PATTERN.test(pin) ? 'edit.pinFormat' : pin !== signinPinConfirm && 'onboarding.pinMismatch'
       if (wrong) {
-        emptyField(form, 'signinPinConfirm')
+        clearField(form, 'signinPinConfirm')
         throw failure(wrong)
       }
       await enrol(pin)

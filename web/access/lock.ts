@@ -2,7 +2,7 @@ import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client } from '../client/client.ts'
 import { appRoot } from '../device/app-root.ts'
 import { t } from '../i18n.ts'
-import { clearRefusal } from '../shell/form-check.ts'
+import { hideFormError } from '../shell/form-check.ts'
 import { type Content, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, primary } from '../ui/kit.ts'
@@ -59,7 +59,7 @@ export function createDeviceLock(client: LockClient, deps: LockDeps) {
     const network = client.networkDown() ? 'down' : client.isServerOnline() ? 'up' : 'unknown'
     drawLock(root, { state, storeId, network, signedOut, links })
     // The refusal of a PIN, before the till was connected again.
-    if (wasSignedOut && !signedOut) clearRefusal(root)
+    if (wasSignedOut && !signedOut) hideFormError(root)
     wasSignedOut = signedOut
     deps.enrolment.followEnrollLink()
   }

@@ -1,8 +1,8 @@
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { coverAll } from '../shell/covered.ts'
-import { clearRefusal, showInForm } from '../shell/form-check.ts'
+import { blockAllBut } from '../shell/covered.ts'
+import { hideFormError, showInForm } from '../shell/form-check.ts'
 import { roleName } from '../shell/role-name.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -73,7 +73,7 @@ export function createPinLayer(client: Pick<Client, 'state' | 'errorText'>, page
     layer.id = LAYER
     fill(layer, sheet(asked))
     page.body.append(layer)
-    const uncover = coverAll(layer)
+    const uncover = blockAllBut(layer)
     const form = layer.querySelector('form') as HTMLFormElement
     const confirm = layer.querySelector('[data-pin-confirm]') as HTMLButtonElement
     form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
@@ -93,7 +93,7 @@ export function createPinLayer(client: Pick<Client, 'state' | 'errorText'>, page
       async function submit(): Promise<void> {
         if (confirm.disabled) return
         const { staffId, pin } = formValues(form)
-        clearRefusal(form)
+        hideFormError(form)
         confirm.disabled = true
         try {
           const proven = await asked.prove(String(staffId ?? ''), String(pin ?? ''))

@@ -19,7 +19,7 @@ import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { roleChoices, roleLabel } from '../shell/role-name.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { type Content, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 
@@ -57,7 +57,7 @@ export function createRolesUI(client: RolesClient) {
   function subtitleOf(role: Role): string {
     const count = rolePermissions(role).length
     const members = client.state.staff.filter((member) => member.active !== false && member.role === role.id).length
-    return joined([
+    return joinFacts([
       !isSeededRole(role.id) && baseName(role),
       t('roles.permissionCount', { count, total: PERMISSION_IDS.length }),
       t('roles.members', { count: members }),

@@ -66,13 +66,13 @@ function browser(
     },
   }
   const account = { blocked: () => false, reset() {} }
-  const bringShop = () => Promise.resolve({ demoShop })
+  const loadShop = () => Promise.resolve({ demoShop })
   const session = createSession(asClient, {
     watchers: () => [],
     access,
     identity,
     account,
-    bringShop,
+    loadShop,
     resetBasket() {},
   })
   const setup = createTillSetup(asClient, { watchers: () => [], access, identity, cancelApproval() {} })

@@ -14,7 +14,7 @@ import { assertNothingPending } from '../device/refused/quarantine.ts'
 import { getLanguage, t, textsComing } from '../i18n.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
-import { startAtWork } from '../ui/page-focus.ts'
+import { focusWorkField } from '../ui/page-focus.ts'
 import { notice } from '../ui/states.ts'
 import type { ServerAccess } from './server-access.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
@@ -34,7 +34,7 @@ export interface SessionDeps {
   account: { blocked(): boolean; reset(): void }
   watchers(): readonly SessionWatcher[]
   /** Whatever works with a shop's data, the demo's too. */
-  bringShop(): Promise<{ demoShop(deviceId: string, at: string): State }>
+  loadShop(): Promise<{ demoShop(deviceId: string, at: string): State }>
 }
 
 export interface Connection {
@@ -121,7 +121,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   async function startDemo(): Promise<void> {
     // The texts name the demo's shop. On a slow network they may come after the first page.
     await textsComing(getLanguage())
-    const { demoShop } = await deps.bringShop()
+    const { demoShop } = await deps.loadShop()
     // Somebody may have signed in meanwhile.
     if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')
     const deviceId = client.uid()
@@ -187,7 +187,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   const actions: ActionTable = {
     'start-demo': async ({ ownerDocument }) => {
       await startDemo()
-      startAtWork(ownerDocument)
+      focusWorkField(ownerDocument)
     },
     logout,
     'account-other': leaveAccount,

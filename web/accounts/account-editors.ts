@@ -11,7 +11,7 @@ import { chargedReceipts, receivableBalances } from '../../shared/value/ledger.t
 import type { ActionTable, Client, OpensSheets, SheetOptions } from '../client/client.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
-import { FieldRefused, neededText } from '../shell/form-check.ts'
+import { FieldError, requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
 import { type FieldOptions, field, fieldGroup, textField } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
@@ -91,7 +91,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       const limitPolicy = formChoice(form, 'limitPolicy', LIMIT_POLICIES) ?? null
       return { creditLimit: numberIn(form, 'creditLimit'), limitPolicy, termsDays: numberIn(form, 'termsDays') }
     }
-    const named = (form: HTMLFormElement) => neededText(form, 'label', 'accounts.nameRequired')
+    const named = (form: HTMLFormElement) => requiredText(form, 'label', 'accounts.nameRequired')
     const common = { body, submit: t('common.save'), done: 'accounts.saved', id, name: 'account-editor' } as const
     if (account) {
       const label = (form: HTMLFormElement) => (own ? {} : { label: named(form) })
@@ -127,7 +127,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     return field('toAccountId', t('accounts.transferTo'), options[0]?.id, 'select', needed)
   }
 
-  const targetIn = (form: HTMLFormElement) => neededText(form, 'toAccountId', 'accounts.targetRequired')
+  const targetIn = (form: HTMLFormElement) => requiredText(form, 'toAccountId', 'accounts.targetRequired')
 
   const given = (amount: number | null) => (amount === null ? {} : { amount })
 
@@ -140,7 +140,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
         fromAccountId: id,
         toAccountId: targetIn(form),
         ...given(numberIn(form, 'amount')),
-        reason: neededText(form, 'reason', 'accounts.reasonRequired'),
+        reason: requiredText(form, 'reason', 'accounts.reasonRequired'),
         storeId: storeId(),
       }),
       done: 'accounts.transferred',
@@ -158,7 +158,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
         const day = formText(form, 'dueAt')
         const dueAt = day && endOfDay(day)
         const carryTo = { accountId: targetIn(form), ...(dueAt && { dueAt }) }
-        return { id, carryTo, reason: neededText(form, 'reason', 'accounts.reasonRequired'), storeId: storeId() }
+        return { id, carryTo, reason: requiredText(form, 'reason', 'accounts.reasonRequired'), storeId: storeId() }
       },
       done: 'accounts.carried',
       id,
@@ -175,7 +175,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       data: (form) => ({
         accountId: id,
         ...given(numberIn(form, 'amount')),
-        reason: neededText(form, 'reason', 'accounts.reasonRequired'),
+        reason: requiredText(form, 'reason', 'accounts.reasonRequired'),
         storeId: storeId(),
       }),
       done: 'accounts.writtenOff',
@@ -190,7 +190,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       title: t('accounts.reopen'),
       body: reasonField(t('accounts.reason')),
       type: 'account.reopen',
-      data: (form) => ({ id, reason: neededText(form, 'reason', 'accounts.reasonRequired') }),
+      data: (form) => ({ id, reason: requiredText(form, 'reason', 'accounts.reasonRequired') }),
       done: 'accounts.reopened',
       id,
       name: 'account-reopen',
@@ -226,7 +226,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     })
     function termsIn(form: HTMLFormElement, name: string): number {
       const days = numberIn(form, name)
-      if (days === null || days > MAX_TERMS) throw new FieldRefused(name, t('accounts.termsInvalid'))
+      if (days === null || days > MAX_TERMS) throw new FieldError(name, t('accounts.termsInvalid'))
       return days
     }
     const submit = async (form: HTMLFormElement): Promise<void> => {

@@ -8,7 +8,7 @@ import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { type Layer, openLayer } from '../shell/layer.ts'
 import { field } from '../ui/fields.ts'
-import { type Content, fill, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, fill, html, joinFacts, type Markup } from '../ui/html.ts'
 import { appBar, ghost, listGroup, listRow, primary, textButton } from '../ui/kit.ts'
 import { searchBox } from '../ui/states.ts'
 import { aboutAccount, chargeText, folioName, limitLine, within } from './account-words.ts'
@@ -76,7 +76,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
       const account = findAccount(state, customerAccountId(id))
       if (!account) return []
       const terms = within(termsOf(state, account, page.activeStore))
-      return row(account.id, name, receivableBalance(state, account.id), joined([phone, terms]))
+      return row(account.id, name, receivableBalance(state, account.id), joinFacts([phone, terms]))
     })
     const part = (title: string, rows: readonly Markup[], add?: Markup) =>
       (rows.length > 0 || add) &&

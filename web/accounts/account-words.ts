@@ -10,9 +10,9 @@ import { receivableBalance } from '../../shared/value/ledger.ts'
 import { stayIfAmbiguous } from '../../shared/value/stays.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
-import { owed } from '../ui/deal.ts'
+import { headlineAmount } from '../ui/deal.ts'
 import { textField } from '../ui/fields.ts'
-import { type Content, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 
 /** What the screens of accounts say of one. */
 
@@ -33,7 +33,7 @@ export function kindName(kind: AccountKind): string {
 export const within = (days: number) => days > 0 && t('accounts.within', { count: days })
 
 /** What tells accounts of one name apart: a customer's own and their company's, which has weeks to pay. */
-export const kindAndTerms = (kind: AccountKind, days: number): string => joined([kindName(kind), within(days)])
+export const kindAndTerms = (kind: AccountKind, days: number): string => joinFacts([kindName(kind), within(days)])
 
 /** Guests pay when they leave: until then nothing of a stay is late. Others have the days that the shop gives them. */
 function dueOf({ state, page, now }: AccountReader, account: Account): string | null {
@@ -51,7 +51,10 @@ export function chargeTo(client: AccountReader, account: Account): Pick<PaymentI
 /** Who pays for a charge of now, and until when. */
 export function chargeText(client: AccountReader, account: Account): string {
   const due = dueOf(client, account)
-  return joined([kindName(account.kind), due ? t('accounts.due', { date: dayAndMonth(due) }) : t('accounts.dueToday')])
+  return joinFacts([
+    kindName(account.kind),
+    due ? t('accounts.due', { date: dayAndMonth(due) }) : t('accounts.dueToday'),
+  ])
 }
 
 /** The accounts that pay for a customer before their own, such as their company's: told wherever the customer is found. */
@@ -59,10 +62,10 @@ export function payersText(
   { state, page, money }: Pick<Client, 'state' | 'page' | 'money'>,
   customerId: string,
 ): string {
-  return joined(
+  return joinFacts(
     openCustomerFolios(state, customerId, page.activeStore).map((account) => {
       const owed = receivableBalance(state, account.id)
-      return joined([
+      return joinFacts([
         t('folios.pick.chosen', { label: account.label }),
         within(termsOf(state, account, page.activeStore)),
         owed > 0 && t('folios.pick.due', { amount: money(owed) }),
@@ -83,7 +86,7 @@ export function aboutAccount({ state, page, now }: AccountReader, account: Accou
   const named = holder && !label.includes(holder.name) && holder.name
   const days = !to && stayIfAmbiguous(state, account)
   const terms = within(termsOf(state, account, page.activeStore))
-  const about = joined([kind !== 'folio' && kindName(kind), terms, named, days])
+  const about = joinFacts([kind !== 'folio' && kindName(kind), terms, named, days])
   const until = to && t('folios.departs', { date: formatDate(to, DAY) })
   // Who should have left already is found without reading the dates.
   const late = Boolean(to) && formatDate(to, {}) !== formatDate(now(), {}) && String(to) < now()
@@ -124,7 +127,7 @@ export const balanceFigure = (
   money: (amount: number) => string,
   { amount, late = 0, label = t('account.balanceDue'), notes = [] }: Balance,
 ): Markup =>
-  owed({
+  headlineAmount({
     label,
     amount: money(amount),
     late: late > 0 && t('accounts.overdue', { amount: money(late) }),

@@ -19,7 +19,7 @@ import { watchPresses } from '../client/watch-presses.ts'
 import { t } from '../i18n.ts'
 import { accountantFile } from '../shell/accountant-file.ts'
 import { columnTable } from '../ui/column-table.ts'
-import { showDeal } from '../ui/deal.ts'
+import { showMoneySheet } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, segmented, summaryRow, tile } from '../ui/kit.ts'
@@ -197,7 +197,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const settle = open && closing > 0 && client.can('account.settle') && ghost(t('folios.settle'), 'tf-settle', { id })
     const remind = open && late > 0 && primary(t('folios.remind'), 'tf-remind', id, { icon: 'whatsapp' })
     const latest = lines.slice(-MAX_LINES).reverse()
-    showDeal(client, accountTitle(client.state, id) || id, {
+    showMoneySheet(client, accountTitle(client.state, id) || id, {
       name: 'account',
       side: html`${figure}${facts(read)}${ages(read)}${tiles}${tools(read)}`,
       next: (settle || remind) && html`${settle}${remind}`,

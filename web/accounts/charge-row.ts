@@ -17,7 +17,7 @@ import {
 } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { html, joined, type Markup } from '../ui/html.ts'
+import { html, joinFacts, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { AccountPicker } from './account-picker.ts'
 import { chargeText, chargeTo } from './account-words.ts'
@@ -99,7 +99,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
   /** A customer and their company may have one name. */
   function whom(account: Account): Markup {
     const owed = receivableBalance(client.state, account.id)
-    const about = joined([
+    const about = joinFacts([
       chargeText(client, account),
       owed > 0 && t('folios.pick.due', { amount: client.money(owed) }),
     ])

@@ -9,16 +9,16 @@ import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { neededText } from '../shell/form-check.ts'
+import { requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
-import { showDeal } from '../ui/deal.ts'
+import { showMoneySheet } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { withAmount } from '../ui/submit-amount.ts'
+import { labelWithAmount } from '../ui/submit-amount.ts'
 import { balanceFigure, otherAccounts } from './account-words.ts'
 import type { createCredit } from './credit.ts'
 import type { Latest } from './latest.ts'
@@ -68,7 +68,7 @@ export function createCheckOut(
       ...creditRows(id),
     ].filter(Boolean)
     const next = owes
-      ? primary(withAmount(t('folios.settle'), money(closing)), 'tf-settle-out', id)
+      ? primary(labelWithAmount(t('folios.settle'), money(closing)), 'tf-settle-out', id)
       : clear && primary(t('folios.departure.confirm'), 'tf-close', id)
     const notes = [clear && t('folios.departure.ok')]
     // A folio with a credit can't close: nothing here may promise that it can.
@@ -78,7 +78,7 @@ export function createCheckOut(
     const side = html`${figure}${credit}${tiles}${rows.length > 0 && listGroup(rows)}`
     const main = textPaper(statements.textOf(statements.modelFrom(id, read)))
     const title = t('folios.departure.title', { label: accountTitle(state, id) })
-    showDeal(client, title, { name: 'folio-departure', side, next, main })
+    showMoneySheet(client, title, { name: 'folio-departure', side, next, main })
   }
 
   /** The guest's own account first, of whoever may take over what they leave unpaid. */
@@ -93,7 +93,7 @@ export function createCheckOut(
     const to = field('toAccountId', t('folios.carry.to'), first.id, 'select', { full: true, options })
     const due = field('dueAt', t('folios.carry.due'), '', 'date', { full: true, help: t('accounts.dueAtHelp') })
     async function submit(form: HTMLFormElement): Promise<void> {
-      const reason = neededText(form, 'reason', 'accounts.reasonRequired')
+      const reason = requiredText(form, 'reason', 'accounts.reasonRequired')
       const day = formText(form, 'dueAt')
       const carryTo = { accountId: formText(form, 'toAccountId'), ...(day && { dueAt: noonOf(day) }) }
       await close(id, { carryTo, reason })

@@ -5,7 +5,7 @@ import type { ActionTable, Client } from '../client/client.ts'
 import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
 import type { CashPayout } from '../client/paying-out.ts'
 import { t } from '../i18n.ts'
-import { neededText } from '../shell/form-check.ts'
+import { requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -72,7 +72,7 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
     const [amount, charge] = [creditOf(id), charging(id)]
     const reason = reasonField(t('accounts.reason'), { longest: MAX_REASON })
     async function submit(form: HTMLFormElement): Promise<void> {
-      await charge(amount, neededText(form, 'reason', 'accounts.reasonRequired'))
+      await charge(amount, requiredText(form, 'reason', 'accounts.reasonRequired'))
       client.render()
       client.toast(t('folios.credit.struck', { amount: money(amount) }))
       goOn(id)

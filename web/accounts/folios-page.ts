@@ -3,8 +3,8 @@ import { OPEN_KINDS } from '../../shared/accounts/open.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { neededText } from '../shell/form-check.ts'
-import { field, pickChip } from '../ui/fields.ts'
+import { requiredText } from '../shell/form-check.ts'
+import { field, radioChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
@@ -59,7 +59,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
   // ---------- a new one: the name is enough ----------
 
   function createSheet(): void {
-    const kinds = FOLIO_KINDS.map((kind) => pickChip('kind', kind, t(`folios.kind.${kind}`), kind === 'folio'))
+    const kinds = FOLIO_KINDS.map((kind) => radioChip('kind', kind, t(`folios.kind.${kind}`), kind === 'folio'))
     const name = folioName('label', '', true)
     // Whoever stands at the till opens accounts without credit terms.
     const terms =
@@ -77,7 +77,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
   }
 
   async function create(form: HTMLFormElement): Promise<void> {
-    const label = neededText(form, 'label', 'accounts.nameRequired')
+    const label = requiredText(form, 'label', 'accounts.nameRequired')
     const [customerId, day] = [formText(form, 'customerId'), formText(form, 'to')]
     const limit = formText(form, 'creditLimit').replace(/\D/g, '')
     const id = folioId(client.uid())

@@ -7,10 +7,10 @@ import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import { formatDate, t } from '../i18n.ts'
-import { showDeal } from '../ui/deal.ts'
+import { showMoneySheet } from '../ui/deal.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, tile } from '../ui/kit.ts'
-import { withAmount } from '../ui/submit-amount.ts'
+import { labelWithAmount } from '../ui/submit-amount.ts'
 import { aboutAccount, balanceFigure, limitLine, lineDetail, lineTitle, SHORT_DAY } from './account-words.ts'
 import { createCheckOut } from './check-out.ts'
 import { type CreditDeps, createCredit } from './credit.ts'
@@ -77,7 +77,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   function nextSteps(account: Account, owes: number) {
     const { id, kind } = account
     const settle = t('folios.settle')
-    const named = withAmount(settle, money(owes))
+    const named = labelWithAmount(settle, money(owes))
     if (kind === 'customer') return owes > 0 && primary(named, 'tf-settle', id)
     if (isLeaving(account, client.now()) || owes <= 0) {
       return html`${owes > 0 && ghost(settle, 'tf-settle', { id })}${primary(t('folios.checkout'), 'tf-checkout', id)}`
@@ -98,7 +98,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const correct = unsettleRow(client, id)
     const side = html`${figure}${closed ? html`<p class="muted">${t('accounts.status.closed')}</p>` : tiles}${correct && listGroup(correct)}`
     const next = closed ? '' : nextSteps(account, closing)
-    showDeal(client, account.label || id, { name: 'folio-sheet', side, next, main: moves(lines) })
+    showMoneySheet(client, account.label || id, { name: 'folio-sheet', side, next, main: moves(lines) })
   }
 
   function openSheet(id: string): void {
@@ -137,7 +137,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const signed = image && html`<img src="${image}" alt="${t('folios.sign.title')}">`
     const side = html`${figure}${unsettleButton(client, { id })}`
     const main = html`${textPaper(text)}${signed}`
-    showDeal(client, t('folios.settleReceipt'), { name: 'folio-settlement', side, next: ways, main })
+    showMoneySheet(client, t('folios.settleReceipt'), { name: 'folio-settlement', side, next: ways, main })
   }
 
   const actions: ActionTable = {

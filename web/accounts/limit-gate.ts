@@ -4,10 +4,10 @@ import { type Account, limitPolicyOf } from '../../shared/value/account.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { type Layer, openLayer } from '../shell/layer.ts'
-import { owed } from '../ui/deal.ts'
+import { headlineAmount } from '../ui/deal.ts'
 import { html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
-import { withAmount } from '../ui/submit-amount.ts'
+import { labelWithAmount } from '../ui/submit-amount.ts'
 import { limitLine } from './account-words.ts'
 
 /** A charge that takes an account over its limit waits for somebody's word. */
@@ -50,9 +50,9 @@ export function createLimitGate(
         : ghost(t('folios.limit.raise'), 'limit-raise', { icon: 'lock' })
     // What the account doesn't take is paid now.
     const hint = html`<small>${t('folios.limit.partHint', { amount: money(room) })}</small>`
-    const part = primary(withAmount([t('folios.limit.part'), hint], money(amount - room)), 'limit-part')
+    const part = primary(labelWithAmount([t('folios.limit.part'), hint], money(amount - room)), 'limit-part')
     const cancel = ghost(t('common.cancel'), 'limit-cancel', { attrs: { 'data-back': true } })
-    const figure = owed({ label: account.label, amount: money(after), notes: [limitLine(client, account)] })
+    const figure = headlineAmount({ label: account.label, amount: money(after), notes: [limitLine(client, account)] })
     const screen = html`<div class="modal-backdrop is-dialog limit-screen" data-policy="${policy}"><section class="modal is-dialog" role="alertdialog" aria-modal="true" aria-label="${title}"><div class="modal-head"><h2>${title}</h2></div><div class="modal-body">${figure}<p>${body}</p></div><footer class="modal-footer">${part}${go}${cancel}</footer></section></div>`
     asked?.layer.close()
     return new Promise((answer) => {

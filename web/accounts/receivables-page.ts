@@ -6,14 +6,14 @@ import type { ActionTable, Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { figures } from '../ui/column-table.ts'
-import { owed } from '../ui/deal.ts'
-import { classes, dotted, html, type Markup } from '../ui/html.ts'
+import { headlineAmount } from '../ui/deal.ts'
+import { classes, factLine, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { longTable } from '../ui/long-table.ts'
 import { reportStores, shopChips } from '../ui/report-stores.ts'
 import { empty, notice, showMore, skeleton } from '../ui/states.ts'
-import { buttonsHead, pageHeading } from '../ui/tables.ts'
+import { actionsHeader, pageHeading } from '../ui/tables.ts'
 import { kindAndTerms } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
@@ -113,7 +113,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
         html` · <span class="${classes('one-age', OLD.includes(age) && 'is-late')}">${ageName(age)} ${money(row[age])}</span>`,
     )
     const remind = late(row) > 0 && textButton(t('folios.remind'), 'tf-remind', { id: accountId, small: true })
-    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindAndTerms(row.kind, row.termsDays)}<span class="held-ages">${dotted(ages)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
+    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindAndTerms(row.kind, row.termsDays)}<span class="held-ages">${factLine(ages)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
   }
 
   function filters(): Markup {
@@ -126,7 +126,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
     const of = (age: AgeBucket | 'total') =>
       kind === 'other' ? shown.reduce((total, row) => total + row[age], 0) : totals[age]
     const overdue = of('total') - of('current')
-    const total = owed({
+    const total = headlineAmount({
       label: t('accounts.total'),
       amount: money(of('total')),
       late: overdue > 0 && t('accounts.overdue', { amount: money(overdue) }),
@@ -144,7 +144,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
   function list(shown: readonly ReceivableRow[]): Markup {
     if (!shown.length)
       return html`<section class="panel">${empty(t('accounts.noReceivables'), t('accounts.noneOwes'), { icon: 'receivables' })}</section>`
-    const head = html`<thead><tr><th>${t('accounts.name')}</th>${AGE_BUCKETS.map((age) => html`<th class="amount" data-age>${ageName(age)}</th>`)}<th class="amount">${t('accounts.balance')}</th>${buttonsHead()}</tr></thead>`
+    const head = html`<thead><tr><th>${t('accounts.name')}</th>${AGE_BUCKETS.map((age) => html`<th class="amount" data-age>${ageName(age)}</th>`)}<th class="amount">${t('accounts.balance')}</th>${actionsHeader()}</tr></thead>`
     return longTable(head, shown, rowOf, { look: 'owing' })
   }
 

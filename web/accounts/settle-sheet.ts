@@ -17,7 +17,7 @@ import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { dataAttr, summaryRow } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
-import { nameAmount } from '../ui/submit-amount.ts'
+import { setSubmitAmount } from '../ui/submit-amount.ts'
 
 /**
  * Money for what somebody owes, asked for as at the checkout: one tap when all of it is paid in cash. Cash alone can be
@@ -118,7 +118,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       if (found) fill(found, markup)
     }
     const fee = surchargeFor(methodOf(open), open.amount)
-    nameAmount(document.querySelector('#modal-form'), money(open.amount + fee))
+    setSubmitAmount(document.querySelector('#modal-form'), money(open.amount + fee))
   }
 
   /** Cash asks what was received, any other method for a reference. */

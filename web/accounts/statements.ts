@@ -12,8 +12,8 @@ import type { PrintJob } from '../documents/dispatch.ts'
 import { receiptStatusNames, receiptWords } from '../documents/receipt-words.ts'
 import type { ChatMessage } from '../documents/whatsapp.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { showDeal } from '../ui/deal.ts'
+import { FieldError } from '../shell/form-check.ts'
+import { showMoneySheet } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -117,7 +117,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     const way = (icon: string, label: string, action: string) => tile(icon, label, action, id, { 'data-month': month })
     const ways = html`<div class="action-tiles">${way('print', t('common.print'), 'tf-print')}${way('whatsapp', t('statement.whatsapp'), 'tf-whatsapp')}${way('mail', t('statement.email'), 'tf-email')}</div>`
     const side = html`${balanceFigure(client.money, { amount: model.closing })}${monthField(read, month)}${mails(id)}`
-    showDeal(client, t('folios.statement'), {
+    showMoneySheet(client, t('folios.statement'), {
       name: 'folio-statement',
       side,
       next: ways,
@@ -138,7 +138,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     })
     async function submit(form: HTMLFormElement): Promise<void> {
       const recipient = formText(form, 'to')
-      if (!isAddress(recipient)) throw new FieldRefused('to', t('receipt.emailInvalid'))
+      if (!isAddress(recipient)) throw new FieldError('to', t('receipt.emailInvalid'))
       await client.command('statement.email', { accountId: id, ...monthPeriod(month, client.now()), recipient })
       await withRead(id, (read) => statementSheet(id, read, month))
       client.toast(t(client.networkDown() ? 'statement.emailOffline' : 'statement.emailQueued'))

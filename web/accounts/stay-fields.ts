@@ -3,7 +3,7 @@ import { searchCustomers } from '../../shared/customers/search.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { Client, SheetListeners } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
-import { field, pickChip } from '../ui/fields.ts'
+import { field, radioChip } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { searchBox } from '../ui/states.ts'
 
@@ -28,11 +28,11 @@ export function createStayFields(client: Pick<Client, 'state' | 'now'>, document
   function holders(query: string, chosen: string): Markup {
     const { rows } = searchCustomers(client.state.customers, query, { limit: MAX_HOLDERS })
     const kept = client.state.customers.filter(({ id }) => id === chosen && !rows.some((row) => row.id === id))
-    const none = pickChip('customerId', '', t('folios.noHolder'), !chosen)
+    const none = radioChip('customerId', '', t('folios.noHolder'), !chosen)
     const found = query.trim() || chosen ? [...kept, ...rows] : []
     const isTwin = (name: string) => found.filter((row) => row.name === name).length > 1
     const labelOf = ({ name, phone }: Customer) => (phone && isTwin(name) ? `${name} · ${phone}` : name)
-    return html`${none}${found.map((row) => pickChip('customerId', row.id, labelOf(row), row.id === chosen))}`
+    return html`${none}${found.map((row) => radioChip('customerId', row.id, labelOf(row), row.id === chosen))}`
   }
 
   const checked = (name: string) =>
@@ -46,7 +46,12 @@ export function createStayFields(client: Pick<Client, 'state' | 'now'>, document
     const leaves = to && dayOf(to)
     const nights = NIGHTS.map((night) => {
       const day = addDays(client.now(), night)
-      return pickChip('toDay', dayOf(day), formatDate(day, { weekday: 'short', day: 'numeric' }), dayOf(day) === leaves)
+      return radioChip(
+        'toDay',
+        dayOf(day),
+        formatDate(day, { weekday: 'short', day: 'numeric' }),
+        dayOf(day) === leaves,
+      )
     })
     return html`${holderField(customerId)}
       <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.departure')}">${nights}</div>

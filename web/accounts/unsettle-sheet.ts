@@ -8,17 +8,17 @@ import { requireOpenShift } from '../client/money-shift.ts'
 import { otherShop } from '../client/other-shop.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
-import { FieldRefused, neededText } from '../shell/form-check.ts'
+import { FieldError, requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
-import { owed } from '../ui/deal.ts'
+import { headlineAmount } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { summaryRow } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { staffName } from '../ui/staff-name.ts'
-import { nameAmount } from '../ui/submit-amount.ts'
-import { typeWhole, wholeAmount } from '../ui/whole-amount.ts'
+import { setSubmitAmount } from '../ui/submit-amount.ts'
+import { enterFullAmount, fullAmountButton } from '../ui/whole-amount.ts'
 
 /** A payment of somebody's debt was typed too high, or put down to the wrong name: all or a part of it is owed again. */
 
@@ -65,8 +65,9 @@ export function createUnsettleSheet(
     ]
 
     const paid = (row: Settlement): Markup =>
-      owed({ label: `${who} · ${formatDate(row.at)}`, amount: money(leftOf(row)) })
-    const whole = (row: Settlement): Markup => wholeAmount('unsettle-whole', t('unsettle.whole'), leftOf(row), money)
+      headlineAmount({ label: `${who} · ${formatDate(row.at)}`, amount: money(leftOf(row)) })
+    const whole = (row: Settlement): Markup =>
+      fullAmountButton('unsettle-whole', t('unsettle.whole'), leftOf(row), money)
 
     function follow(form: HTMLFormElement | null): void {
       if (!form) return
@@ -86,7 +87,7 @@ export function createUnsettleSheet(
         'sums',
         html`${summaryRow(t('unsettle.owes', { name: who }), owes, 'total')}${drawer && html`<p class="muted">${drawer}</p>`}`,
       )
-      nameAmount(form, amount > 0 ? money(amount) : '')
+      setSubmitAmount(form, amount > 0 ? money(amount) : '')
     }
 
     async function submit(form: HTMLFormElement): Promise<void> {
@@ -95,9 +96,9 @@ export function createUnsettleSheet(
       await syncBriefly(client)
       if (!Number.isInteger(amount) || amount < 1 || amount > leftOf(row)) {
         follow(form)
-        throw new FieldRefused('amount', t('unsettle.most', { amount: money(leftOf(row)) }))
+        throw new FieldError('amount', t('unsettle.most', { amount: money(leftOf(row)) }))
       }
-      const reason = neededText(form, 'reason', 'accounts.reasonRequired')
+      const reason = requiredText(form, 'reason', 'accounts.reasonRequired')
       const handedOut = methodId !== NEVER_CAME && {
         payments: [{ methodId, amount }],
         shiftId: requireOpenShift(client),
@@ -132,7 +133,7 @@ export function createUnsettleSheet(
     },
     'unsettle-account': ({ dataset }) =>
       open(openSettlements(client.state, dataset.id ?? '').filter((row) => !otherShop(client, row))),
-    'unsettle-whole': typeWhole,
+    'unsettle-whole': enterFullAmount,
   }
   return { actions }
 }

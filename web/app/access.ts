@@ -12,12 +12,12 @@ import type { Screen } from '../client/screen.ts'
 import { addressBanner } from '../device/address-banner.ts'
 import { clockBanner } from '../device/clock.ts'
 import type { Core } from './core.ts'
-import { latePart } from './late-part.ts'
+import { explainLoadError } from './late-part.ts'
 
-/** How a device and its people get in, put together. */
-export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
-  const { client, identity, platform, resetBasket, adds } = core
-  const watchers = () => adds.to('session')
+/** Wires everything about signing in: devices, members and approvals. */
+export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
+  const { client, identity, platform, resetBasket, extensions } = core
+  const watchers = () => extensions.at('session')
   const { page, bridge, online, preferences } = platform
   const access = createServerAccess(client, bridge)
   const connect: Session['connect'] = (connection) => session.connect(connection)
@@ -25,17 +25,19 @@ export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
     connect,
     home: globalThis.location?.origin ?? '',
     forgotPage: `${platform.apiUrl()}/console/forgot`,
-    bringSetup: () => latePart(import('../access/two-factor-setup.ts')),
+    bringSetup: () => explainLoadError(import('../access/two-factor-setup.ts')),
   })
-  const session = createSession(client, { watchers, access, identity, resetBasket, account, bringShop })
+  const session = createSession(client, { watchers, access, identity, resetBasket, account, loadShop })
 
   const locks = globalThis.navigator?.locks
   const now = () => Date.parse(client.now())
   const lockout = createPinLockout({ now, storage: preferences, bridge, locks })
-  adds.add('banner', () => clockBanner(platform.transport.clockError(), now(), client.envelope?.state.sales ?? []))
+  extensions.add('banner', () =>
+    clockBanner(platform.transport.clockError(), now(), client.envelope?.state.sales ?? []),
+  )
   const unknownAddress = () => addressBanner(platform.transport.unknownAddress())
-  adds.add('banner', unknownAddress)
-  adds.add('lock', unknownAddress)
+  extensions.add('banner', unknownAddress)
+  extensions.add('lock', unknownAddress)
   const grants = createStaffGrants(client, {
     watchers,
     lockout,
@@ -48,7 +50,7 @@ export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
   const staffLogin = createStaffLogin(client, grants)
   const appSignin = createAppSignin(client, { page, bridge, access, connect, preferences })
   const login = createLoginUI(client, {
-    lockLinks: () => adds.to('lock').map((draw) => draw()),
+    lockLinks: () => extensions.at('lock').map((draw) => draw()),
     page,
     bridge,
     access,

@@ -17,90 +17,90 @@ import type { SettingsPages } from '../settings/settings-page.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import type { Content, Markup } from '../ui/html.ts'
 
-/** A page of the core as a shop that works in another way sees it. */
-interface OtherPage {
+/** Replaces a core page in shops that work differently. */
+interface PageReplacement {
   key: PageKey
   draw(normal: () => Markup): Markup
-  /** The core's own page is out of sight now, and must take nothing in. */
-  covers(): boolean
-  /** Somebody goes back from the core's page. */
-  cover(): void
-  /** Somebody brings something to the core's page, such as a customer to the till. */
-  open?(): void
+  /** False while the core's page is shown instead. */
+  isShown(): boolean
+  /** Called when the user goes back from the core's page. */
+  show(): void
+  /** Called when the core's page is needed, such as to add a customer at the till. */
+  hide?(): void
 }
 
-/** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */
-interface Adds extends Record<UiSlot, SlotRenderer> {
-  /** What some payments ask beside their amount. */
+/** Extensions by the place where they are shown. Screens read them whenever they are drawn. */
+interface Extensions extends Record<UiSlot, SlotRenderer> {
+  /** Extra questions for certain payments. */
   payment: PayExtra
-  /** Follows a payment from outside the till's own screen. */
+  /** Observes payments from outside the payment sheet. */
   paymentWatcher: PaymentWatcher
-  /** Puts something of its own on the customer's display, such as the code of a payment. */
+  /** Changes the content of the customer display, such as to a payment code. */
   customerSees: (shown: DisplaySnapshot) => DisplaySnapshot
   /** Below an open receipt. */
   receipt: (sale: ReceiptRecord) => Content
-  /** Among what can be done with an open receipt. */
+  /** An action on an open receipt. */
   receiptAction: (sale: ReceiptRecord) => Content
-  /** Sells an item that isn't rung up like goods. */
+  /** Sells value items, which need their own sheet. */
   valueItem: (item: Item) => unknown
-  /** The basket's lines as they are sold. */
+  /** Changes the basket's lines for the sale. */
   soldLines: (lines: readonly BasketLine[]) => readonly BasketLine[]
-  /** New cards for store credit that nobody in particular holds. */
+  /** Creates cards for store credit without a customer. */
   vouchers: Vouchers
-  /** On a line of the basket, by its place. */
+  /** On a basket line, by its index. */
   basketLine: (index: number) => Content
-  /** A row among the rarer tools of the till. */
+  /** A row in the till's menu of tools. */
   tillTool: () => Content
-  /** Learns of each bill that was printed for an open ticket. */
+  /** Called for each bill printed for an open ticket. */
   bill: (bill: PrintedBill) => void
   /** In the sheet of a customer. */
   customer: (customerId: string) => Content
-  /** In the same sheet, after the entries of their account. */
+  /** In the same sheet, below the account's entries. */
   customerPast: (customerId: string) => Content
-  /** Money that came in a shift, and that no sale counts yet. */
+  /** Payments in a shift that aren't part of a sale yet. */
   openMoney: (shiftId: string) => readonly OpenMoney[]
   /** Beside the figures of a shift, open or closed. */
   shift: (shift: Shift) => Content
-  /** Pages of the settings that have their place in the list. */
+  /** Additional settings pages. */
   settingsPages: Partial<SettingsPages>
-  /** Rows of the settings, with those of the accounts and the shop's features. */
+  /** Rows on the settings page, beside accounts and features. */
   settingsRow: () => Content
-  /** Below what hangs on this device, on its own page. */
+  /** On the page of this device, below its hardware. */
   device: () => Content
-  /** Below the faces of a locked till. */
+  /** On the lock screen, below the members. */
   lock: () => Content
-  /** What the way this shop works leaves out. */
+  /** Hides parts that this shop doesn't use. */
   hides: (kind: HiddenKind, id: string) => boolean
-  /** Stands in the place of a page. */
-  page: OtherPage
-  /** What the menu calls a page, or several of one purpose; nothing leaves them their name. */
+  page: PageReplacement
+  /** Renames a menu entry. Undefined keeps its name. */
   navLabel: (id: string) => string | undefined
-  /** Whoever works here has the pages of the till and those of the office in one place. */
+  /** True if the pages of till and office are shown together. */
   everywhere: () => boolean
-  /** Reports that only some shops read, and the order of all of them there. */
+  /** Reports for certain shops, with the order of all of them. */
   reports: OwnReports
-  /** On the root element, for style sheets. */
+  /** Data attributes of the root element, for style sheets. */
   mark: () => Readonly<Record<string, string>>
-  /** What whoever runs the shop must know, under the top bar of every page. */
+  /** Warnings under the top bar of every page. */
   banner: () => Markup | false
-  /** Between the state of the printers and the shop's name. */
   topBar: () => Content
-  /** Follows who works here, and with which workspace. */
+  /** Observes sign-ins, syncs and the workspace. */
   session: SessionWatcher
 }
 
-type Places = { [Place in keyof Adds]?: Array<{ one: Adds[Place]; plugin: PluginId | undefined }> }
+type ExtensionLists = {
+  [Place in keyof Extensions]?: Array<{ extension: Extensions[Place]; plugin: PluginId | undefined }>
+}
 
-export function createAdds(isOn: (plugin: PluginId) => boolean) {
-  const places: Places = {}
+export function createExtensions(isOn: (plugin: PluginId) => boolean) {
+  const lists: ExtensionLists = {}
   return {
-    /** What a plugin adds is there only while it is on in the shop at work. */
-    add<Place extends keyof Adds>(place: Place, one: Adds[Place], plugin?: PluginId): void {
-      const added: NonNullable<Places[Place]> = places[place] ?? []
-      added.push({ one, plugin })
-      places[place] = added
+    /** With `plugin`, the extension applies only in stores where that plugin is on. */
+    add<Place extends keyof Extensions>(place: Place, extension: Extensions[Place], plugin?: PluginId): void {
+      const list: NonNullable<ExtensionLists[Place]> = lists[place] ?? []
+      list.push({ extension, plugin })
+      lists[place] = list
     },
-    to: <Place extends keyof Adds>(place: Place): Array<Adds[Place]> =>
-      (places[place] ?? []).filter(({ plugin }) => !plugin || isOn(plugin)).map(({ one }) => one),
+    at: <Place extends keyof Extensions>(place: Place): Array<Extensions[Place]> =>
+      (lists[place] ?? []).filter(({ plugin }) => !plugin || isOn(plugin)).map(({ extension }) => extension),
   }
 }

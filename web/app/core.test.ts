@@ -22,7 +22,7 @@ const workspace = (more: Partial<Envelope> = {}): Envelope => ({
 type Ask = () => Promise<unknown>
 const offline: Ask = () => Promise.reject(new Error('Failed to fetch'))
 
-/** Two windows of one device, both opened by Ana with coffee and tea in the basket. */
+/** Two windows of one device, both signed in as Ana with coffee and tea in the basket. */
 async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: Ask; deaf?: boolean } = {}) {
   const storage = createMemoryStorage(workspace())
   const listeners: Array<(event: { data: unknown }) => void> = []
@@ -34,7 +34,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
   } as unknown as WindowChannel
   const open = async (request: Ask) => {
     const late = {
-      bringShop: async () => undefined,
+      loadShop: async () => undefined,
       apply: applyOnDevice,
       afterSync: vi.fn(),
       queued: vi.fn(),

@@ -26,46 +26,45 @@ import { createMotion } from '../shell/motion.ts'
 import { createNotices } from '../shell/notices.ts'
 import type { Host } from '../shell/pages.ts'
 import { createSheets } from '../shell/sheets.ts'
-import { createAdds } from './adds.ts'
+import { createExtensions } from './adds.ts'
 import { createDispatcher } from './dispatch.ts'
 import { createCartSaver } from './saved-basket.ts'
 
-/** Where the goods of a sale are chosen. */
-const SELLING: readonly string[] = ['pos', 'floor', 'tickets']
+const SELLING_PAGES: readonly string[] = ['pos', 'floor', 'tickets']
 
-/** A till at work hears from its server twice a minute, and in the background once. */
-const HEARD_LATELY = 90_000
+/** A till syncs twice a minute, and in the background once. */
+const RECENT_ANSWER_MS = 90_000
 
-/** What the client runs on: a browser window, the Android app, or a test. */
+/** The environment of the client: a browser window, the Android app, or a test. */
 export interface Platform {
   page: Document
   host: Host
   bridge: Bridge
   storage: EnvelopeStorage
   transport: Transport
-  /** Address of the shop server; empty when it serves this page. */
+  /** Address of the shop server. Empty if it also serves this page. */
   apiUrl(): string
   online(): boolean
   preferences: Storage | undefined
   channel: WindowChannel | null
 }
 
-/** What the screens bring once they are made. */
+/** Provided by parts that are created after the core. */
 export interface LateParts {
-  /** Loads the code that works with a workspace, before one opens. */
-  bringShop(): Promise<unknown>
+  /** Loads the code for working with a workspace. */
+  loadShop(): Promise<unknown>
   apply: Apply
   render(): void
   navigate(view: string, tab?: string): void
   askApproval(needs: unknown, author?: string, word?: string): Promise<Approval>
   signOn(): Promise<void>
-  /** Whether a page has a screen. */
+  /** True if the page has a screen. */
   shows(page: string): boolean
-  /** A server that no longer knows this session: true when the sign-in must show. */
+  /** True if the error means that the session has ended and the sign-in must be shown. */
   sessionEnded(error: unknown): boolean
-  /** A sync is over, however it ended, or another window wrote. */
+  /** Called after each sync, even a failed one, and after writes by another window. */
   afterSync(): void
-  /** A command of this till is stored, and on its way to the server. */
+  /** Called after a command was stored and queued. */
   queued(command: ClientCommand): void
 }
 
@@ -73,8 +72,8 @@ export function createCore(platform: Platform, late: LateParts) {
   const { transport, bridge } = platform
   const storage: EnvelopeStorage = {
     ...platform.storage,
-    load: () => late.bringShop().then(platform.storage.load),
-    update: (...given) => late.bringShop().then(() => platform.storage.update(...given)),
+    load: () => late.loadShop().then(platform.storage.load),
+    update: (...args) => late.loadShop().then(() => platform.storage.update(...args)),
   }
   const now = () => new Date().toISOString()
   const uid = () => randomId('web')
@@ -82,10 +81,11 @@ export function createCore(platform: Platform, late: LateParts) {
   let workspace: Envelope | null = null
 
   const envelope = () => workspace
-  const adds = createAdds((plugin) => pluginActive(workspace?.state ?? {}, plugin, page.activeStore))
-  const hidden: Client['hidden'] = (kind, id) => adds.to('hides').some((hides) => hides(kind, id))
-  /** Whether the page shows the till itself, and nothing in its place. */
-  const tillShown = () => page.view === 'pos' && !adds.to('page').some(({ key, covers }) => key === 'pos' && covers())
+  const extensions = createExtensions((plugin) => pluginActive(workspace?.state ?? {}, plugin, page.activeStore))
+  const hidden: Client['hidden'] = (kind, id) => extensions.at('hides').some((hides) => hides(kind, id))
+  /** False if a replacement is shown in the till's place. */
+  const tillShown = () =>
+    page.view === 'pos' && !extensions.at('page').some(({ key, isShown }) => key === 'pos' && isShown())
   const motion = createMotion(platform.page)
   const sheets = createSheets(platform.page, motion)
   const identity = createIdentity({
@@ -94,12 +94,12 @@ export function createCore(platform: Platform, late: LateParts) {
     host: platform.host,
     preferences: platform.preferences,
     hasScreen: (key) => late.shows(key) && !hidden('page', key),
-    showsAllSurfaces: () => adds.to('everywhere').some((isSo) => isSo()),
+    showsAllSurfaces: () => extensions.at('everywhere').some((isSo) => isSo()),
   })
   const errorText = createErrorText({
     state: () => workspace?.state ?? null,
     maySetUp: () => workspace !== null && identity.canView('settings'),
-    isSelling: () => SELLING.includes(page.view),
+    isSelling: () => SELLING_PAGES.includes(page.view),
     isPickup: () => isPickup(page),
     isTill: () => workspace?.principal?.kind === 'device',
   })
@@ -111,7 +111,7 @@ export function createCore(platform: Platform, late: LateParts) {
     toast(errorText(error), { error: true })
   }
 
-  /** A phone's menu lies over the whole screen: a sheet that is opened from it takes its place. */
+  /** Closes a phone's menu first, because it covers the whole screen. */
   const showModal: Client['showModal'] = (...sheet) => {
     if (page.navOpen) {
       openMenu(page, false)
@@ -129,10 +129,10 @@ export function createCore(platform: Platform, late: LateParts) {
       return answer
     } catch (error) {
       const { status } = error as ServerError
-      const isNews = !page.signedOut && status === 401
+      const isNewlySignedOut = !page.signedOut && status === 401
       if (status === undefined) markServerUnreachable(page)
-      else markServerReachable(page, page.signedOut || isNews)
-      if (late.sessionEnded(error) || (isNews && identity.locked())) setTimeout(late.render)
+      else markServerReachable(page, page.signedOut || isNewlySignedOut)
+      if (late.sessionEnded(error) || (isNewlySignedOut && identity.locked())) setTimeout(late.render)
       throw error
     }
   }
@@ -142,60 +142,60 @@ export function createCore(platform: Platform, late: LateParts) {
     request,
     getEnvelope: envelope,
     setEnvelope: (next) => {
-      const before = workspace
+      const previous = workspace
       workspace = next
-      // Another window may have opened another shop: no basket and no PIN of the last one may count there.
-      if (!next || !before || !isSameWorkspace(next, before)) leaveWorkspace(next?.state)
-      else cart.follow(before, next)
+      // Another window may have opened another shop, where the basket and PIN must not be used.
+      if (!next || !previous || !isSameWorkspace(next, previous)) leaveWorkspace(next?.state)
+      else cart.followWorkspace(previous, next)
     },
     apply: late.apply,
     buildSnapshot: buildCatalogSnapshot,
     keepVersions: () => [page.basketCatalogVersion],
     onStatus: ({ running, lastError }) => {
       setSyncStatus(page, running, lastError)
-      if (!running) catchUp()
+      if (!running) loadMissedWrite()
       platform.page.documentElement.dataset.sync = running ? 'running' : 'idle'
-      // A tablet that wakes up in the morning still shows last evening, until it is drawn again.
+      // A tablet that wakes up would still show the lock screen of last evening.
       if (running && identity.locked() && !client.isServerOnline()) late.render()
     },
     onRender: () => late.afterSync(),
     onError: showError,
-    onExternalWrite: () => void adoptOtherWindow(),
+    onExternalWrite: () => void loadOtherWindow(),
     toast,
     errorText,
     now,
-    // Any sheet may be a payment, a refund, or the count of a drawer.
-    isPaying: () => sheets.modalOpen() || adds.to('session').some((watcher) => watcher.holdsMoney?.()),
+    // Any sheet may be a payment, a refund or a count.
+    isPaying: () => sheets.modalOpen() || extensions.at('session').some((watcher) => watcher.holdsMoney?.()),
     channel: platform.channel,
   })
 
-  function newBasket(): void {
+  function startNewBasket(): void {
     resetBasket(page)
     cart.freeze(false)
   }
 
   function leaveWorkspace(next?: State): void {
-    newBasket()
+    startNewBasket()
     enterWorkspace(page, next)
   }
 
-  /** Another window wrote while a command or a sync was under way here. */
-  let missed = false
+  /** Another window wrote during a command or sync of this one. */
+  let hasMissedWrite = false
 
-  /** Takes over what another window wrote. A command or a sync under way reads the stored copy anyway: this waits for it. */
-  async function adoptOtherWindow(): Promise<void> {
-    missed = page.busy || page.syncRunning
-    if (missed) return
+  /** Loads what another window wrote. Deferred during a command or sync, which reads the stored copy anyway. */
+  async function loadOtherWindow(): Promise<void> {
+    hasMissedWrite = page.busy || page.syncRunning
+    if (hasMissedWrite) return
     try {
-      // The other window may also have changed who may work here.
+      // Permissions may have changed, too.
       if (await syncer.refresh()) late.afterSync()
     } catch {
-      // The next write or sync reads the stored copy.
+      // The next write or sync reads it anyway.
     }
   }
 
-  function catchUp(): void {
-    if (missed) void adoptOtherWindow()
+  function loadMissedWrite(): void {
+    if (hasMissedWrite) void loadOtherWindow()
   }
 
   const { persist } = syncer
@@ -208,7 +208,7 @@ export function createCore(platform: Platform, late: LateParts) {
     enqueue: syncer.enqueue,
     keepRefused: syncer.keepRefused,
     apply: late.apply,
-    askApproval: (...asked) => late.askApproval(...asked),
+    askApproval: (...args) => late.askApproval(...args),
     signOn: () => late.signOn(),
     freezeCart: cart.freeze,
     receiptPrefix: () => receiptPrefix(workspace),
@@ -220,17 +220,17 @@ export function createCore(platform: Platform, late: LateParts) {
     now,
   })
 
-  const command: Client['command'] = async (...given) => {
+  const command: Client['command'] = async (...args) => {
     try {
-      const sent = await dispatcher.command(...given)
-      if (!given[2]?.rehearse) late.queued(sent)
+      const sent = await dispatcher.command(...args)
+      if (!args[2]?.rehearse) late.queued(sent)
       return sent
     } catch (error) {
-      // The refusal may come from what another window did.
-      missed = true
+      // The error may be due to a change by another window.
+      hasMissedWrite = true
       throw error
     } finally {
-      catchUp()
+      loadMissedWrite()
     }
   }
 
@@ -249,7 +249,7 @@ export function createCore(platform: Platform, late: LateParts) {
     errorText,
     render: () => late.render(),
     navigate(view, tab) {
-      for (const { key, open } of adds.to('page')) if (key === view) open?.()
+      for (const { key, hide } of extensions.at('page')) if (key === view) hide?.()
       late.navigate(view, tab)
     },
     showModal,
@@ -260,7 +260,7 @@ export function createCore(platform: Platform, late: LateParts) {
     sync,
     request,
     networkDown: () => workspace?.demo !== true && (!platform.online() || page.serverUnreachable),
-    isServerOnline: () => workspace?.demo === true || Date.now() - page.answeredAt < HEARD_LATELY,
+    isServerOnline: () => workspace?.demo === true || Date.now() - page.answeredAt < RECENT_ANSWER_MS,
     actor: identity.actor,
     roleId: identity.roleId,
     role: identity.role,
@@ -279,18 +279,18 @@ export function createCore(platform: Platform, late: LateParts) {
     platform,
     identity,
     motion,
-    adds,
+    extensions,
     tillShown,
-    slots: createSlotRegistry(adds, () => ({ state: client.state, storeId: page.activeStore })),
+    slots: createSlotRegistry(extensions, () => ({ state: client.state, storeId: page.activeStore })),
     sheets,
     syncer,
     cart,
-    /** Takes over the workspace that this device stored. */
+    /** Opens the workspace that was stored on this device. */
     open(next: Envelope | null): void {
       workspace = next
     },
-    /** A new customer: the next saved copy is blank. */
-    resetBasket: newBasket,
+    /** For the next customer. */
+    resetBasket: startNewBasket,
   }
 }
 

@@ -15,7 +15,7 @@ const approval = { staffId: 'owner', actions: ['discount'], offline: true } as u
 const coffee = { lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }], storeId: 'main' }
 const sale = { ...coffee, payments: [{ methodId: 'cash', amount: 25_000 }] }
 
-/** A till at work: what it queues, what it asked a manager, and whether its basket may be saved. */
+/** A till that records queued commands, approval requests, and whether its basket may be saved. */
 function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
   const stored = { version: 1, state: shop(), outbox: [], deviceId: 'till-1', ...envelope } as Envelope
   const page = Object.assign(createPageMemory(), { currentStaff: staffId })
@@ -181,7 +181,7 @@ test('a sale that is only tried leaves nothing behind but the approval, which th
   for (const rehearse of [true, false]) {
     await expect(command('sale.complete', short, { rehearse })).rejects.toThrow('PAYMENT')
   }
-  // No manager types a PIN for what is refused in any case.
+  // Managers aren't asked about commands that would be refused anyway.
   expect(seen.asked).toEqual([])
   const paid = { ...short, payments: [{ methodId: 'cash', amount: 12_500 }] }
   const tried = await command('sale.complete', paid, { rehearse: true })

@@ -25,9 +25,9 @@ import { approvalFor } from '../device/pin-crypto.ts'
 import { applyCommand, takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
-import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
+import { afterPaint, PAINT_DELAY_MS } from '../ui/after-drawing.ts'
 
-/** A refusal in words the operator can act on; `needs` tells what a manager may approve. */
+/** An error for the operator. `needs` lists what a manager may approve. */
 class Refusal extends Error {
   readonly code: string | undefined
   readonly needs: unknown
@@ -44,35 +44,35 @@ interface DispatchDeps {
   envelope(): Envelope | null
   identity: Identity
   enqueue: SyncEngine['enqueue']
-  /** Puts what this till refuses by itself into the list of refusals. */
+  /** Stores a command that this till refuses itself, with the other refusals. */
   keepRefused: SyncEngine['keepRefused']
   apply: Apply
-  /** Asks a manager's PIN for what passes the operator's ceilings. */
+  /** Asks for a manager's PIN if the operator's limits are exceeded. */
   askApproval(needs: unknown, author?: string, word?: string): Promise<Approval>
-  /** Asks the operator's PIN, where their access has run out. */
+  /** Asks for the operator's PIN after their access has expired. */
   signOn(): Promise<void>
-  /** Stops or allows saving the basket while a command that ends it runs. */
+  /** Prevents saving the basket while a command that ends it runs. */
   freezeCart(frozen: boolean): void
   receiptPrefix(): string
   sync(manual: boolean): Promise<void>
   online(): boolean
-  /** Neither the server nor another till hears of this device's work now. */
+  /** True if neither the server nor another till can be reached. */
   alone(): boolean
-  /** By how much the device's clock is ahead of the server's. */
+  /** Milliseconds by which the device's clock is ahead of the server's. */
   clockError(): number
   uid(): string
   now(): string
 }
 
 /**
- * The shop with the table at hand as this till opened it. Where others have ordered there since, the shop takes a sale as it is:
- * only this till sees that a served dish became cheaper, and asks a manager.
+ * The state with the ticket as this till opened it. After changes by others, the server accepts the sale as it is: only
+ * this till can see that a served dish became cheaper, and ask a manager.
  */
-function asOpened(state: State, { currentTicket, ticketLines, ticketVersion }: PageMemory): State {
+function withOpenedTicket(state: State, { currentTicket, ticketLines, ticketVersion }: PageMemory): State {
   const ticket = findById(state.tickets, currentTicket)
   if (!ticket || !ticketLines || !ticketVersion || isVersion(ticket, ticketVersion)) return state
-  const opened = { ...ticket, lines: [...ticketLines], version: ticketVersion }
-  return { ...state, tickets: state.tickets.map((row) => (row === ticket ? opened : row)) }
+  const openedTicket = { ...ticket, lines: [...ticketLines], version: ticketVersion }
+  return { ...state, tickets: state.tickets.map((row) => (row === ticket ? openedTicket : row)) }
 }
 
 export function createDispatcher(deps: DispatchDeps) {
@@ -81,7 +81,7 @@ export function createDispatcher(deps: DispatchDeps) {
     throw new Refusal(key)
   }
 
-  /** The client half of the access rules: early, before anything is written. The server decides again. */
+  /** Checks access before anything is written. The server checks again. */
   function assertAllowed({ type, entity, data, approval, at }: ClientCommand, { as }: CommandOptions): void {
     const envelope = deps.envelope() as Envelope
     const { state, deviceId } = envelope
@@ -89,48 +89,48 @@ export function createDispatcher(deps: DispatchDeps) {
     const input = { role, type, entity, data, actorId: as?.staffId ?? identity.actor() }
     const decision = decide({ ...input, deviceId, boundStoreId: identity.boundStore(), state: drawerRules(envelope) })
     if (!decision.ok) throw new Refusal(decision.key)
-    const fits = profileDecision(identity.profile(), { type, entity, data, state })
-    if (!fits.ok) throw new Refusal('error.DEVICE_PROFILE_FORBIDDEN', fits.code)
-    const priced = freezesPrices(type) ? page.basketCatalog : null
+    const profileVerdict = profileDecision(identity.profile(), { type, entity, data, state })
+    if (!profileVerdict.ok) throw new Refusal('error.DEVICE_PROFILE_FORBIDDEN', profileVerdict.code)
+    const frozenCatalog = freezesPrices(type) ? page.basketCatalog : null
     const verdict = approvalVerdict({
       ...input,
-      state: storeView(type === 'sale.complete' ? asOpened(state, page) : state, page.activeStore),
-      catalog: priced,
+      state: storeView(type === 'sale.complete' ? withOpenedTicket(state, page) : state, page.activeStore),
+      catalog: frozenCatalog,
       approval,
       at,
     })
     if (!verdict.ok) throw new Refusal(verdict.key, verdict.code, verdict.needs)
   }
 
-  function signer(options: CommandOptions) {
+  function signingGrant(options: CommandOptions) {
     if (options.as) return options.as.grant ? options.as : null
     return page.currentGrant?.staffId === identity.actor() ? page.currentGrant : null
   }
 
-  /** Does it to a copy of the shop alone: throws what this till would refuse in any case. */
-  const tryHere = (record: ClientCommand) =>
+  /** Throws if the command would be refused. Changes nothing. */
+  const applyToCopy = (record: ClientCommand) =>
     void applyCommand(deps.envelope() as Envelope, record, page.basketCatalog, deps.apply)
 
-  /** Refuses what the operator may not do; what only passes a ceiling of theirs goes on with a manager's approval. */
+  /** Throws if the operator lacks a permission. If only a limit is exceeded, asks a manager. */
   async function authorize(record: ClientCommand, options: CommandOptions): Promise<void> {
     try {
       assertAllowed(record, options)
     } catch (error) {
       const { code, needs } = error as Refusal
-      // Whoever approved a part before may lack the right for the rest: one PIN then covers both.
-      const asks = code === 'APPROVAL_REQUIRED' || (needs && options.approval)
-      if (!asks || options.as) throw error
-      // A manager only agrees to what can be done then.
-      if (!options.refused && !options.serverApplied) tryHere(record)
-      const asked = [needs, options.approval?.actions].flatMap((list) => list ?? [])
-      record.approval = await deps.askApproval(asked, undefined, options.word)
+      // The manager who approved before may lack the right for the rest: ask for one PIN that covers both.
+      const needsManager = code === 'APPROVAL_REQUIRED' || (needs && options.approval)
+      if (!needsManager || options.as) throw error
+      // Don't ask a manager for something that would be refused anyway.
+      if (!options.refused && !options.serverApplied) applyToCopy(record)
+      const approvals = [needs, options.approval?.actions].flatMap((list) => list ?? [])
+      record.approval = await deps.askApproval(approvals, undefined, options.word)
       assertAllowed(record, options)
     }
   }
 
   function hasExpired(options: CommandOptions): boolean {
-    const [grant, now] = [signer(options), Date.parse(deps.now())]
-    // A grant without an expiry is that of a manager who has just typed their PIN.
+    const [grant, now] = [signingGrant(options), Date.parse(deps.now())]
+    // Grants without an expiry belong to a manager who has just entered their PIN.
     if (!grant?.expiresAt || Number(grant.expiresAt) > now) return false
     const error = deps.clockError()
     if (isClockWrong(error)) throw clockFailure(now, error)
@@ -138,8 +138,8 @@ export function createDispatcher(deps: DispatchDeps) {
     return true
   }
 
-  /** The command as it is kept, in the name of whoever gives it. */
-  function signed(envelope: Envelope, type: string, data: object, options: CommandOptions): ClientCommand {
+  /** The stored form of a command, signed by its author. */
+  function createRecord(envelope: Envelope, type: string, data: object, options: CommandOptions): ClientCommand {
     const { entity } = options
     const catalogVersion = page.basketCatalogVersion ?? envelope.catalogVersion
     const record: ClientCommand = {
@@ -155,25 +155,25 @@ export function createDispatcher(deps: DispatchDeps) {
       ...(freezesPrices(type) && catalogVersion && { catalogVersion }),
       ...(SEND_COMMANDS.includes(type) && deps.alone() && { unheard: true }),
     }
-    const grant = signer(options)
+    const grant = signingGrant(options)
     if (grant?.grant) record.grant = grant.grant
     else if (!envelope.demo && envelope.principal?.kind === 'device') refuse('app.pinRequired')
     return record
   }
 
   async function send(type: string, data: object, options: CommandOptions): Promise<ClientCommand> {
-    // The PIN is asked for here: nobody leaves a guest's money on the counter to sign in.
+    // Ask for the PIN right here, so that a payment isn't interrupted.
     if (hasExpired(options)) await deps.signOn()
     const envelope = deps.envelope()
     if (!envelope) return refuse('app.pinRequired')
     if (isOwnCommand(type) && !isOwnServer(envelope)) refuse('app.notThere')
-    const record = signed(envelope, type, data, options)
+    const record = createRecord(envelope, type, data, options)
     if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
     if (options.approval) record.approval = options.approval
     if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
     await authorize(record, options)
     if (options.rehearse) {
-      tryHere(record)
+      applyToCopy(record)
       return record
     }
     if (record.approval) record.approval = await approvalFor(record, record.approval)
@@ -183,7 +183,7 @@ export function createDispatcher(deps: DispatchDeps) {
       return record
     }
 
-    const numbered = type === 'sale.complete' && record.data.number !== undefined
+    const hasNumber = type === 'sale.complete' && record.data.number !== undefined
     const endsBasket = commandIs(type, 'endsBasket')
     await deps.enqueue(record, {
       snapshot: freezesPrices(type) ? page.basketCatalog : null,
@@ -193,18 +193,18 @@ export function createDispatcher(deps: DispatchDeps) {
         basket: { basket: [...page.basket], ticketLines: page.ticketLines, ordering: page.ordering },
       }),
       draftKey: options.clearStaffDraft ?? null,
-      receiptPrefix: numbered ? deps.receiptPrefix() : null,
+      receiptPrefix: hasNumber ? deps.receiptPrefix() : null,
     })
-    // The screen shows first what the command changed: the sync waits for that.
-    if (!envelope.demo) onceSeen(() => deps.sync(false), ON_GLASS)
+    // Redraw before syncing.
+    if (!envelope.demo) afterPaint(() => deps.sync(false), PAINT_DELAY_MS)
     return record
   }
 
-  /** The operator makes one change at a time; nothing is written when it is refused. */
+  /** Runs one command at a time. Nothing is written if it is refused. */
   async function command(type: string, data: object, options: CommandOptions = {}): Promise<ClientCommand> {
     if (options.background) return send(type, data, options)
     if (page.busy) refuse('app.busy')
-    // A command about another table leaves this basket as it is, and its copy is still saved.
+    // Commands about other tickets don't end this basket.
     const endsBasket = !options.rehearse && commandIs(type, 'endsBasket') && takesBasket(type, data, page)
     if (endsBasket) deps.freezeCart(true)
     try {

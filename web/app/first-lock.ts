@@ -4,32 +4,29 @@ import type { LockRows } from '../device/store/lock-rows.ts'
 import { deviceLanguage, firstTexts, setLanguage } from '../i18n.ts'
 
 /**
- * Keeps what is chosen and sent before the first page stands, and gives what hands it over. The program listens some time
- * earlier: without an open workspace it would know nobody's PIN.
+ * Collects input until the first page is drawn, and returns a function that replays it. The program listens earlier,
+ * but can't check a PIN without an open workspace.
  */
 function holdInput(page: Document): () => void {
-  const touched = new Set<Element>()
-  const hold = (event: Event) => {
+  const targets = new Set<Element>()
+  const keepEvent = (event: Event) => {
     if (event.type === 'submit') event.preventDefault()
     event.stopPropagation()
-    touched.add(event.target as Element)
+    targets.add(event.target as Element)
   }
-  const kinds = ['change', 'submit']
-  for (const kind of kinds) page.addEventListener(kind, hold, true)
+  const types = ['change', 'submit']
+  for (const type of types) page.addEventListener(type, keepEvent, true)
   return () => {
-    for (const kind of kinds) page.removeEventListener(kind, hold, true)
-    for (const element of touched) {
-      // Another language draws it anew.
+    for (const type of types) page.removeEventListener(type, keepEvent, true)
+    for (const element of targets) {
+      // A change of language may have redrawn the form.
       if (element instanceof HTMLFormElement) page.querySelector<HTMLFormElement>(`#${element.id}`)?.requestSubmit()
       else element.dispatchEvent(new Event('change', { bubbles: true }))
     }
   }
 }
 
-/**
- * Draws the lock of a till at once: the program and the months of receipts come while somebody finds their name. Gives what
- * to call once they are there.
- */
+/** Draws the lock screen at once, while program and data are loading. Returns a function to call afterwards. */
 export async function showFirstLock(page: Document, rows: LockRows): Promise<() => void> {
   await firstTexts
   setLanguage(deviceLanguage())

@@ -3,7 +3,7 @@ import type { Client } from '../client/client.ts'
 import type { FieldListener } from '../client/screen.ts'
 import { deviceLanguage, isLanguage, type Language, saveDeviceLanguage, setLanguage, t, textsComing } from '../i18n.ts'
 
-/** The page speaks the language of who has proved their PIN, else the device's own. */
+/** Uses the language of the signed-in member, or else the device's. */
 
 interface LanguageDeps {
   page: Document
@@ -15,8 +15,8 @@ export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 're
   function effectiveLanguage(): Language {
     const { envelope } = client
     if (!envelope || deps.locked()) return deviceLanguage()
-    const own = findById(envelope.state.staff, envelope.sessionLanguageStaff)?.language
-    return isLanguage(own) ? own : deviceLanguage()
+    const memberLanguage = findById(envelope.state.staff, envelope.sessionLanguageStaff)?.language
+    return isLanguage(memberLanguage) ? memberLanguage : deviceLanguage()
   }
 
   function applyLanguage(): Language {
@@ -27,7 +27,7 @@ export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 're
     return language
   }
 
-  /** A language chosen by hand becomes the device's, whoever is at work. */
+  /** Changes the device's language, for all members. */
   async function chooseDeviceLanguage(language: string): Promise<void> {
     if (!isLanguage(language)) return
     saveDeviceLanguage(language)

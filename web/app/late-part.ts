@@ -1,22 +1,22 @@
 import { t } from '../i18n.ts'
 
-/** A part of the program that comes as a file of its own; whoever asked for it is told what to do when it doesn't. */
-export async function latePart<Part>(coming: Promise<Part>): Promise<Part> {
+/** For parts of the program that are loaded later: replaces a network error by an explanation for the user. */
+export async function explainLoadError<Part>(loading: Promise<Part>): Promise<Part> {
   try {
-    return await coming
+    return await loading
   } catch (cause) {
     throw new Error(t('pages.loadFailedHint'), { cause })
   }
 }
 
-/** Brings something once for all who ask. After a failure the next one to ask tries again: the network may be back. */
-export function broughtOnce<Brought>(bring: () => Promise<Brought>): () => Promise<Brought> {
-  let coming: Promise<Brought> | undefined
+/** Loads once for all callers. After a failure, the next call tries again. */
+export function loadOnce<Loaded>(load: () => Promise<Loaded>): () => Promise<Loaded> {
+  let loading: Promise<Loaded> | undefined
   return () => {
-    coming ??= bring().catch((error) => {
-      coming = undefined
+    loading ??= load().catch((error) => {
+      loading = undefined
       throw error
     })
-    return coming
+    return loading
   }
 }

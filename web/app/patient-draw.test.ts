@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { createPatientDraw } from './patient-draw.ts'
+import { createDrawQueue } from './patient-draw.ts'
 
 afterEach(() => vi.useRealTimers())
 
@@ -7,31 +7,31 @@ test('what others did is drawn at once, but for somebody who types: then between
   vi.useFakeTimers()
   const keys = new EventTarget()
   const draw = vi.fn()
-  const { drawn, drawNews } = createPatientDraw({ defaultView: keys } as unknown as Document, draw)
+  const { cancelDraw, drawAfterTyping } = createDrawQueue({ defaultView: keys } as unknown as Document, draw)
   const type = (letters: number) => {
     for (let letter = 0; letter < letters; letter++) {
       keys.dispatchEvent(new Event('keydown'))
       vi.advanceTimersByTime(100)
     }
   }
-  drawNews()
+  drawAfterTyping()
   expect(draw).toHaveBeenCalledTimes(1)
 
   type(1)
-  drawNews()
+  drawAfterTyping()
   type(5)
   expect(draw).toHaveBeenCalledTimes(1)
   vi.advanceTimersByTime(200)
   expect(draw).toHaveBeenCalledTimes(2)
 
   type(1)
-  drawNews()
-  drawn()
+  drawAfterTyping()
+  cancelDraw()
   vi.advanceTimersByTime(5_000)
   expect(draw).toHaveBeenCalledTimes(2)
 
   type(1)
-  drawNews()
+  drawAfterTyping()
   type(12)
   expect(draw).toHaveBeenCalledTimes(3)
 })

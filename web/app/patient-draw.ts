@@ -1,27 +1,27 @@
-/** Between two letters of whoever types; a pause that is longer ends a word. */
-const PAUSE = 250
-const PATIENCE = 1_000
+/** A longer pause between keys means that typing has stopped. */
+const TYPING_PAUSE_MS = 250
+const MAX_DELAY_MS = 1_000
 
 /**
- * Draws what others did once nobody types, so that no letter waits for it. What is typed often draws the page by itself:
- * `drawn` then tells that the news are there.
+ * Delays redraws for changes by others until the user stops typing. Call `cancelDraw` if the page was redrawn for
+ * another reason.
  */
-export function createPatientDraw(page: Document, draw: () => void) {
-  let typed = -PAUSE
-  let waiting: ReturnType<typeof setTimeout> | undefined
-  const typing = () => {
-    typed = performance.now()
+export function createDrawQueue(page: Document, draw: () => void) {
+  let lastKeyAt = -TYPING_PAUSE_MS
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const noteKey = () => {
+    lastKeyAt = performance.now()
   }
-  page.defaultView?.addEventListener('keydown', typing, true)
+  page.defaultView?.addEventListener('keydown', noteKey, true)
 
-  const drawn = () => clearTimeout(waiting)
+  const cancelDraw = () => clearTimeout(timer)
 
-  function drawNews(since = performance.now()): void {
-    drawn()
+  function drawAfterTyping(requestedAt = performance.now()): void {
+    cancelDraw()
     const now = performance.now()
-    if (now - typed >= PAUSE || now - since >= PATIENCE) draw()
-    else waiting = setTimeout(drawNews, PAUSE - (now - typed), since)
+    if (now - lastKeyAt >= TYPING_PAUSE_MS || now - requestedAt >= MAX_DELAY_MS) draw()
+    else timer = setTimeout(drawAfterTyping, TYPING_PAUSE_MS - (now - lastKeyAt), requestedAt)
   }
 
-  return { drawn, drawNews }
+  return { cancelDraw, drawAfterTyping }
 }

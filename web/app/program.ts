@@ -7,20 +7,20 @@ import { createOffline } from '../device/updates/register-worker.ts'
 import type { Platform } from './core.ts'
 import { createApp } from './wiring.ts'
 
-/** The client in a browser window or in the Android app. */
+/** Starts the client in a browser window or in the Android app. */
 
-/** The windows of one device tell each other here what they stored. */
-const WINDOWS = 'tobrena-pos-envelope'
+/** Windows on one device use this channel to report what they stored. */
+const CHANNEL_NAME = 'tobrena-pos-envelope'
 
-const asked = new URLSearchParams(location.search)
+const query = new URLSearchParams(location.search)
 const bridge = createBridge()
 const native = bridge.native()
 const offline = createOffline()
 
-/** None where the browser has none, or keeps nothing of any site. */
+/** Null if the browser doesn't support it, or blocks storage. */
 function windowChannel(): BroadcastChannel | null {
   try {
-    return new BroadcastChannel(WINDOWS)
+    return new BroadcastChannel(CHANNEL_NAME)
   } catch {
     return null
   }
@@ -28,7 +28,7 @@ function windowChannel(): BroadcastChannel | null {
 
 const platform: Platform = {
   page: document,
-  host: !native && asked.get('mode') === 'console' ? 'console' : 'app',
+  host: !native && query.get('mode') === 'console' ? 'console' : 'app',
   bridge,
   storage: createStorage({ bridge, onStored: offline.protectStorage }),
   transport: createTransport({ bridge }),
@@ -38,11 +38,11 @@ const platform: Platform = {
   channel: native ? null : windowChannel(),
 }
 
-/** Calls back once the first page stands. */
+/** Calls `opened` after the first page was drawn. */
 export function startProgram(opened: () => void): void {
-  const app = createApp(platform, { asked, opened, registerWorker: native ? () => undefined : offline.registerWorker })
-  // The Android app brings newer pages by itself.
-  if (!native) app.adds.add('session', { shown: ({ idle }) => offline.afterRender(idle && app.isAtRest) })
+  const app = createApp(platform, { query, opened, registerWorker: native ? () => undefined : offline.registerWorker })
+  // The Android app updates itself.
+  if (!native) app.extensions.add('session', { shown: ({ idle }) => offline.afterRender(idle && app.isAtRest) })
   Object.assign(globalThis, { TobrenaBack: app.handleBack })
   void app.start()
 }

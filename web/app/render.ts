@@ -3,7 +3,7 @@ import type { State } from '../../shared/state/model.ts'
 import { openMenu, openOperatorMenu, openPage, withTapRender } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
-import { navigationKeys, pageEntry, pluginGone, surfaceAllows } from '../shell/pages.ts'
+import { disabledPlugin, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow, primary, statusLine } from '../ui/kit.ts'
@@ -13,47 +13,47 @@ import { empty } from '../ui/states.ts'
 import type { Core } from './core.ts'
 import type { Screens } from './screens.ts'
 
-/** The one call that draws the whole page again from what is in memory. */
+/** Redraws the whole page from memory. */
 
 interface RenderParts {
   screens: Pick<Screens, 'draw'>
-  /** Draws the frame around a page, and gives what puts one in it; the link leads to the other side, office or till. */
+  /** Returns a function that puts a page into the frame. `link` leads to the office or back to the till. */
   chrome(link: Piece): (page: Markup) => LiveMarkup
   applyLanguage(): unknown
-  /** Nobody may take practice for the real till. */
+  /** Marks training mode clearly. */
   markTraining(): void
-  /** The sign-in page, also over a workspace whose session the server ended. */
+  /** Shows the sign-in page, even over a workspace whose session has ended. */
   signIn(): void
   signInBlocked(): boolean
   deviceLock(): void
-  /** Ends what is open over the page. */
+  /** Closes all sheets. */
   closeAll(): void
-  /** Notes where lists stand before the page goes, and gives what puts them back. */
+  /** Call before the redraw. Returns a function that restores scroll positions. */
   keepScroll(): () => void
-  /** The page is drawn: what opens over it by itself may open now. */
+  /** Called after each redraw. */
   drawn(): void
 }
 
 const CONSOLE = '/console?mode=console'
-/** The mark of a link that leaves this side. A narrow menu has no room for it. */
-const AWAY = html`<span class="title-full"> ↗</span>`
-/** What is chosen in each row that a phone scrolls sideways; the till looks after its own. */
-const CHOSEN =
+/** Marks links between till and office. Hidden in a narrow menu. */
+const EXTERNAL_MARK = html`<span class="title-full"> ↗</span>`
+/** The selected item of each row that scrolls sideways on a phone. The till has its own code for this. */
+const CHOSEN_ITEMS =
   '.subnav-tabs [aria-current], .report-tabs > .active, .main > .tabs > .active, .office :is(.segmented, .chips) > :is(.active, :has([type="radio"]:checked))'
 
 export function createRender(core: Core, parts: RenderParts) {
-  const { client, identity, platform, adds } = core
+  const { client, identity, platform, extensions } = core
   const { page, host, bridge } = platform
   const draw = createPageDrawer(() => page.getElementById('app') as HTMLElement)
 
-  /** What the page's lists were asked for when they were last drawn. */
-  let asked = ''
-  /** The frame around the page, as it was last drawn. */
+  /** Category and search text of the last drawing. */
+  let lastFilter = ''
+  /** The last drawn frame. */
   let frame: { state: State; key: string; around: (page: Markup) => LiveMarkup } | undefined
-  /** What a tap changed is drawn, and the rest of the page isn't yet. */
-  let unfinished = false
+  /** Only the tapped part was redrawn; the rest follows. */
+  let isPartial = false
 
-  /** The office's address for a browser, and why it can't be opened now. */
+  /** The address of the office, and the reason if it can't be opened. */
   function dashboard(): { address: string; reason: string } {
     const base = platform.apiUrl().replace(/\/$/, '')
     const address = /^https?:\/\//.test(base) ? `${base}${CONSOLE}` : ''
@@ -82,70 +82,73 @@ export function createRender(core: Core, parts: RenderParts) {
     return html`<main class="main"><section class="panel">${row}${link}</section></main>`
   }
 
-  /** What somebody sees who may open no page on this side. */
-  function nothingHere(): Markup {
+  /** For members who may open no page here. */
+  function noAccessPage(): Markup {
     const name = findById(client.state.staff, identity.actor())?.name || t('common.operator')
     const action = primary(t('lock.switchTitle'), 'switch-staff')
     return html`<main class="main"><section class="panel">${empty(name, t('auth.roleDenied'), { icon: 'lock', action })}</section></main>`
   }
 
-  /** A page as the shop at work wants it: some shops have another one in its place. */
-  function drawn(view: string): Markup | undefined {
+  /** Draws a page, or what replaces it in this shop. */
+  function drawView(view: string): Markup | undefined {
     const normal = () => parts.screens.draw(view)
-    const other = adds.to('page').find(({ key }) => key === view)
-    return other ? other.draw(() => normal() ?? nothingHere()) : normal()
+    const other = extensions.at('page').find(({ key }) => key === view)
+    return other ? other.draw(() => normal() ?? noAccessPage()) : normal()
   }
 
   function content(): Markup {
     const { view } = client.page
     if (bridge.native() && !identity.canView(view) && !surfaceAllows(pageEntry(view), 'app')) return browserCard()
     if (host === 'console' && !identity.canView(view)) return noConsolePage()
-    return drawn(view) ?? ((identity.canView('pos') && drawn('pos')) || nothingHere())
+    return drawView(view) ?? ((identity.canView('pos') && drawView('pos')) || noAccessPage())
   }
 
-  /** The app hands an address of elsewhere to the system's browser. */
+  /** The app opens external addresses in the system's browser. */
   function dashboardLink(): Markup {
     const { address, reason } = dashboard()
-    const face = html`${uiIcon('globe')}<span>${t('surface.nav')}${AWAY}</span>`
+    const label = html`${uiIcon('globe')}<span>${t('surface.nav')}${EXTERNAL_MARK}</span>`
     if (!reason) {
-      return html`<a class="nav-button" data-dashboard-open href="${address}" title="${t('surface.browser')}">${face}</a>`
+      return html`<a class="nav-button" data-dashboard-open href="${address}" title="${t('surface.browser')}">${label}</a>`
     }
-    return html`<button type="button" class="nav-button" data-dashboard-open disabled title="${reason}">${face}</button>`
+    return html`<button type="button" class="nav-button" data-dashboard-open disabled title="${reason}">${label}</button>`
   }
 
-  /** From the till to the office and back, where this role has pages on the other side. */
+  /** Links till and office if the role has pages on the other side. */
   function crossLink(): Markup | false {
-    const beyond = navigationKeys().filter((key) => identity.mayOpen(key) && !identity.canView(key))
-    if (!beyond.length) return false
+    const otherPages = navigationKeys().filter((key) => identity.mayOpen(key) && !identity.canView(key))
+    if (!otherPages.length) return false
     if (bridge.native()) return dashboardLink()
     if (host === 'console') {
-      return html`<a class="nav-button" data-caisse-open href="/">${uiIcon('store')}<span>${t('surface.tillNav')}${AWAY}</span></a>`
+      return html`<a class="nav-button" data-caisse-open href="/">${uiIcon('store')}<span>${t('surface.tillNav')}${EXTERNAL_MARK}</span></a>`
     }
-    return html`<a class="nav-button" data-console-open href="${CONSOLE}">${uiIcon('globe')}<span>${t('surface.nav')}${AWAY}</span></a>`
+    return html`<a class="nav-button" data-console-open href="${CONSOLE}">${uiIcon('globe')}<span>${t('surface.nav')}${EXTERNAL_MARK}</span></a>`
   }
 
-  /** Whoever was on the page of a plugin that the owner switched off must not wonder where it went. */
+  /** Explains why the page is gone if its plugin was switched off. */
   function leavePage(): void {
-    const gone = pluginGone(client.state, client.page.view, client.page.activeStore)
+    const plugin = disabledPlugin(client.state, client.page.view, client.page.activeStore)
     openPage(client.page, identity.fallbackView())
-    if (gone) client.toast(t('plugins.offHere', { name: t(`plugin.${gone}.name`) }))
+    if (plugin) client.toast(t('plugins.offHere', { name: t(`plugin.${plugin}.name`) }))
   }
 
-  function mark(): void {
+  function markRoot(): void {
     const { dataset } = page.documentElement
-    const marks = [{ view: client.page.view, native: String(bridge.native()) }, ...adds.to('mark').map((add) => add())]
-    // Even the same value, written again, has the browser work out styles anew.
+    const marks = [
+      { view: client.page.view, native: String(bridge.native()) },
+      ...extensions.at('mark').map((add) => add()),
+    ]
+    // Writing even an unchanged value makes the browser recompute styles.
     for (const [name, value] of marks.flatMap(Object.entries<string>)) {
       if (dataset[name] !== value) dataset[name] = value
     }
   }
 
-  let revealing = 0
+  let revealFrame = 0
 
-  /** Scrolls each row to its choice, since a row that was drawn again begins at its start. Measured once the page is laid out. */
+  /** Redrawn rows start unscrolled. Measured in the next frame, after the layout. */
   function revealChosen(): void {
-    revealing = 0
-    for (const chosen of page.querySelectorAll(CHOSEN)) {
+    revealFrame = 0
+    for (const chosen of page.querySelectorAll(CHOSEN_ITEMS)) {
       const strip = chosen.parentElement as HTMLElement
       const [place, room] = [chosen.getBoundingClientRect(), strip.getBoundingClientRect()]
       if (place.left < room.left || place.right > room.right) strip.scrollLeft += place.left - room.left - 12
@@ -154,31 +157,31 @@ export function createRender(core: Core, parts: RenderParts) {
 
   const frameOf = (key: string) => ({ state: client.state, key, around: parts.chrome(crossLink()) })
 
-  /** Whoever rings something up waits for the basket alone. */
-  function finishLater(key: string): void {
-    unfinished = true
+  /** Redraws the rest of the page when idle, since a cashier only waits for the basket. */
+  function finishWhenIdle(key: string): void {
+    isPartial = true
     whenIdle(() => {
-      if (!unfinished || frame?.state !== client.envelope?.state) return
-      unfinished = false
+      if (!isPartial || frame?.state !== client.envelope?.state) return
+      isPartial = false
       frame = frameOf(key)
       draw(key, frame.around(content()))
     })
   }
 
-  const askedFor = ({ category, search }: PageMemory) => `${category}|${search}`
+  const filterOf = ({ category, search }: PageMemory) => `${category}|${search}`
   const keyOf = ({ view, tab }: PageMemory) => `${view}/${tab}`
 
-  /** A tap at the till changed the basket, and nothing else since the page was drawn. */
-  function isTap(): boolean {
+  /** True if only the basket has changed since the last drawing. */
+  function hasOnlyBasketChanged(): boolean {
     const { page, envelope } = client
     if (page.touchedLine === null || !envelope) return false
-    return frame?.state === envelope.state && frame.key === keyOf(page) && asked === askedFor(page)
+    return frame?.state === envelope.state && frame.key === keyOf(page) && lastFilter === filterOf(page)
   }
 
   return function render(): void {
-    unfinished = false
-    const hurried = isTap()
-    if (!hurried) parts.applyLanguage()
+    isPartial = false
+    const isHurried = hasOnlyBasketChanged()
+    if (!isHurried) parts.applyLanguage()
     parts.markTraining()
     if (!client.envelope || parts.signInBlocked()) {
       parts.signIn()
@@ -188,7 +191,7 @@ export function createRender(core: Core, parts: RenderParts) {
     if (identity.locked()) {
       openMenu(client.page, false)
       openOperatorMenu(client.page, false)
-      // Another window may have locked this device: nothing stays open here.
+      // Another window may have locked the device: close everything here.
       if (frame) parts.closeAll()
       frame = undefined
       parts.deviceLock()
@@ -196,17 +199,17 @@ export function createRender(core: Core, parts: RenderParts) {
     }
     const mayStay = bridge.native() ? identity.mayOpen(client.page.view) : identity.canView(client.page.view)
     if (!mayStay) leavePage()
-    if (!hurried) mark()
+    if (!isHurried) markRoot()
     const restore = parts.keepScroll()
     const { view } = client.page
-    const [key, asks] = [keyOf(client.page), askedFor(client.page)]
-    const shown = withTapRender(client.page, hurried, content)
-    if (frame && hurried) finishLater(key)
+    const [key, filter] = [keyOf(client.page), filterOf(client.page)]
+    const pageContent = withTapRender(client.page, isHurried, content)
+    if (frame && isHurried) finishWhenIdle(key)
     else frame = frameOf(key)
-    draw(key, frame.around(shown), asks !== asked)
-    asked = asks
+    draw(key, frame.around(pageContent), filter !== lastFilter)
+    lastFilter = filter
     restore()
-    if (view !== 'pos' && !revealing) revealing = requestAnimationFrame(revealChosen)
+    if (view !== 'pos' && !revealFrame) revealFrame = requestAnimationFrame(revealChosen)
     parts.drawn()
   }
 }

@@ -53,7 +53,7 @@ test('a burst of taps is written once, and a page that opens again has the baske
     ticketLines: page.ticketLines,
     basketExt: page.basketExt,
   })
-  // A tap on the line edits it, and must find it changed from what is stored.
+  // Taps edit the line in place, so it must not be frozen.
   expect(() => Object.assign(reopened.basket[0] ?? {}, { quantity: 2 })).not.toThrow()
 })
 
@@ -61,13 +61,13 @@ test('a till whose guest chose nothing shows the new prices, also where it opens
   const { page, saver, envelope } = device()
   const old = { basketCatalog: { items: [] } as never, basketCatalogVersion: 'old' }
   Object.assign(page, old)
-  // The prices changed while a dish was in the basket, which is taken out again.
+  // Prices changed while the dish, now removed, was in the basket.
   const now = { ...envelope(), catalogVersion: 'new' }
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
-  saver.follow({ ...now, catalogVersion: 'old' }, now)
+  saver.followWorkspace({ ...now, catalogVersion: 'old' }, now)
   expect(page).toMatchObject(old)
   page.basket.pop()
-  saver.follow(now, now)
+  saver.followWorkspace(now, now)
   expect(page.basketCatalog).toBeNull()
   const reopened = createPageMemory()
   restoreCart(reopened, { ...envelope(), cart: { basket: [], ...old } as never })
@@ -110,9 +110,9 @@ test('a ticket open in two windows ends in both, and stays where it was opened a
   const sent = { id: 'l1', itemId: 'coffee', quantity: 1 }
   const added = { id: 'l2', itemId: 'tea', quantity: 1 }
   Object.assign(page, { basket: [sent, added], ticketLines: [sent], currentTicket: 't1', basketDiscount: 500 })
-  saver.follow({ ...laidAside, endedLines: [] }, laidAside)
+  saver.followWorkspace({ ...laidAside, endedLines: [] }, laidAside)
   expect(page.basket).toEqual([sent, added])
-  saver.follow(laidAside, sold)
+  saver.followWorkspace(laidAside, sold)
   // The table had its discount.
   expect(page).toMatchObject({ basket: [added], ticketLines: null, currentTicket: null, basketDiscount: 0 })
 })
@@ -121,7 +121,7 @@ test('a customer who is deleted while they are served leaves the basket to be so
   const { page, saver, envelope } = device()
   const known = { ...envelope(), state: shop({ customers: [{ id: 'budi', name: 'Budi' }] }) }
   Object.assign(page, { customerId: 'budi', redeemedPoints: 5, basketDiscount: { type: 'fixed', value: 500 } })
-  saver.follow(known, envelope())
+  saver.followWorkspace(known, envelope())
   expect(page).toMatchObject({ customerId: '', redeemedPoints: 0, basketDiscount: 0 })
 })
 

@@ -15,10 +15,10 @@ import { cartChanged } from '../device/store/cart.ts'
 import { endedLinesIn } from '../device/sync/ended-lines.ts'
 import { t } from '../i18n.ts'
 
-/** The Android app takes the whole workspace at each write, so a burst of taps is written once. */
-const PAUSE = 100
+/** The Android app writes the whole workspace each time, so several taps are saved together. */
+const SAVE_DELAY_MS = 100
 
-/** The basket as it was before the page was left, in its shop. */
+/** Restores the basket and the store from before the page was closed. */
 export function restoreCart(page: PageMemory, envelope: Envelope): void {
   const { cart, state } = envelope
   if (!cart) return
@@ -44,7 +44,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     const cart = cartSnapshot(page)
     if (!cartChanged(stored.cart, cart)) return
     try {
-      // Another window may have sold this basket meanwhile: `follow` then ends it here too.
+      // If another window has sold this basket, `followWorkspace` ends it here, too.
       await persist((latest) => (endedLinesIn(latest, cart).length ? latest : { ...latest, cart }))
     } catch (error) {
       showError(error)
@@ -53,40 +53,41 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
 
   function schedule(): void {
     clearTimeout(timer)
-    if (envelope() && !frozen) timer = setTimeout(save, PAUSE)
+    if (envelope() && !frozen) timer = setTimeout(save, SAVE_DELAY_MS)
   }
 
-  /** While a sale is queued, nothing may bring its basket back. */
+  /** Saving during a sale would restore its basket. */
   function freeze(on: boolean): void {
     clearTimeout(timer)
     frozen = on
   }
 
-  /** Lets go of old prices, of a deleted customer, and of what another window with the same basket has sold or saved as a ticket. */
-  function follow(before: Envelope, next: Envelope): void {
+  /** Removes outdated prices, a deleted customer, and lines that another window has sold or saved as a ticket. */
+  function followWorkspace(before: Envelope, next: Envelope): void {
     if (page.basketCatalogVersion !== next.catalogVersion) unfreezePrices(page)
-    const [known, customers] = [before.state.customers, next.state.customers]
-    const isDeleted = known !== customers && findById(known, page.customerId) && !findById(customers, page.customerId)
+    const [knownCustomers, customers] = [before.state.customers, next.state.customers]
+    const isDeleted =
+      knownCustomers !== customers && findById(knownCustomers, page.customerId) && !findById(customers, page.customerId)
     if (isDeleted) {
       attachCustomer(page, '')
       schedule()
     }
     if (frozen || String(next.endedLines ?? '') === String(before.endedLines ?? '')) return
     const revision = ({ state }: Envelope) => findById(state.tickets, page.currentTicket)?.revision
-    const ticketMoved = page.currentTicket !== null && revision(before) !== revision(next)
-    const ended = endedLinesIn(next, { ...page, ...(ticketMoved && { ticketLines: null }) })
+    const hasTicketChanged = page.currentTicket !== null && revision(before) !== revision(next)
+    const ended = endedLinesIn(next, { ...page, ...(hasTicketChanged && { ticketLines: null }) })
     if (!ended.length) return
-    const left = page.basket.filter((line) => !ended.includes(line))
-    if (!left.length) resetBasket(page)
-    // What this window alone has added stays, as a basket of its own.
-    else if (ticketMoved) startNewOrder(page, left, page.pendingTicketName)
-    else replaceBasket(page, left)
+    const remaining = page.basket.filter((line) => !ended.includes(line))
+    if (!remaining.length) resetBasket(page)
+    // Lines that were added only here become a basket of their own.
+    else if (hasTicketChanged) startNewOrder(page, remaining, page.pendingTicketName)
+    else replaceBasket(page, remaining)
     toast(t('sync.basketEnded'))
     schedule()
   }
 
-  /** Whether this page's basket is the stored one: another window may have stored its own. */
+  /** False if another window has stored its own basket. */
   const isStored = () => !cartChanged(envelope()?.cart, cartSnapshot(page))
 
-  return { schedule, freeze, follow, isStored }
+  return { schedule, freeze, followWorkspace, isStored }
 }

@@ -13,31 +13,33 @@ import { pageEntry } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
-import { broughtOnce, latePart } from './late-part.ts'
+import { explainLoadError, loadOnce } from './late-part.ts'
 
-/** The list of screens, folded: whoever draws a page or hears an event asks here and knows no screen by name. */
+/** Finds pages, actions and listeners among all screens, so that callers don't need to know them. */
 
 type FieldEvent = 'input' | 'change' | 'focus'
 
-const around = (content: Markup): Markup => html`<main class="main"><section class="panel">${content}</section></main>`
+const pagePanel = (content: Markup): Markup =>
+  html`<main class="main"><section class="panel">${content}</section></main>`
 
-/** A screen belongs to the plugin of the pages that it draws. */
 function pluginOf({ plugin, pages = {} }: Screen): PluginId | undefined {
   const keys = Object.keys(pages)
-  const [ofPages, ...others] = new Set(keys.map((key) => pageEntry(key)?.plugin))
-  if (others.length) throw new Error(`One screen draws pages of different plugins: ${keys}`)
+  const [ofPages, ...otherPlugins] = new Set(keys.map((key) => pageEntry(key)?.plugin))
+  if (otherPlugins.length) throw new Error(`One screen draws pages of different plugins: ${keys}`)
   return plugin ?? ofPages
 }
 
-/** What a late screen adds to other pages would be missing there until its own was opened. */
-function assertStaysHome(screen: Screen, pages: readonly string[]): void {
+/** Throws if a late screen extends other pages: that would be missing until the screen is loaded. */
+function assertOwnPagesOnly(screen: Screen, pages: readonly string[]): void {
   const { input = [], change = [], focus = [], enter = [], parts = [] } = screen
   const places = [...input, ...change, ...focus, ...enter].map((listener) => listener.in)
-  const away = places.find((place) => place.startsWith('page:') && !pages.includes(place.slice('page:'.length)))
-  if (away || screen.slots) {
-    throw new Error(`What the screen of ${pages} adds to ${away ?? 'slots'} belongs in what its subject brings at once`)
+  const foreign = places.find((place) => place.startsWith('page:') && !pages.includes(place.slice('page:'.length)))
+  if (foreign || screen.slots) {
+    throw new Error(
+      `What the screen of ${pages} adds to ${foreign ?? 'slots'} belongs in what its subject brings at once`,
+    )
   }
-  for (const part of parts) assertStaysHome(part, pages)
+  for (const part of parts) assertOwnPagesOnly(part, pages)
 }
 
 export function createScreens(
@@ -49,15 +51,15 @@ export function createScreens(
     storeId: client.page.activeStore,
   }))
   const pages = new Map<string, () => Markup>()
-  const added: Array<{ screen: Screen; plugin: PluginId | undefined }> = []
-  const late: Array<() => Promise<unknown>> = []
+  const entries: Array<{ screen: Screen; plugin: PluginId | undefined }> = []
+  const lateLoaders: Array<() => Promise<unknown>> = []
   let lastDrawn = ''
 
   const isOn = (plugin: PluginId | undefined) =>
     !plugin || pluginActive(client.envelope?.state ?? {}, plugin, client.page.activeStore)
-  /** What the screens at work bring of one kind. */
-  const brought = <Kind extends keyof Screen>(kind: Kind): Array<NonNullable<Screen[Kind]>> =>
-    added.flatMap(({ screen, plugin }) => (screen[kind] && isOn(plugin) ? [screen[kind]] : []))
+  /** One kind of part from all active screens. */
+  const partsOf = <Kind extends keyof Screen>(kind: Kind): Array<NonNullable<Screen[Kind]>> =>
+    entries.flatMap(({ screen, plugin }) => (screen[kind] && isOn(plugin) ? [screen[kind]] : []))
 
   function addPage(key: string, draw: () => Markup): void {
     if (pages.has(key)) throw new Error(`Page drawn by two screens: ${key}`)
@@ -68,81 +70,81 @@ export function createScreens(
     const { pages = {}, actions = {}, forms = {}, parts = [] } = screen
     const plugin = pluginOf(screen) ?? outer
     for (const [key, draw] of Object.entries(pages)) addPage(key, draw)
-    const taken = Object.keys(forms).find((id) => added.some((other) => other.screen.forms?.[id]))
-    if (taken) throw new Error(`Form of two screens: ${taken}`)
+    const duplicate = Object.keys(forms).find((id) => entries.some((other) => other.screen.forms?.[id]))
+    if (duplicate) throw new Error(`Form of two screens: ${duplicate}`)
     if (plugin) registry.register(plugin, actions, { pluginId: plugin, legacyAliases: true })
     else registry.register('core', actions)
     if (screen.plugin && screen.slots) slots.register(screen.plugin, screen.slots)
-    added.push({ screen, plugin })
+    entries.push({ screen, plugin })
     for (const part of parts) add(part, plugin)
   }
 
-  /** The pages of a screen that isn't there yet: the first of them to open brings its code. */
+  /** Registers the pages of a screen whose code is loaded when one of them is opened. */
   function addLate({ pages: keys, load }: LateScreen): void {
     let state: 'unasked' | 'coming' | 'failed' = 'unasked'
     let wasDown = false
 
-    const ready = broughtOnce(async () => {
-      const screen = await latePart(load())
-      assertStaysHome(screen, keys)
+    const loadScreen = loadOnce(async () => {
+      const screen = await explainLoadError(load())
+      assertOwnPagesOnly(screen, keys)
       for (const key of keys) pages.delete(key)
       add(screen)
     })
 
-    function loading(key: string): Markup {
+    function drawLoading(key: string): Markup {
       const down = client.networkDown()
-      // The code is asked for again when somebody opens the page anew, and once the network is back.
+      // Retry when the page is opened again, or the network is back.
       if (state === 'failed' && (key !== lastDrawn || (wasDown && !down))) state = 'unasked'
       wasDown = down
       if (state === 'failed') {
-        // Without a network a reload may lose the whole till.
+        // Don't offer a reload while offline: the till might not come back.
         const action = !down && ghost(t('boot.retry'), 'reload', { icon: 'sync' })
-        return around(empty(t('pages.loadFailed'), t('pages.loadFailedHint'), { icon: 'cloud-off', action }))
+        return pagePanel(empty(t('pages.loadFailed'), t('pages.loadFailedHint'), { icon: 'cloud-off', action }))
       }
       if (state === 'unasked') {
         state = 'coming'
-        ready().then(client.render, (error) => {
+        loadScreen().then(client.render, (error) => {
           state = 'failed'
           client.showError(error)
           client.render()
         })
       }
-      return around(skeleton('rows'))
+      return pagePanel(skeleton('rows'))
     }
 
-    for (const key of keys) addPage(key, () => loading(key))
-    late.push(ready)
+    for (const key of keys) addPage(key, () => drawLoading(key))
+    lateLoaders.push(loadScreen)
   }
 
-  /** Brings every late screen, and gives what went wrong. */
+  /** Returns the errors. */
   async function loadAll(): Promise<unknown[]> {
-    const results = await Promise.allSettled(late.map((ready) => ready()))
+    const results = await Promise.allSettled(lateLoaders.map((load) => load()))
     return results.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))
   }
 
-  /** Brings the late screen that answers a button, whatever else is still on its way; else gives what went wrong. */
-  function bring(name: string): Promise<unknown[]> {
+  /** Loads the late screen that handles an action. Returns errors if none does. */
+  function loadForAction(name: string): Promise<unknown[]> {
     const found = new Promise<[]>((resolve) => {
-      const look = () => registry.has(name) && resolve([])
-      for (const ready of late) ready().then(look, look)
+      const check = () => registry.has(name) && resolve([])
+      for (const load of lateLoaders) load().then(check, check)
     })
     return Promise.race([found, loadAll()])
   }
 
-  /** Does what a button says. Buttons of a late screen stand on other pages too, which may be open first. */
+  /** Runs a button's action. Its screen may not be loaded yet, because other pages have such buttons, too. */
   async function act(name: string, element: HTMLElement): Promise<void> {
     countPress(client.page)
-    const goneOn = watchPresses(client.page)
+    const hasMovedOn = watchPresses(client.page)
     if (!registry.has(name)) {
-      const [failure] = await bring(name)
-      if (goneOn()) return
+      const [failure] = await loadForAction(name)
+      if (hasMovedOn()) return
       if (!registry.has(name) && failure) throw failure
       if (!registry.has(name)) reportMistake(`No screen answers data-action="${name}"`)
     }
     await registry.dispatch(name, element)
   }
 
-  /** Every page of the list has a screen, unless its row says that there is none. */
+  /** Throws unless every page has a screen or is listed as having none. */
   function assertComplete(): void {
     const wrong = PAGE_ROWS.filter(({ key, withoutScreen }) => pages.has(key) === (withoutScreen === true)).map(
       ({ key }) => key,
@@ -150,18 +152,18 @@ export function createScreens(
     if (wrong.length) throw new Error(`Pages that have no screen, or say in page-list.ts that they have none: ${wrong}`)
   }
 
-  /** In the place of a page whose buttons would do nothing here. */
-  function pluginOff(plugin: PluginId): Markup {
+  /** Replaces pages whose plugin is off. */
+  function pluginOffPage(plugin: PluginId): Markup {
     const name = t(`plugin.${plugin}.name`)
     const maySwitch = client.role() === 'owner'
     const hint = tIf(`plugin.${plugin}.off`) ?? (maySwitch ? '' : t('plugins.offHereHint'))
     const action = maySwitch && primary(t('plugins.toSwitch'), 'plugins-open', plugin)
-    return around(empty(t('plugins.offHere', { name }), hint, { icon: 'settings', action }))
+    return pagePanel(empty(t('plugins.offHere', { name }), hint, { icon: 'settings', action }))
   }
 
   function draw(key: string): Markup | undefined {
     const plugin = pageEntry(key)?.plugin
-    const page = plugin && !isOn(plugin) ? pluginOff(plugin) : pages.get(key)?.()
+    const page = plugin && !isOn(plugin) ? pluginOffPage(plugin) : pages.get(key)?.()
     lastDrawn = key
     return page
   }
@@ -172,13 +174,13 @@ export function createScreens(
     loadAll,
     assertComplete,
     act,
-    /** Whether some screen does what a button of this name says. */
+    /** True if a screen handles this action. */
     answers: registry.has,
     draw,
     shows: (key: string) => pages.has(key),
-    form: (id: string): SubmitHandler | undefined => brought('forms').find((forms) => forms[id])?.[id],
-    fields: (type: FieldEvent): readonly FieldListener[] => brought(type).flat(),
-    enter: (): readonly EnterListener[] => brought('enter').flat(),
+    form: (id: string): SubmitHandler | undefined => partsOf('forms').find((forms) => forms[id])?.[id],
+    fields: (type: FieldEvent): readonly FieldListener[] => partsOf(type).flat(),
+    enter: (): readonly EnterListener[] => partsOf('enter').flat(),
   }
 }
 

@@ -9,23 +9,23 @@ import { createScrollKeeper } from '../till/scroll.ts'
 import type { createAccess } from './access.ts'
 import type { Core } from './core.ts'
 import type { createLanguage } from './language.ts'
-import { createPatientDraw } from './patient-draw.ts'
+import { createDrawQueue } from './patient-draw.ts'
 import { createRender } from './render.ts'
 import type { Screens } from './screens.ts'
 import * as subjects from './subjects/index.ts'
 import { itemPanel } from './subjects/office.ts'
 import type { Subject } from './subjects/subject.ts'
-import { createTill, type TillHands } from './subjects/till.ts'
+import { createTill, type TillServices } from './subjects/till.ts'
 
-interface Entry {
+interface ShopDeps {
   access: ReturnType<typeof createAccess>
   language: ReturnType<typeof createLanguage>
   screens: Screens
-  act: TillHands['act']
+  act: TillServices['act']
 }
 
-/** Whatever works with the data of a shop: its rules, and the screens of till and office. */
-export function createShop(core: Core, { access, language, screens, act }: Entry) {
+/** Creates everything that needs a shop's data: its rules, and the screens of till and office. */
+export function createShop(core: Core, { access, language, screens, act }: ShopDeps) {
   const { client, identity, motion, sheets, platform } = core
   const { page } = platform
   const till = createTill(core, {
@@ -39,8 +39,8 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
 
   screens.add({ parts: [syncSheet, ...till.screens] })
   for (const subject of Object.values<Subject>(subjects)) {
-    for (const screen of subject.atOnce?.(core, till) ?? []) screens.add(screen)
-    for (const screen of subject.whenAsked?.(core, till) ?? []) screens.addLate(screen)
+    for (const screen of subject.start?.(core, till) ?? []) screens.add(screen)
+    for (const screen of subject.lateScreens?.(core, till) ?? []) screens.addLate(screen)
   }
   screens.assertComplete()
   const firstRun = createFirstRunGate(client, {
@@ -56,11 +56,11 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
     screens,
     chrome: createChrome(client, identity, {
       ...till,
-      banners: () => core.adds.to('banner').map((draw) => draw()),
-      topBar: () => core.adds.to('topBar').map((draw) => draw()),
+      banners: () => core.extensions.at('banner').map((draw) => draw()),
+      topBar: () => core.extensions.at('topBar').map((draw) => draw()),
       navLabel: (id) =>
-        core.adds
-          .to('navLabel')
+        core.extensions
+          .at('navLabel')
           .map((name) => name(id))
           .find(Boolean),
       tillShown: core.tillShown,
@@ -73,18 +73,18 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
     closeAll: access.closeAll,
     keepScroll: createScrollKeeper(page, client.page).keepScroll,
     drawn() {
-      motion.carry()
+      motion.continueEntries()
       firstRun()
     },
   })
 
-  const { drawn, drawNews } = createPatientDraw(page, render)
+  const { cancelDraw, drawAfterTyping } = createDrawQueue(page, render)
 
   function render(): void {
-    drawn()
+    cancelDraw()
     draw()
     const idle = !client.envelope || access.signInBlocked() || identity.locked()
-    for (const watcher of core.adds.to('session')) watcher.shown?.({ idle })
+    for (const watcher of core.extensions.at('session')) watcher.shown?.({ idle })
   }
 
   if (page.defaultView) till.scan.installScans(page.defaultView)
@@ -103,8 +103,8 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
       till.fleet.afterSync()
       till.news.check()
       sheets.follow()
-      for (const watcher of core.adds.to('session')) watcher.afterSync?.()
-      void access.revokeStaleGrants().then(() => drawNews())
+      for (const watcher of core.extensions.at('session')) watcher.afterSync?.()
+      void access.revokeStaleGrants().then(() => drawAfterTyping())
       access.renewGrants().catch(console.error)
     },
     queued: (command: ClientCommand) => till.production.after(command),

@@ -26,9 +26,9 @@ test('a device that is made a till after it was switched on hears its built-in s
   })
   vi.useFakeTimers()
   const start = createStart({ client, platform: { page, storage: createMemoryStorage() } } as unknown as Core, {
-    asked: new URLSearchParams(),
+    query: new URLSearchParams(),
     applyLanguage: () => undefined,
-    bringShop: async () => ({ startPrinting: hardware.start }),
+    loadShop: async () => ({ startPrinting: hardware.start }),
     registerWorker: () => undefined,
     opened: () => undefined,
   })
@@ -38,7 +38,6 @@ test('a device that is made a till after it was switched on hears its built-in s
   expect(scanned).toHaveBeenCalledOnce()
 })
 
-/** Starts a page with what its device has stored. */
 async function openStored<C extends object>(
   stored: object,
   own: C,
@@ -55,9 +54,9 @@ async function openStored<C extends object>(
     },
   } as unknown as Core
   await createStart(core, {
-    asked: new URLSearchParams(),
+    query: new URLSearchParams(),
     applyLanguage: () => undefined,
-    bringShop: async () => ({ startPrinting: async () => undefined }),
+    loadShop: async () => ({ startPrinting: async () => undefined }),
     registerWorker: () => undefined,
     opened: () => undefined,
   })()

@@ -15,20 +15,20 @@ import type { Core } from './core.ts'
 import { restoreCart } from './saved-basket.ts'
 import type { Shop } from './shop.ts'
 
-/** Opens what the device stored, shows the first page and keeps it in step with the server. */
+/** Opens the stored workspace, shows the first page and starts syncing. */
 
-const SYNC_PERIOD = 30_000
-/** Dishes reach the cook within seconds, also from another till, and nobody takes a table's money twice. */
-const QUICK_PERIOD = 5_000
-const TRY_AGAIN = 5_000
+const SYNC_MS = 30_000
+/** For the kitchen, and for paying a table, which another till may be charging too. */
+const QUICK_SYNC_MS = 5_000
+const RETRY_MS = 5_000
 
 export interface StartDeps {
-  /** Query of the page's address: `mode` and `view`. */
-  asked: URLSearchParams
+  /** The query of the page's address, with `mode` and `view`. */
+  query: URLSearchParams
   applyLanguage(): unknown
-  bringShop(): Promise<Pick<Shop, 'startPrinting'>>
+  loadShop(): Promise<Pick<Shop, 'startPrinting'>>
   registerWorker(tell: (isKept: boolean) => void): void
-  /** The first page is drawn. */
+  /** Called after the first page was drawn. */
   opened(): void
 }
 
@@ -42,21 +42,21 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     const state = wholeState(stored.state)
     open({ ...stored, state, outbox: stored.outbox ?? [] })
     enterWorkspace(page, state, stored.currentStaff || undefined)
-    const saved = findById(state.stores, identity.savedStore())
-    if (saved) setActiveStore(page, saved.id)
+    const savedStore = findById(state.stores, identity.savedStore())
+    if (savedStore) setActiveStore(page, savedStore.id)
     identity.applyBoundStore()
     restoreCart(page, { ...stored, state })
   }
 
   function chooseFirstPage(): void {
-    const [mode, view] = [deps.asked.get('mode'), deps.asked.get('view')]
+    const [mode, view] = [deps.query.get('mode'), deps.query.get('view')]
     if (mode === 'console') openPage(page, 'dashboard')
     else if (view && navigationKeys().includes(view)) openPage(page, view)
     else if (mode === 'kitchen') openPage(page, 'kitchen')
   }
 
-  /** Selling without a store for the sales would lose them. */
-  function storageFailed(error: unknown): void {
+  /** Without storage, sales would be lost, so the till doesn't open. */
+  function showStorageError(error: unknown): void {
     deps.applyLanguage()
     const reason = error instanceof Error ? error.message : String(error)
     const isDamaged = (error as Failure).key === 'storage.unreadable'
@@ -67,59 +67,59 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     )
   }
 
-  const paysTable = () => currentOrderId(page) && sheets.modalName() === 'checkout'
+  const isPayingTable = () => currentOrderId(page) && sheets.modalName() === 'checkout'
 
-  function syncIn(period: number): void {
+  function syncEvery(period: number): void {
     setInterval(() => {
       const real = client.envelope !== null && !client.envelope.demo
-      const now = page.view === 'kitchen' || paysTable() ? QUICK_PERIOD : SYNC_PERIOD
-      if (real && now === period) void client.sync(false)
+      const currentPeriod = page.view === 'kitchen' || isPayingTable() ? QUICK_SYNC_MS : SYNC_MS
+      if (real && currentPeriod === period) void client.sync(false)
     }, period)
   }
 
-  /** Sends what waits as soon as the network is back, and shows at once whether it is there. */
+  /** Syncs as soon as the network is back, and updates the connection state. */
   function followNetwork(): void {
     const window = platform.page.defaultView
-    const look = () => {
+    const refresh = () => {
       if (client.envelope && !client.envelope.demo) void client.sync(false)
       else client.render()
     }
     window?.addEventListener('online', () => {
       markNetworkRestored(page)
-      void bringTexts(...LANGUAGES)
-      look()
+      void loadTexts(...LANGUAGES)
+      refresh()
     })
-    // Until a request has failed, the relay till would decide alone about tables that others serve.
-    window?.addEventListener('offline', look)
+    // Sync at once to notice the outage: until then, the relay till would decide alone about tables that others serve.
+    window?.addEventListener('offline', refresh)
   }
 
-  /** A row that no page can draw must not hold back the sales: these are sent, and the server's copy replaces the row. */
-  async function firstPage(): Promise<void> {
+  /** If a damaged row breaks the page, sales are still sent, and the server's copy replaces the row. */
+  async function renderFirstPage(): Promise<void> {
     try {
       client.render()
     } catch (error) {
-      storageFailed(error)
+      showStorageError(error)
       if (!client.envelope) return
       await client.persist((latest) => ({ ...latest, pullTag: null })).catch(console.error)
     }
   }
 
-  /** The page may speak the language of who is at work, and receipts one of their own. */
-  async function bringTexts(...languages: readonly unknown[]): Promise<void> {
+  /** Members and receipts may have languages of their own. */
+  async function loadTexts(...languages: readonly unknown[]): Promise<void> {
     await Promise.all(languages.map(textsComing)).catch(console.error)
   }
 
-  /** Loads what nobody waits for, and tries again where the network breaks off. */
-  async function bringRest(): Promise<void> {
-    const shop = await deps.bringShop().catch(() => null)
+  /** Loads the remaining parts, with retries. */
+  async function loadRest(): Promise<void> {
+    const shop = await deps.loadShop().catch(() => null)
     if (!shop) {
-      setTimeout(bringRest, TRY_AGAIN)
+      setTimeout(loadRest, RETRY_MS)
       return
     }
-    // Also before this device is a till: it then hears its scanner and its printer from the first sale on.
+    // Started even before the device is set up, so that scanner and printer work from the first sale.
     shop.startPrinting().catch(client.showError)
-    void bringTexts(...LANGUAGES)
-    // The sign-in page is drawn again, for those who follow pages and came only now.
+    void loadTexts(...LANGUAGES)
+    // Redraw the sign-in page for observers that were added only now.
     if (!client.envelope) client.render()
     deps.registerWorker((isKept) => {
       if (page.notKept !== isKept) return
@@ -129,33 +129,33 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   }
 
   return async function start(): Promise<void> {
-    // The code comes while the device looks for what it stored.
-    deps.bringShop().catch(console.error)
+    // Load the code while reading the storage.
+    deps.loadShop().catch(console.error)
     await firstTexts.catch(console.error)
-    void bringTexts(getLanguage())
+    void loadTexts(getLanguage())
     const placeholder = root().querySelector('.boot span')
     if (placeholder) placeholder.textContent = t('boot.loading')
     try {
       const stored = await platform.storage.load()
       if (isWorkspace(stored)) {
-        await deps.bringShop()
+        await deps.loadShop()
         restore(stored)
-        await bringTexts(deps.applyLanguage(), stored.state.settings.receiptLanguage)
+        await loadTexts(deps.applyLanguage(), stored.state.settings.receiptLanguage)
       }
       chooseFirstPage()
     } catch (error) {
-      storageFailed(error)
-      // Once its words have come, the page is drawn anew: as a sign-in, which would store nothing.
-      await bringTexts(getLanguage())
-      storageFailed(error)
+      showStorageError(error)
+      // Draw it again with the loaded texts. Rendering would show the sign-in page, which couldn't store anything.
+      await loadTexts(getLanguage())
+      showStorageError(error)
       return
     }
-    await firstPage()
+    await renderFirstPage()
     deps.opened()
     if (client.envelope && !client.envelope.demo) void client.sync(false)
-    syncIn(SYNC_PERIOD)
-    syncIn(QUICK_PERIOD)
+    syncEvery(SYNC_MS)
+    syncEvery(QUICK_SYNC_MS)
     followNetwork()
-    await bringRest()
+    await loadRest()
   }
 }

@@ -1,14 +1,14 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { parseSync } from 'vite'
 
-/** The actions that buttons of any page or sheet name, read from the code: a test opens no sheet, and misses none. */
+/** Collects the actions of all buttons from the source code, which also finds those in sheets that no test opens. */
 
 interface Node {
   type: string
   [member: string]: unknown
 }
 
-/** Where the functions that make a button take its action. In options, and in markup, it says so itself. */
+/** The index of the action argument, by function. */
 const ACTION_PLACE: Readonly<Record<string, number>> = {
   dataAttr: 0,
   primary: 1,
@@ -17,20 +17,20 @@ const ACTION_PLACE: Readonly<Record<string, number>> = {
   iconButton: 2,
 }
 
-/** A button may choose between two. */
-function wordsOf(node: Node | undefined): string[] {
+/** Follows conditional expressions, too. */
+function literalsOf(node: Node | undefined): string[] {
   if (node?.type === 'Literal') return typeof node.value === 'string' ? [node.value] : []
   if (node?.type !== 'ConditionalExpression') return []
-  return [node.consequent, node.alternate].flatMap((side) => wordsOf(side as Node))
+  return [node.consequent, node.alternate].flatMap((side) => literalsOf(side as Node))
 }
 
 function namedBy(node: Node): string[] {
   const { type, callee, key, value } = node as { type: string } & Record<string, Node>
   if (type === 'CallExpression') {
     const place = ACTION_PLACE[String(callee?.name)]
-    return place === undefined ? [] : wordsOf((node.arguments as Node[])[place])
+    return place === undefined ? [] : literalsOf((node.arguments as Node[])[place])
   }
-  if (type === 'Property') return key?.name === 'action' || key?.value === 'data-action' ? wordsOf(value) : []
+  if (type === 'Property') return key?.name === 'action' || key?.value === 'data-action' ? literalsOf(value) : []
   if (type !== 'TemplateElement') return []
   return [...String(value?.raw).matchAll(/data-action="([\w-]+)"/g)].map(([, name = '']) => name)
 }

@@ -18,7 +18,7 @@ import { createApp } from './wiring.ts'
 async function openDemo(host: Host = 'app') {
   const page = pageWith(html`<div id="app"></div>`)
   openPage(page)
-  // They outlive the test: a page still draws a report that comes after it.
+  // Kept after the test, since a page may still draw a late report.
   Object.assign(globalThis, { requestAnimationFrame: () => 0, cancelAnimationFrame: () => undefined })
   const platform = {
     page,
@@ -29,18 +29,18 @@ async function openDemo(host: Host = 'app') {
     apiUrl: () => '',
     online: () => true,
   }
-  const start = { asked: new URLSearchParams(), registerWorker: () => undefined, opened: () => undefined }
-  const { client, screens, adds, bringShop } = createApp(platform as unknown as Platform, start)
-  await bringShop()
+  const start = { query: new URLSearchParams(), registerWorker: () => undefined, opened: () => undefined }
+  const { client, screens, extensions, loadShop } = createApp(platform as unknown as Platform, start)
+  await loadShop()
   const press = (action: string, dataset = {}) =>
     screens.act(action, { dataset, ownerDocument: page } as unknown as HTMLElement)
-  // A screen that reads the shop while it is made would keep its first copy for ever.
+  // A screen that reads the state when it is created would keep that copy forever.
   expect(await screens.loadAll()).toEqual([])
   await press('start-demo')
-  // A shop that sells on notas leaves out much of what the others have.
+  // The trade plugin hides much of the other screens.
   const plugins = loadedPlugins().filter(({ id }) => id !== 'trade')
   for (const { id } of plugins) await client.command('plugins.enable', { id })
-  return { page, client, screens, adds, press }
+  return { page, client, screens, adds: extensions, press }
 }
 
 test('every button of every page does something', async () => {
@@ -103,7 +103,7 @@ test('a button goes with the right without which it only ends in a refusal', asy
   }
 })
 
-/** They stand in screens that show no such button yet, or ask a manager for a right. */
+/** Kinds of approval: the code also calls them `action`, but they have no button. */
 const NO_BUTTONS = ['availability', 'colleague', 'permission']
 
 test('every button of every sheet does something', async () => {
@@ -152,7 +152,7 @@ test('a shop that sells on notas shows the till to whoever brings a customer the
   const shown: boolean[] = []
   for (const button of ['trade-home', 'use-customer', 'trade-home', 'trade-sale']) {
     await press(button, { id: client.state.customers[0]?.id })
-    shown.push(adds.to('page').some(({ key, covers }) => key === 'pos' && !covers()))
+    shown.push(adds.at('page').some(({ key, isShown }) => key === 'pos' && !isShown()))
   }
   expect(shown).toEqual([false, true, false, true])
 })
@@ -160,7 +160,7 @@ test('a shop that sells on notas shows the till to whoever brings a customer the
 test('no page speaks for a plugin that is off: its row in page-list.ts names the plugin', async () => {
   const { client, screens } = await openDemo()
   for (const { id } of loadedPlugins().toReversed()) await client.command('plugins.disable', { id })
-  // A text that is missing shows its key.
+  // Missing texts show their key.
   const texts = vi.spyOn(DICTIONARIES, 'en', 'get').mockReturnValue({})
   const speaking = navigationKeys().filter((view) => {
     Object.assign(client.page, { view, tab: '' })

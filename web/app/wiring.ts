@@ -8,33 +8,33 @@ import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 import { createLanguage } from './language.ts'
-import { broughtOnce, latePart } from './late-part.ts'
+import { explainLoadError, loadOnce } from './late-part.ts'
 import { createScreens } from './screens.ts'
 import type { Shop } from './shop.ts'
 import { createStart, type StartDeps } from './start.ts'
 
 /**
- * Puts the client together, once for each load of the page: it wires, and decides nothing. The code that works with a shop's data
- * comes as a file of its own (`shop.ts`), so that a new device on a slow network can sign in meanwhile.
+ * Wires the client, once per page load, without any logic of its own. The code for a shop's data is loaded separately
+ * (`shop.ts`), so that a new device on a slow network can already sign in.
  */
-export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | 'registerWorker' | 'opened'>) {
+export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query' | 'registerWorker' | 'opened'>) {
   const { page } = platform
   let shop: Shop | undefined
-  const bringShop: () => Promise<Shop> = broughtOnce(async () => {
-    const { createShop } = await latePart(import('./shop.ts'))
+  const loadShop: () => Promise<Shop> = loadOnce(async () => {
+    const { createShop } = await explainLoadError(import('./shop.ts'))
     shop = createShop(core, { access, language, screens, act })
     return shop
   })
 
   const late: LateParts = {
-    bringShop,
-    apply(...given) {
+    loadShop,
+    apply(...args) {
       if (!shop) throw new Error('No workspace is open')
-      return shop.apply(...given)
+      return shop.apply(...args)
     },
     render: () => render(),
     navigate: (view, tab) => shell.navigate(view, tab),
-    askApproval: (...asked) => access.askApproval(...asked),
+    askApproval: (...args) => access.askApproval(...args),
     signOn: () => access.signOn(),
     shows: (key) => screens.shows(key),
     sessionEnded: (error) => access.sessionEnded(error),
@@ -46,7 +46,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const { toast, showError, errorText } = client
   const memory = client.page
 
-  const access = createAccess(core, bringShop)
+  const access = createAccess(core, loadShop)
   const language = createLanguage(client, { page, locked: identity.locked })
   const shell = createShellActions(client, {
     page,
@@ -58,7 +58,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const screens = createScreens(client, core.slots)
   screens.add({ parts: [language, shell, access, backup] })
 
-  /** Taps a button that isn't on screen: some ways lead through another screen's action. */
+  /** Runs an action without its button, as when one screen leads to another's. */
   function act(action: string, data: DOMStringMap = {}): void {
     const button = page.createElement('button')
     Object.assign(button.dataset, data)
@@ -84,7 +84,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     toast: (text) => toast(text, { error: true }),
     errorText,
     showError,
-    changed: cart.schedule,
+    afterAction: cart.schedule,
   })
   installPinPad(page)
   installKit(page)
@@ -95,18 +95,18 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     page,
     memory,
     sheets,
-    closed: () => !client.envelope || identity.locked(),
+    isLocked: () => !client.envelope || identity.locked(),
     fallbackView: identity.fallbackView,
-    uncover() {
-      const before = core.adds.to('page').find(({ key, covers }) => key === memory.view && !covers())
-      before?.cover()
-      return before !== undefined
+    showReplacement() {
+      const replacement = core.extensions.at('page').find(({ key, isShown }) => key === memory.view && !isShown())
+      replacement?.show()
+      return replacement !== undefined
     },
     act: (action, id = '') => act(action, { id }),
   })
-  if (page.defaultView && !platform.bridge.native()) followBrowserBack(page.defaultView, handleBack, sheets.holdsTyped)
-  const start = createStart(core, { ...asked, bringShop, applyLanguage: language.applyLanguage })
-  /** Whether the page can be loaded again without losing anything. */
+  if (page.defaultView && !platform.bridge.native()) followBrowserBack(page.defaultView, handleBack, sheets.hasUnsaved)
+  const start = createStart(core, { ...startDeps, loadShop, applyLanguage: language.applyLanguage })
+  /** True if reloading the page would lose nothing. */
   const isAtRest = () => !sheets.modalOpen() && cart.isStored()
-  return { client, screens, adds: core.adds, start, bringShop, handleBack, isAtRest }
+  return { client, screens, extensions: core.extensions, start, loadShop, handleBack, isAtRest }
 }

@@ -9,7 +9,7 @@ import type { CashPayout } from '../client/paying-out.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -198,7 +198,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const amount = Number(values.amount)
       const note = String(values.note ?? '').trim()
       const out = type === 'out' && cashOut(values, amount, limit)
-      if (!out && !note) throw new FieldRefused('note', t('shift.cashNoteRequired'))
+      if (!out && !note) throw new FieldError('note', t('shift.cashNoteRequired'))
       await client.command('cash.move', { shiftId: shift.id, type, amount, note, ...out })
       finishSheet(client, t('shift.cashDone'))
     }

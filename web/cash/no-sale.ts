@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { neededText } from '../shell/form-check.ts'
+import { requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
 
 const MAX_REASON = 120
@@ -18,7 +18,7 @@ export function createNoSale(client: NoSaleClient) {
     }
     if (!findById(client.state.stores, storeId)?.noSaleReasonRequired) return record()
     const submit = (form: HTMLFormElement) => {
-      const reason = neededText(form, 'reason', 'error.REASON_REQUIRED')
+      const reason = requiredText(form, 'reason', 'error.REASON_REQUIRED')
       client.closeModal()
       record(reason).catch(client.showError)
     }

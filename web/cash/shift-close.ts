@@ -6,7 +6,7 @@ import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
 import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -56,7 +56,7 @@ function gridRow(value: number, zero: string): Markup {
   const label = formatNumber(value)
   const step = (by: 1 | -1, text: string) =>
     html`<button type="button" data-action="denomination-step" data-id="${value}" data-step="${by}" aria-label="${text}">${uiIcon(by < 0 ? 'minus' : 'plus')}</button>`
-  const own = {
+  const ownAttrs = {
     name: countField(value),
     min: 0,
     step: 1,
@@ -69,7 +69,7 @@ function gridRow(value: number, zero: string): Markup {
   return html`<div class="denomination">
     <span class="denomination-value amount">${label}</span>
     <span class="denomination-sum amount" data-subtotal="${value}">${zero}</span>
-    <span class="stepper">${step(-1, t('shift.denominationLess', { value: label }))}${numberInput({ value: '', own })}${step(1, t('shift.denominationMore', { value: label }))}</span>
+    <span class="stepper">${step(-1, t('shift.denominationLess', { value: label }))}${numberInput({ value: '', ownAttrs })}${step(1, t('shift.denominationMore', { value: label }))}</span>
   </div>`
 }
 
@@ -173,7 +173,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {
         closeEdit(form)
         form.querySelector<HTMLElement>('[name="differenceReason"]')?.focus()
-        if (!known) throw new FieldRefused('differenceReason', t('shift.partialReason'))
+        if (!known) throw new FieldError('differenceReason', t('shift.partialReason'))
       }
       throw error
     }
@@ -290,7 +290,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       closeEdit(form)
       place.hidden = false
       fill(place, html`${slipFields(sheet, expectedNow(), formValues(form))}`)
-      throw new FieldRefused(slipField(late.id), t('shift.slipsHelp'))
+      throw new FieldError(slipField(late.id), t('shift.slipsHelp'))
     }
 
     const submit: SubmitHandler = async (form) => {

@@ -7,7 +7,7 @@ import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 
 /** The count at the end of a shift, as the operator types it and as it is sent. */
 
@@ -55,7 +55,7 @@ export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
   const { shift, grid, slips, tickets, money } = sheet
   const text = (name: string) => String(values[name] ?? '').trim()
   if (tickets.length && values.ticketsChecked !== true)
-    throw new FieldRefused('ticketsChecked', t('shift.openTicketsRequired'))
+    throw new FieldError('ticketsChecked', t('shift.openTicketsRequired'))
 
   const actualCash = Number(text('actualCash'))
   const denominations = grid
@@ -63,7 +63,7 @@ export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
     .filter((row) => row.count > 0)
   const inGrid = gridTotal(denominations)
   if (denominations.length && inGrid !== actualCash) {
-    throw new FieldRefused('actualCash', t('shift.gridMismatch', { grid: money(inGrid), counted: money(actualCash) }))
+    throw new FieldError('actualCash', t('shift.gridMismatch', { grid: money(inGrid), counted: money(actualCash) }))
   }
 
   const counts = slips

@@ -13,7 +13,7 @@ import { type FormValues, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
-import { startAtWork } from '../ui/page-focus.ts'
+import { focusWorkField } from '../ui/page-focus.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { isShiftClosed, openingOf } from './shift-facts.ts'
@@ -193,7 +193,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     await startShift({ staffId: shiftStaff, startingCash: shiftCash })
     client.render()
     client.toast(t('shift.opened'))
-    startAtWork(form.ownerDocument)
+    focusWorkField(form.ownerDocument)
   }
 
   /** Opens a shift, and `then` takes up what waited for it. */

@@ -3,7 +3,7 @@ import { t } from '../i18n.ts'
 import { type Choice, numberInput, selectOptions } from '../ui/fields.ts'
 import { type Attributes, attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { iconButton, textButton } from '../ui/kit.ts'
-import { tellChanged } from '../ui/list-changed.ts'
+import { dispatchChange } from '../ui/list-changed.ts'
 
 /** Rows of a form that are edited in place: added, moved and taken away without a sheet of their own. */
 
@@ -34,10 +34,10 @@ interface NumberCell extends Cell {
 
 export function numberCell({ money = false, step, min, max, ...cell }: NumberCell): Markup {
   const inputmode = money || !step ? 'numeric' : 'decimal'
-  const own = { 'aria-label': cell.label, 'data-col': cell.col, inputmode, step, min, max }
+  const ownAttrs = { 'aria-label': cell.label, 'data-col': cell.col, inputmode, step, min, max }
   return labelled(
     cell,
-    html`<span class="tf-live">${numberInput({ value: cell.value, money, own, attrs: cell.attrs })}</span>`,
+    html`<span class="tf-live">${numberInput({ value: cell.value, money, ownAttrs, attrs: cell.attrs })}</span>`,
   )
 }
 
@@ -147,7 +147,7 @@ export const append = (list: Element, row: Markup): HTMLElement => {
   list.insertAdjacentHTML('beforeend', row.text)
   const added = list.lastElementChild as HTMLElement
   added.querySelector<HTMLElement>('input, select')?.focus()
-  tellChanged(list)
+  dispatchChange(list)
   return added
 }
 
@@ -167,7 +167,7 @@ export function rowActions(blank: Readonly<Record<string, () => Markup>>): Actio
     const focus = (next ?? list.parentElement?.querySelector('[data-action="row-add"]')) as HTMLElement | null
     row.remove()
     focus?.focus()
-    tellChanged(list)
+    dispatchChange(list)
   }
 
   return {
@@ -181,12 +181,12 @@ export function rowActions(blank: Readonly<Record<string, () => Markup>>): Actio
     'row-up': (button) => {
       const row = rowOf(button)
       if (row?.previousElementSibling) row.after(row.previousElementSibling)
-      if (row?.parentElement) tellChanged(row.parentElement)
+      if (row?.parentElement) dispatchChange(row.parentElement)
     },
     'row-down': (button) => {
       const row = rowOf(button)
       if (row?.nextElementSibling) row.before(row.nextElementSibling)
-      if (row?.parentElement) tellChanged(row.parentElement)
+      if (row?.parentElement) dispatchChange(row.parentElement)
     },
     'row-remove': remove,
   }

@@ -6,14 +6,14 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../client/client.ts'
 import { isMediaRef } from '../device/media.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { facet, TELLS, tellFacets } from '../ui/facet.ts'
+import { FieldError } from '../shell/form-check.ts'
+import { facet, SHOWN_WHEN_FOLDED, updateFacetNotes } from '../ui/facet.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
-import { type Content, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
-import { OF_GOODS } from '../ui/number-field.ts'
+import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
 import { webAddress } from '../ui/web-address.ts'
 import { createCategoryField } from './category-field.ts'
 
@@ -40,7 +40,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     const alertAt = item.lowStockThreshold ?? ALERT_AT
     // A stored item that says nothing has its stock counted, whatever the others do.
     const tracked = item.trackStock ?? (!isNew || countsStock(client.state))
-    const count = { min: 0, ...OF_GOODS }
+    const count = { min: 0, ...QUANTITY_OPTIONS }
     const { suppliers } = client.state
     return [
       field('name', t('item.name'), item.name, 'text', {
@@ -72,13 +72,23 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
 
   function sellingFacet({ variablePrice, soldByWeight, active = true }: Partial<Item>): Markup {
     const rows = [
-      switchRow({ name: 'variablePrice', label: t('item.variablePrice'), checked: variablePrice, attrs: TELLS }),
-      switchRow({ name: 'soldByWeight', label: t('item.soldByWeight'), checked: soldByWeight, attrs: TELLS }),
+      switchRow({
+        name: 'variablePrice',
+        label: t('item.variablePrice'),
+        checked: variablePrice,
+        attrs: SHOWN_WHEN_FOLDED,
+      }),
+      switchRow({
+        name: 'soldByWeight',
+        label: t('item.soldByWeight'),
+        checked: soldByWeight,
+        attrs: SHOWN_WHEN_FOLDED,
+      }),
       switchRow({
         name: 'active',
         label: t('item.visible'),
         checked: active,
-        attrs: { ...TELLS, 'data-off': t('catalog.hidden') },
+        attrs: { ...SHOWN_WHEN_FOLDED, 'data-off': t('catalog.hidden') },
       }),
     ]
     return facet({ title: t('item.section.selling'), always: true }, html`<div class="switches">${rows}</div>`)
@@ -99,9 +109,9 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
         name: 'taxIds',
         id: `tax-${id}`,
         label: name,
-        help: joined(facts),
+        help: joinFacts(facts),
         checked: [...taxIds, ...usual].includes(id),
-        attrs: { value: id, 'data-usual': isOrderTax(tax) && usual.includes(id), ...TELLS },
+        attrs: { value: id, 'data-usual': isOrderTax(tax) && usual.includes(id), ...SHOWN_WHEN_FOLDED },
       })
     })
     const none = html`<p class="muted">${t('item.noTaxes')}</p>`
@@ -111,8 +121,10 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
   function moreFacet({ tags = [], description, imageUrl }: Partial<Item>): Markup {
     const help = isMediaRef(imageUrl) ? t('item.photoServer') : undefined
     return facet({ title: t('item.section.more') }, [
-      field('tags', t('item.tags'), tags.join(', '), 'text', { help: t('item.tagsHelp'), attrs: TELLS }),
-      field('description', t('common.description'), description, 'textarea', { attrs: { maxlength: 1000, ...TELLS } }),
+      field('tags', t('item.tags'), tags.join(', '), 'text', { help: t('item.tagsHelp'), attrs: SHOWN_WHEN_FOLDED }),
+      field('description', t('common.description'), description, 'textarea', {
+        attrs: { maxlength: 1000, ...SHOWN_WHEN_FOLDED },
+      }),
       html`<details class="fold"><summary>${t('item.photoUrl')}${uiIcon('expand')}</summary>${field(
         'imageUrl',
         t('item.photo'),
@@ -127,7 +139,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
   function photoLink(typed: string, stored: Item | undefined): string {
     if (!typed || typed === stored?.imageUrl || isMediaRef(typed) || typed.startsWith('data:')) return typed
     const link = webAddress(typed)
-    if (!link) throw new FieldRefused('imageUrl', t('form.link', { field: t('item.photo') }))
+    if (!link) throw new FieldError('imageUrl', t('form.link', { field: t('item.photo') }))
     return link
   }
 
@@ -172,7 +184,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) {
       if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: taxed, checked: taxed })
     }
-    tellFacets(form)
+    updateFacetNotes(form)
   }
 
   return {

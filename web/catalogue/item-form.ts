@@ -16,11 +16,11 @@ import type { Client, OpensSheets, ScanHandler, SheetListener, SheetListeners } 
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
-import { tellFacets } from '../ui/facet.ts'
+import { updateFacetNotes } from '../ui/facet.ts'
 import { selectOptions } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
-import { syncPart } from '../ui/switch-part.ts'
+import { updateSwitchSection } from '../ui/switch-part.ts'
 import { clearRow, rowActions, showRowFaults } from './edit-rows.ts'
 import { createItemFields, type FieldsDeps } from './item-fields.ts'
 import { createItemLook } from './item-look.ts'
@@ -173,7 +173,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     const form = document.querySelector<HTMLFormElement>('#modal-form')
     if (!form) return
     recipe.updateRecipeEditor(form)
-    tellFacets(form)
+    updateFacetNotes(form)
   }
 
   /** Takes a code that was scanned into the name, or into no field. A size has a code of its own. */
@@ -210,7 +210,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
   const on = (selector: string, run: SheetListener['run']): SheetListener => ({ on: selector, run })
   const retell: SheetListener['run'] = (control) => {
     const form = control.closest('form')
-    if (form) tellFacets(form)
+    if (form) updateFacetNotes(form)
   }
   const cleared: SheetListener['run'] = (control) => {
     const row = control.closest('.is-invalid')
@@ -225,7 +225,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       on('.facet', retell),
     ],
     change: [
-      on('[data-opens]', syncPart),
+      on('[data-opens]', updateSwitchSection),
       on('[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]', fields.syncPrice),
       on('[name="valueType"], [name="valueFree"]', value.syncValue),
       on('[name="categoryId"]', fields.syncTaxes),

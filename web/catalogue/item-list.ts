@@ -10,9 +10,9 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
 import { longTable } from '../ui/long-table.ts'
-import { remembered } from '../ui/remembered.ts'
+import { createMemo } from '../ui/remembered.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
-import { buttonsHead } from '../ui/tables.ts'
+import { actionsHeader } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
 
 /** Everything the shop sells, a line an item, found as fast as somebody types. */
@@ -37,8 +37,8 @@ export function createItemList(
   { itemVisual, priceLabel, labels }: ItemListDeps,
 ) {
   /** Drawn lines, for as long as nothing else may show in them. */
-  const drawn = remembered<Map<Item, DrawnRow>>()
-  const matching = remembered<readonly Item[]>()
+  const drawn = createMemo<Map<Item, DrawnRow>>()
+  const matching = createMemo<readonly Item[]>()
 
   function found(): readonly Item[] {
     const { items } = client.state
@@ -105,7 +105,7 @@ export function createItemList(
   return function itemList(): LiveMarkup {
     const all = found()
     const shown = all.slice(0, client.page.listLimit)
-    const head = html`<thead><tr><th data-cell="select">${labels.headerCheckbox()}</th><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th>${buttonsHead()}</tr></thead>`
+    const head = html`<thead><tr><th data-cell="select">${labels.headerCheckbox()}</th><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th>${actionsHeader()}</tr></thead>`
     const list = longTable(head, shown, rowOf, { look: 'items', none: nothing })
     return live('section', { class: 'catalogue-list' }, list, showMore(all.length, shown.length))
   }

@@ -4,7 +4,7 @@ import type { Item, LegacyModifier, Variant } from '../../shared/schemas/items.t
 import { pooledAt, stockOf } from '../../shared/stock/ledger.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { facet, TELLS } from '../ui/facet.ts'
+import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import {
   addButton,
@@ -33,7 +33,7 @@ export const priceCells = ({ name, price, cost }: PricedRow): Content => [
     col: 'name',
     label: t('item.col.name'),
     value: name,
-    attrs: { maxlength: MAX_NAME, placeholder: ' ', ...TELLS },
+    attrs: { maxlength: MAX_NAME, placeholder: ' ', ...SHOWN_WHEN_FOLDED },
   }),
   numberCell({ col: 'price', label: t('item.col.price'), value: price, money: true, min: 0 }),
   numberCell({ col: 'cost', label: t('item.col.cost'), value: cost, money: true, min: 0 }),

@@ -1,4 +1,4 @@
-import { facet, TELLS } from '../ui/facet.ts'
+import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
 import { switchRow } from '../ui/fields.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 
@@ -22,7 +22,7 @@ export function stationSectionHtml({ title, help, inheritLabel, stations, value 
       label: name,
       checked: value?.includes(id),
       disabled: !value,
-      attrs: { 'data-station': id, ...TELLS },
+      attrs: { 'data-station': id, ...SHOWN_WHEN_FOLDED },
     }),
   )
   const follow = switchRow({ label: inheritLabel, checked: !value, attrs: { 'data-station-follow': true } })
@@ -56,7 +56,7 @@ interface AllergenSection {
 
 function tagChips(label: string, name: string, options: readonly Choice[], on: readonly string[] = []): Content {
   const chip = ({ id, name: text }: Choice) =>
-    html`<label class="chip"><input type="checkbox" ${attributes({ [`data-${name}`]: id, checked: on.includes(id), ...TELLS })}>${text}</label>`
+    html`<label class="chip"><input type="checkbox" ${attributes({ [`data-${name}`]: id, checked: on.includes(id), ...SHOWN_WHEN_FOLDED })}>${text}</label>`
   return html`<div class="chips tick-chips" role="group" aria-label="${label}">${options.map(chip)}</div>`
 }
 

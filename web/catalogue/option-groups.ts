@@ -5,7 +5,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { ModifierGroup, ModifierOption } from '../../shared/schemas/modifiers.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { facet, TELLS } from '../ui/facet.ts'
+import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
@@ -41,7 +41,12 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
     const kinds = (['multiple', 'single'] as const).map((kind) => ({ id: kind, name: t(`group.${kind}`) }))
     return rowOfFields({ id, className: 'group-card' }, [
       html`<div class="group-rule">${[
-        textCell({ col: 'name', label: t('group.name'), value: name, attrs: { maxlength: MAX_NAME, ...TELLS } }),
+        textCell({
+          col: 'name',
+          label: t('group.name'),
+          value: name,
+          attrs: { maxlength: MAX_NAME, ...SHOWN_WHEN_FOLDED },
+        }),
         selectCell({ col: 'kind', label: t('group.selection'), value: selection }, kinds),
         numberCell({ col: 'min', label: t('group.min'), value: min, min: 0, max: MOST }),
         numberCell({

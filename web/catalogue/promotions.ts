@@ -18,10 +18,10 @@ import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field, fieldGroup, tickChips } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
-import { type Content, fill, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, fill, html, joinFacts, type Markup } from '../ui/html.ts'
 import { empty, notice, searchBox, tag } from '../ui/states.ts'
 import { type ListColumn, table } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
@@ -195,12 +195,12 @@ export function createPromotionsUI(client: PromotionsClient) {
         active: formValues(form).active === true,
       }
       const problem = promotionProblem(entry)
-      if (problem) throw new FieldRefused(PROBLEM_FIELD[problem], t(problem))
+      if (problem) throw new FieldError(PROBLEM_FIELD[problem], t(problem))
       const offeredStores = offered.map((store) => store.id)
       const record = promotionRecord(stored, entry, { id: stored?.id ?? newId, offeredStores })
       await saveEntity(client, 'promotions', stored, { ...record })
       // A new promotion starts with the hours of a happy hour: whoever left them there reads so.
-      finishSheet(client, joined([t('promo.saved'), entry.active && whenText(record)]))
+      finishSheet(client, joinFacts([t('promo.saved'), entry.active && whenText(record)]))
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${t('promo.label')}`, body, save, {
       name: 'edit-promotions',

@@ -8,9 +8,9 @@ import { t } from '../i18n.ts'
 import { facet } from '../ui/facet.ts'
 import { selectOptions } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
-import { OF_GOODS } from '../ui/number-field.ts'
+import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
 import { notice } from '../ui/states.ts'
-import { switchPart } from '../ui/switch-part.ts'
+import { switchSection } from '../ui/switch-part.ts'
 import { addButton, cellText, numberCell, rowList, rowOfFields, rowsIn, rowTools, selectCell } from './edit-rows.ts'
 
 /** What one unit of an item is made of, and what that costs. */
@@ -67,7 +67,13 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
         [{ id: '', name: '—' }, ...chosenIngredient(ingredient)],
       ),
       selectCell({ col: 'kind', label: t('common.variant'), value: variantId }, variantChoices(ingredient, variantId)),
-      numberCell({ col: 'quantity', label: t('recipe.quantityPerUnit'), value: quantity, min: 0.001, ...OF_GOODS }),
+      numberCell({
+        col: 'quantity',
+        label: t('recipe.quantityPerUnit'),
+        value: quantity,
+        min: 0.001,
+        ...QUANTITY_OPTIONS,
+      }),
       rowTools({ remove: t('recipe.remove'), moves: false }),
     ])
   }
@@ -81,7 +87,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
     const on = components.length > 0
     return facet(
       { title: t('item.section.recipe') },
-      switchPart({ name: 'recipeEnabled', label: t('recipe.enabled'), checked: on }, [
+      switchSection({ name: 'recipeEnabled', label: t('recipe.enabled'), checked: on }, [
         notice(t('recipe.notice')),
         rowList('components', rows),
         addButton('components', t('recipe.add')),

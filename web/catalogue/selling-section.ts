@@ -4,11 +4,11 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { MenuChoice, MenuStep } from '../../shared/schemas/menus.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { facet, TELLS } from '../ui/facet.ts'
+import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
-import { switchPart } from '../ui/switch-part.ts'
+import { switchSection } from '../ui/switch-part.ts'
 import {
   addButton,
   cellOn,
@@ -59,14 +59,14 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
     })
     const nego = { name: 'negotiable', label: t('price.negotiable'), help: t('price.negotiableHelp') }
     return facet({ title: t('item.section.sellRules'), help: t('item.sellRulesHelp') }, [
-      switchPart({ ...nego, checked: Boolean(negotiable) }, cut),
+      switchSection({ ...nego, checked: Boolean(negotiable) }, cut),
       storeSwitches(item),
-      html`<div class="pair">${field('prStartTime', t('availability.from'), availability.startTime, 'time', { attrs: TELLS })}${field(
+      html`<div class="pair">${field('prStartTime', t('availability.from'), availability.startTime, 'time', { attrs: SHOWN_WHEN_FOLDED })}${field(
         'prEndTime',
         t('availability.to'),
         availability.endTime,
         'time',
-        { attrs: TELLS },
+        { attrs: SHOWN_WHEN_FOLDED },
       )}</div><small class="field-help">${t('availability.hoursHelp')}</small>`,
     ])
   }
@@ -124,7 +124,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
           col: 'name',
           label: t('menu.editor.stepName'),
           value: name,
-          attrs: { maxlength: MAX_STEP_NAME, ...TELLS },
+          attrs: { maxlength: MAX_STEP_NAME, ...SHOWN_WHEN_FOLDED },
         }),
         numberCell({ col: 'min', label: t('menu.editor.min'), value: min, min: 0, max: MOST_PICKS }),
         numberCell({ col: 'max', label: t('menu.editor.max'), value: max, min: 1, max: MOST_PICKS }),
@@ -147,7 +147,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
       addButton('steps', t('menu.editor.addStep')),
     ]
     const sold = { name: 'menuOn', label: t('menu.editor.enabled'), checked: Boolean(menu) }
-    return facet({ title: t('menu.editor.title'), help: t('menu.editor.help') }, switchPart(sold, steps))
+    return facet({ title: t('menu.editor.title'), help: t('menu.editor.help') }, switchSection(sold, steps))
   }
 
   function readChoice(row: HTMLElement): ChoiceCells {

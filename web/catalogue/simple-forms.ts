@@ -6,7 +6,7 @@ import { discountKind } from '../../shared/schemas/discount-kinds.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { discountChoices } from '../till/discount-words.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
@@ -45,7 +45,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
     const [first] = stored
     if (startTime === (first?.startTime ?? '') && endTime === (first?.endTime ?? '')) return undefined
     if (!startTime !== !endTime)
-      throw new FieldRefused(startTime ? 'saleEnd' : 'saleStart', t('availability.hoursInvalid'))
+      throw new FieldError(startTime ? 'saleEnd' : 'saleStart', t('availability.hoursInvalid'))
     return startTime ? [{ ...first, startTime, endTime }] : null
   }
 
@@ -112,7 +112,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
       return field('kind', t('charges.taxKind'), String(kind), 'select', { options, help: t('charges.kindHelp') })
     },
     read: (record, form) => {
-      if (!(Number(record.rate) >= 0 && Number(record.rate) <= 100)) throw new FieldRefused('rate', t('edit.taxRate'))
+      if (!(Number(record.rate) >= 0 && Number(record.rate) <= 100)) throw new FieldError('rate', t('edit.taxRate'))
       return { ...record, kind: formValues(form).kind }
     },
     change: [
@@ -152,7 +152,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
     ],
     read(record) {
       if (Number(record.value) > (discountKind(record.type)?.most ?? 0))
-        throw new FieldRefused('value', t('edit.discountMax'))
+        throw new FieldError('value', t('edit.discountMax'))
       return record
     },
   })

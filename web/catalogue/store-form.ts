@@ -4,7 +4,7 @@ import { MAX_TICKET_NAMES, parseTicketNames, ticketSeries } from '../../shared/t
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -122,10 +122,10 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
     read(record, form, { id }) {
       const { ticketNames, dayStartsAt, digestTime, digestEnabled, active, ...typed } = formValues(form)
       const isAtWork = client.state.shifts.some(({ storeId, status }) => storeId === id && status === 'open')
-      if (active === false && isAtWork) throw new FieldRefused('active', t('store.shiftOpen'))
+      if (active === false && isAtWork) throw new FieldError('active', t('store.shiftOpen'))
       const digestRecipients = typedMailboxes(String(typed.digestRecipients))
       const wrong = digestRecipients.find((address) => !isMailbox(address))
-      if (wrong) throw new FieldRefused('digestRecipients', t('error.INVALID_EMAIL', { detail: wrong }))
+      if (wrong) throw new FieldError('digestRecipients', t('error.INVALID_EMAIL', { detail: wrong }))
       return {
         ...record,
         cashRounding: Number(record.cashRounding),

@@ -8,7 +8,7 @@ import { facet } from '../ui/facet.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
-import { switchPart } from '../ui/switch-part.ts'
+import { switchSection } from '../ui/switch-part.ts'
 
 /** An item that sells value to be spent later: a balance, a punch card or a gift card. */
 
@@ -112,7 +112,10 @@ export function createValueSection(client: Pick<Client, 'state'>) {
 
   function valueFacet(item: Partial<Item>): Markup | false {
     const sold = { name: 'valueItem', label: t('prepaid.item.isValue'), help: t('prepaid.item.isValueHelp') }
-    const inside = switchPart({ ...sold, checked: item.kind === 'value' }, valueFieldsHtml(item, { withPrice: false }))
+    const inside = switchSection(
+      { ...sold, checked: item.kind === 'value' },
+      valueFieldsHtml(item, { withPrice: false }),
+    )
     return valueOn() && facet({ title: t('prepaid.item.title') }, inside)
   }
 

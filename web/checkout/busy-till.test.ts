@@ -123,7 +123,7 @@ function till(start: State) {
   } as unknown as Client
   const preferences = {
     phoneWidth: () => false,
-    cramped: () => false,
+    isCramped: () => false,
     defaultOrderType: () => '',
     saveDefaultOrderType: () => true,
     fastCheckout: () => false,

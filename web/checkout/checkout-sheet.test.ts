@@ -155,7 +155,7 @@ function till(
         ticketId: page.currentTicket,
         ...(page.ticketVersion && { expectedVersion: page.ticketVersion }),
       }),
-      pricedAt: () => clock,
+      basketPriceTime: () => clock,
       catalogState: () => state,
       sellTo: (customerId) => void Object.assign(page, { customerId }),
     },

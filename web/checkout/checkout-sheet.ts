@@ -3,7 +3,7 @@ import { setSaleId } from '../client/basket.ts'
 import type { ActionTable, Client, LeaveQuestion } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'
 import { t } from '../i18n.ts'
-import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
+import { afterPaint, PAINT_DELAY_MS } from '../ui/after-drawing.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
@@ -151,9 +151,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     }
     if (deps.extras().some((extra) => extra.resumePayment?.())) return
     deps.leavePaid()
-    openSheet(openSession(client, sessionInput(), { saleId: client.uid(), pricedAt: basket.pricedAt() }))
+    openSheet(openSession(client, sessionInput(), { saleId: client.uid(), pricedAt: basket.basketPriceTime() }))
     // Syncs while the guests get their money out: a colleague may have split the order or closed the shift.
-    onceSeen(() => client.sync(false), ON_GLASS)
+    afterPaint(() => client.sync(false), PAINT_DELAY_MS)
   }
 
   /** Reprices the sheet after half an hour. Returns false if the total changed, so that the guests have to be told. */
@@ -194,12 +194,12 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function scheduleTrial(): void {
     if (isTrialPending) return
     isTrialPending = true
-    onceSeen(() => {
+    afterPaint(() => {
       isTrialPending = false
       const previousText = refusalText
       refusalText = session ? completion.refusal(session) : ''
       if (session && refusalText !== previousText) paint(session)
-    }, ON_GLASS)
+    }, PAINT_DELAY_MS)
   }
 
   function notifyWatchers(): void {

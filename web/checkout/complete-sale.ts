@@ -13,8 +13,8 @@ import { chooseCategory, keepSheetOpen, searchFor } from '../client/on-screen.ts
 import { t } from '../i18n.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import type { Basket } from '../till/basket.ts'
-import { onceSeen } from '../ui/after-drawing.ts'
-import { goneText } from '../ui/order-state.ts'
+import { afterPaint } from '../ui/after-drawing.ts'
+import { closedTicketText } from '../ui/order-state.ts'
 import { createDrawer, type DrawerDeps } from './drawer.ts'
 import { payDue, setHeld, shareChange, shareRefund, tipAmount } from './pay-amounts.ts'
 import type { PayRows } from './pay-rows.ts'
@@ -61,7 +61,7 @@ export interface PaymentWatcher {
 export interface CompletionDeps extends DrawerDeps {
   /** Received payments that aren't on a receipt yet. */
   inHand: Pick<MoneyInHand, 'recordSeen' | 'clearPayment' | 'currentRows' | 'bookPayments'>
-  basket: Pick<Basket, 'salePayload' | 'pricedAt' | 'catalogState' | 'sellTo'>
+  basket: Pick<Basket, 'salePayload' | 'basketPriceTime' | 'catalogState' | 'sellTo'>
   resetBasket(): void
   /** Opens a shift, and then calls `then`. */
   openShift(then: () => unknown): unknown
@@ -218,7 +218,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** Tells who paid or closed the order elsewhere. Empty while its guests still owe here. */
   function paidElsewhereText(session: PaySession): string {
     if (!isPaidElsewhere(client, session)) return ''
-    return `${goneText(client.state, page.currentTicket, page.pendingTicketName)} ${t('ticketPay.takeNone')}`
+    return `${closedTicketText(client.state, page.currentTicket, page.pendingTicketName)} ${t('ticketPay.takeNone')}`
   }
 
   /** Shows after each sync what others did to this order, perhaps before the guest pays. */
@@ -345,7 +345,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     for (const watcher of deps.watchers()) watcher.paid({ paid, change, sale, table })
     endPayment()
     // Draws the change first, and the rest of the page after it.
-    onceSeen(client.render)
+    afterPaint(client.render)
     try {
       await deps.showReceipt(saleId, { change })
       await autoDrawer('sale', saleId)

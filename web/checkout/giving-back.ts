@@ -23,8 +23,8 @@ import type { DrawerMoney } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
-import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
-import { nameAmount } from '../ui/submit-amount.ts'
+import { amountsByMethodText, amountToHandOver, moneyBackRows } from '../ui/money-back.ts'
+import { setSubmitAmount } from '../ui/submit-amount.ts'
 import { accountRefundRows } from './others-bills.ts'
 import type { RefundEntry, RefundMethods } from './refund-data.ts'
 
@@ -86,7 +86,7 @@ export function createRefundFlow(client: RefundFlowClient, deps: RefundFlowDeps)
     html`${moneyBackRows(client, refund.rows, payingShift(sale, voided))}${accountRefundRows(client, sale, refund)}`
 
   function cashText({ rows }: RefundPlan): string {
-    const amount = handedOver(rows)
+    const amount = amountToHandOver(rows)
     return amount > 0 ? money(amount) : ''
   }
 
@@ -101,7 +101,7 @@ export function createRefundFlow(client: RefundFlowClient, deps: RefundFlowDeps)
   ): void {
     const place = form?.querySelector('[data-refund-back]')
     if (place) fill(place, refund ? refundRows(sale, refund, voided) : html``)
-    nameAmount(form, refund ? cashText(refund) : '')
+    setSubmitAmount(form, refund ? cashText(refund) : '')
   }
 
   /** Credit of an unknown customer goes on a new gift card. */
@@ -126,7 +126,7 @@ export function createRefundFlow(client: RefundFlowClient, deps: RefundFlowDeps)
     const drawer = refundShift(sale, data.void === true)
     const seen = knownChangeIds(state, sale.id)
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data, seen })
-    const ways = waysText(client, findById(client.state.sales, id)?.payments ?? [])
+    const ways = amountsByMethodText(client, findById(client.state.sales, id)?.payments ?? [])
     finishSheet(client, ways ? `${doneText} ${ways}` : doneText)
     await deps.showReceipt(sale.id)
     const issued = data.payments?.find((row) => row.issue)

@@ -7,7 +7,7 @@ import { findMovedDebts, findPayers } from '../../shared/value/taken-over.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { offBills } from '../ui/money-back.ts'
+import { loweredBills } from '../ui/money-back.ts'
 
 /**
  * Accounts that a refund affects: those that took over the sale's charges and now owe less, and those that had paid it
@@ -30,7 +30,7 @@ export function accountRefundRows(
     const names = payers.length || isOwn ? payers : [account]
     return { amount, name: names.map((payer) => accountTitle(state, payer)).join(', ') }
   })
-  return html`${offBills(client, bills)}${owners.map(
+  return html`${loweredBills(client, bills)}${owners.map(
     ({ amount, name }) =>
       amount > 0 && name && html`<p class="refund-drawer">${t('refund.paidBy', { name, amount: money(amount) })}</p>`,
   )}`

@@ -5,7 +5,7 @@ import { isMediaRef } from '../device/media.ts'
 import { askShop } from '../device/own-answer.ts'
 import { MEDIA_CACHE } from '../device/updates/offline-worker.ts'
 import { t } from '../i18n.ts'
-import { BACK } from '../shell/layer.ts'
+import { BACK_BUTTON } from '../shell/layer.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { appBar, primary } from '../ui/kit.ts'
@@ -65,7 +65,7 @@ export function createQris(
     const incomplete = findIncompleteRow(session, [row])
     const reference = { autocomplete: 'off', attrs: { maxlength: MAX_REFERENCE } }
     view.openQris(html`<section id="qris-screen" class="qris-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${method.name}">
-    ${appBar({ title: method.name, subtitle: shop, leading: { action: 'qris-back', label: t('qris.back'), attrs: BACK } })}
+    ${appBar({ title: method.name, subtitle: shop, leading: { action: 'qris-back', label: t('qris.back'), attrs: BACK_BUTTON } })}
     <div class="qris-body">
       <div class="qris-amount amount">${amountText}</div>
       ${tip > 0 && html`<p class="muted">${t('tip.withTip', { total: money(total), tip: money(tip) })}</p>`}

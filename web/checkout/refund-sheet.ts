@@ -45,7 +45,7 @@ export function createRefundSheet(
     const restocks = refundRestockDefault(client.state, sale.storeId)
     return html`<div class="refund-line">
       <div class="refund-name"><b>${dishTitle(soldName(line), lineDetails(line))}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span>${!quantityLeft && ` · ${t('sales.refunded')}`}</small></div>
-      <div class="field tf tf-input"><div class="tf-box">${numberInput({ value: '', own: inputAttributes })}</div><label for="refund-${index}">${t('refund.qty')}</label></div>
+      <div class="field tf tf-input"><div class="tf-box">${numberInput({ value: '', ownAttrs: inputAttributes })}</div><label for="refund-${index}">${t('refund.qty')}</label></div>
       ${
         touchesStock(client.state, line) &&
         switchRow({ label: t('refund.restock'), name: `restock-${index}`, checked: restocks })

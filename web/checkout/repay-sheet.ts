@@ -9,10 +9,10 @@ import { t } from '../i18n.ts'
 import type { Reasons } from '../till/reasons.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { html, joined } from '../ui/html.ts'
+import { html, joinFacts } from '../ui/html.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { notice } from '../ui/states.ts'
-import { namesTaken } from '../ui/taken-money.ts'
+import { createSubmitTotal } from '../ui/taken-money.ts'
 import { saleById } from './giving-back.ts'
 import { payMethods } from './open-session.ts'
 import { repayment } from './refund-data.ts'
@@ -44,10 +44,10 @@ export function createRepaySheet(
     const accountMethod = methods.find(({ type }) => type === 'account')
     const payer = accountMethod && sale.customerId && accountToCharge(client.state, sale.customerId, sale.storeId)
     const accountHelp =
-      payer && `${accountMethod.name}: ${joined([accountTitle(client.state, payer.id), chargeText(client, payer)])}`
+      payer && `${accountMethod.name}: ${joinFacts([accountTitle(client.state, payer.id), chargeText(client, payer)])}`
     const usedIds = new Set(sale.payments.map((row) => row.methodId))
     const first = methods.find((method) => !usedIds.has(method.id)) ?? methods[0]
-    const amounts = namesTaken(() => methods, money, [{ amount: 'repayAmount', method: 'repayMethod' }])
+    const amounts = createSubmitTotal(() => methods, money, [{ amount: 'repayAmount', method: 'repayMethod' }])
     const body = html`${notice(t('repay.help'))}<div class="checkout-total amount">${money(sale.total)}</div><input type="hidden" name="repayAmount" value="${sale.total}">
       ${fieldGroup(t('repay.method'), methodChoice('repayMethod', methods, first?.id), accountHelp ? { help: accountHelp } : {})}
       ${fieldGroup(t('repay.reason'), deps.reasonChoices('void', REASON))}`
@@ -65,7 +65,7 @@ export function createRepaySheet(
     }
     const { input } = amounts
     client.showModal(t('repay.action'), body, submit, { cta: true, submit: t('repay.action'), input })
-    amounts.tell(deps.document.querySelector('#modal-form'))
+    amounts.updateTotal(deps.document.querySelector('#modal-form'))
   }
 
   return repaySale

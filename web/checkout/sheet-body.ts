@@ -12,7 +12,7 @@ import { canRefund } from '../client/gives-back.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
-import { type Content, classes, dotted, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, classes, factLine, html, joinFacts, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
@@ -111,7 +111,7 @@ export function checkoutBody(
   const paid = ticketPaidLine({ paid: session.total - due, due }, client)
   const share = page.currentTicket && html`${t('ticketPay.payPart')} <span id="pay-share" class="amount"></span>`
   return html`<div class="pay">
-    <div class="pay-headline"><small>${dotted(joined([t('common.items', { count }), customer, served]))}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPointsLine(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div>${extras.map(({ name, isAboveMethods }) => isAboveMethods && html`<div class="pay-first" id="pay-${name}"></div>`)}<div id="pay-refusal" class="pay-news" role="status"></div></div>
+    <div class="pay-headline"><small>${factLine(joinFacts([t('common.items', { count }), customer, served]))}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPointsLine(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div>${extras.map(({ name, isAboveMethods }) => isAboveMethods && html`<div class="pay-first" id="pay-${name}"></div>`)}<div id="pay-refusal" class="pay-news" role="status"></div></div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>

@@ -45,7 +45,7 @@ export function paymentRow({ id, amount }: PayRow, { extras }: PaySession): Mark
   }
   return html`<div class="payment-row" data-row="${id}">
     <div id="pay-method-${id}"></div>
-    <div class="field tf tf-input tf-money tf-live"><div class="tf-box">${numberInput({ value: amount, money: true, own: inputAttributes })}</div><label for="${fieldId}" id="pay-label-${id}"></label><span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span></div>
+    <div class="field tf tf-input tf-money tf-live"><div class="tf-box">${numberInput({ value: amount, money: true, ownAttrs: inputAttributes })}</div><label for="${fieldId}" id="pay-label-${id}"></label><span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span></div>
     ${iconButton('close', t('payment.remove'), 'remove-payment', { id })}
     <div class="full" id="pay-edc-${id}"></div>
     <div class="payment-note wrap" id="pay-note-${id}"></div>

@@ -3,7 +3,7 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { FieldListener, Screen } from '../client/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { BACK, type Layer, openLayer } from '../shell/layer.ts'
+import { BACK_BUTTON, type Layer, openLayer } from '../shell/layer.ts'
 import { dishTitle, lineDetails } from '../tickets/ticket-words.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -124,7 +124,7 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
     const head = appBar({
       title: t('split.title'),
       subtitle: `${money(session.total)} · ${t('split.unassigned', { amount: money(unassigned(session)) })}`,
-      leading: { action: 'split-back', label: t('split.back'), attrs: BACK },
+      leading: { action: 'split-back', label: t('split.back'), attrs: BACK_BUTTON },
     })
     const dialog = { class: 'modal is-page', role: 'dialog', 'aria-modal': 'true', 'aria-label': t('split.title') }
     const body = items ? itemParts(session, lines, draft) : equalParts(session, draft)

@@ -15,7 +15,7 @@ import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { switchRow } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
-import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
+import { amountsByMethodText, amountToHandOver, moneyBackRows } from '../ui/money-back.ts'
 import { cashLast, payDue, reduceShares, roundShares, rowDue, tipDetails } from './pay-amounts.ts'
 import { isReceived, isSeen, type PayRow, type PaySession, paymentConfirmation, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
@@ -164,7 +164,7 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
       isOwnServer(client.envelope) &&
       switchRow({ label, name: 'unseen', help: neverCameText(share) })
     const content = html`${unseen}<div class="refund-back">${moneyBackRows(client, refund, client.currentShift())}</div>`
-    const amount = client.money(handedOver(refund))
+    const amount = client.money(amountToHandOver(refund))
     askReason('void', { title, notice: content, submit: title, amount }, async (why, { unseen } = {}) => {
       if (unseen) return cancelShare(share, why.reason)
       const data = {
@@ -174,7 +174,7 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
         reasonId: why.reasonId ?? null,
       }
       await client.command('ticket.refundPayment', data)
-      finishSheet(client, `${t('ticketPay.refunded')} · ${waysText(client, refund)}`)
+      finishSheet(client, `${t('ticketPay.refunded')} · ${amountsByMethodText(client, refund)}`)
     })
   }
 

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { shop } from '../../shared/testing/shop.ts'
-import { createAdds } from '../app/adds.ts'
+import { createExtensions } from '../app/adds.ts'
 import { html } from '../ui/html.ts'
 import { createSlotRegistry } from './slots.ts'
 
 test('a plugin shows its part only where it is on, and all or nothing of it is taken', () => {
   const on = { restaurant: { enabled: true }, production: { enabled: true } }
   const context = { state: shop({}), storeId: 'main' }
-  const adds = createAdds((plugin) => pluginActive(context.state, plugin, context.storeId))
+  const adds = createExtensions((plugin) => pluginActive(context.state, plugin, context.storeId))
   const slots = createSlotRegistry(adds, () => context)
   slots.register('restaurant', { 'till.panel': ({ storeId, item }) => html`<p>${storeId} ${String(item)}</p>` })
   slots.register('production', { 'till.panel': () => null })

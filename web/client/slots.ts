@@ -25,7 +25,7 @@ export type Slots = Readonly<Partial<Record<UiSlot, SlotRenderer>>>
 /** Stores the additions, and skips those of plugins that are off: see `adds.ts`. */
 interface Places {
   add(place: UiSlot, renderer: SlotRenderer, plugin: PluginId): void
-  to(place: UiSlot): SlotRenderer[]
+  at(place: UiSlot): SlotRenderer[]
 }
 
 export function createSlotRegistry(places: Places, getContext: () => SlotContext) {
@@ -44,7 +44,7 @@ export function createSlotRegistry(places: Places, getContext: () => SlotContext
   }
 
   function render(slot: UiSlot, details: object = {}): Markup[] {
-    return places.to(slot).flatMap((draw) => draw({ ...getContext(), ...details }) ?? [])
+    return places.at(slot).flatMap((draw) => draw({ ...getContext(), ...details }) ?? [])
   }
 
   return { register, render }

@@ -8,7 +8,7 @@ import { payersText } from '../accounts/account-words.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
-import { dotted, fill, html, Markup } from '../ui/html.ts'
+import { factLine, fill, html, Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, longList } from '../ui/live.ts'
 import { createPageDrawer } from '../ui/page-drawer.ts'
@@ -56,7 +56,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const owes =
       balance > 0 && html`<small class="owes">${t('folios.pick.due', { amount: client.money(balance) })}</small>`
     const payers = id && payersText(client, id)
-    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${recent && tag(t('customer.recent'))}</span>${owes}${[about, payers].map((text) => text && html`<small class="about">${dotted(text)}</small>`)}</span></label>`
+    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${recent && tag(t('customer.recent'))}</span>${owes}${[about, payers].map((text) => text && html`<small class="about">${factLine(text)}</small>`)}</span></label>`
   }
 
   let drawList = createPageDrawer(() => place('list') as Element)

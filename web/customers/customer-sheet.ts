@@ -16,7 +16,7 @@ import { receivableBalance, receivableMoves, settlementById } from '../../shared
 import type { Client } from '../client/client.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
-import { owed, showDeal } from '../ui/deal.ts'
+import { headlineAmount, showMoneySheet } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
@@ -48,7 +48,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     const amount = receivableBalance(client.state, account)
     const at = client.now()
     const late = amount > 0 ? overdueAmount(agedDues(accountDuesOf(client.state, account, at), at), amount) : 0
-    const figure = owed({
+    const figure = headlineAmount({
       label: t('account.balanceDue'),
       amount: money(amount),
       late: late > 0 && t('accounts.overdue', { amount: money(late) }),
@@ -135,7 +135,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     const sell = client.canView('pos') && primary(t('customer.useInSale'), 'use-customer', id)
     const main = html`${deps.more(customer)}${activity(id)}${deps.past(id)}${receipts(id)}`
     const side = html`${balance(id)}${contact(customer)}${facts}`
-    showDeal(client, customer.name, { name: 'customer', side, next: html`${sell}${edit}`, main })
+    showMoneySheet(client, customer.name, { name: 'customer', side, next: html`${sell}${edit}`, main })
   }
 
   const sheet = () => deps.document.querySelector('#modal-root .modal')

@@ -15,12 +15,12 @@ import { receivableBalance } from '../../shared/value/ledger.ts'
 import { payersText } from '../accounts/account-words.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { attributes, type Content, dotted, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, factLine, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
-import { remembered } from '../ui/remembered.ts'
+import { createMemo } from '../ui/remembered.ts'
 import { empty, pageSearch, showMore, tag } from '../ui/states.ts'
-import { buttonsHead, initialsAttribute, pageHeading, rowButton } from '../ui/tables.ts'
+import { actionsHeader, initialsAttribute, pageHeading, rowButton } from '../ui/tables.ts'
 
 /** Who buys here: how to reach them, and what they owe. */
 
@@ -28,7 +28,7 @@ export type StatsOf = (customerId: string) => CustomerStats
 
 /** Read once for each state of the receipts, however often somebody types a letter. */
 export function createStats(client: Pick<Client, 'state'>): StatsOf {
-  const known = remembered<Map<string, CustomerStats>>()
+  const known = createMemo<Map<string, CustomerStats>>()
   return (customerId) => {
     const { sales, saleCustomers = [] } = client.state
     const stats = known([sales, sales.length, saleCustomers.length], () =>
@@ -78,13 +78,13 @@ export function createCustomersPage(
       const { count, total } = statsOf(id)
       const balance = receivableBalance(state, customerAccountId(id))
       const payers = payersText(client, id)
-      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}${payers && html`<small class="payers">${dotted(payers)}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
+      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}${payers && html`<small class="payers">${factLine(payers)}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
     }
 
     const found = findCustomers(state.customers, page.search)
     const shown = found.slice(0, page.listLimit)
     const titles = [...(loyalty ? [t('customers.loyalty')] : []), t('customers.purchases'), t('account.balanceDue')]
-    const head = html`<thead><tr><th>${t('common.customer')}</th><th>${t('common.phone')}</th>${titles.map((title) => html`<th class="amount">${title}</th>`)}${buttonsHead()}</tr></thead>`
+    const head = html`<thead><tr><th>${t('common.customer')}</th><th>${t('common.phone')}</th>${titles.map((title) => html`<th class="amount">${title}</th>`)}${actionsHeader()}</tr></thead>`
     const writes = client.can('customers.write')
     const text = page.search.trim()
     // What was typed is already a name, a phone or an e-mail.

@@ -4,7 +4,7 @@ import { isAddress } from '../../shared/documents/emails.ts'
 import type { EmailRequest } from '../../shared/documents/rows.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import type { Client } from '../client/client.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -66,7 +66,7 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
     const title = t(sale.type === 'REFUND' ? 'receipt.emailRefundTitle' : 'receipt.emailTitle')
     async function submit(form: HTMLFormElement): Promise<void> {
       const to = formText(form, 'to')
-      if (!isAddress(to)) throw new FieldRefused('to', t('receipt.emailInvalid'))
+      if (!isAddress(to)) throw new FieldError('to', t('receipt.emailInvalid'))
       await client.command('receipt.email', { saleId, to })
       showReceipt(saleId)
       client.toast(doneText())

@@ -21,7 +21,7 @@ import { formatDate } from '../i18n.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton, tile } from '../ui/kit.ts'
-import { moneyBackRows, offBills, waysText } from '../ui/money-back.ts'
+import { amountsByMethodText, loweredBills, moneyBackRows } from '../ui/money-back.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
 import type { Issued } from './issued.ts'
@@ -99,7 +99,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     return html`<div class="receipt-done" role="status"><div class="done">${uiIcon('check')}<div>${title}<small>${t(
       before > 0 ? 'checkout.doneRest' : 'checkout.doneMeta',
       { total: money(total), paid },
-    )}${aside.length > 0 && ` · ${waysText(client, aside)}`}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}${guests.length > 0 && html`<ul class="change-guests">${guests}</ul>`}</div>`
+    )}${aside.length > 0 && ` · ${amountsByMethodText(client, aside)}`}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}${guests.length > 0 && html`<ul class="change-guests">${guests}</ul>`}</div>`
   }
 
   const printLabel = (sale: ReceiptRecord): Markup =>
@@ -164,7 +164,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       const allowed = approval && approval.staffId !== doer && staffName(state, approval.staffId)
       return html`<section class="given-back" role="status"><h3>${done.join(' · ')}</h3>${
         allowed && html`<p>${t('receipt.approvedBy', { name: allowed })}</p>`
-      }${moneyBackRows(client, payments, findById(state.shifts, shiftId))}${offBills(client, reducedDebts(state, refundId))}</section>`
+      }${moneyBackRows(client, payments, findById(state.shifts, shiftId))}${loweredBills(client, reducedDebts(state, refundId))}</section>`
     })
   }
 

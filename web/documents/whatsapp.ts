@@ -6,7 +6,7 @@ import type { ActionTable, Client } from '../client/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { assertNotTraining } from '../device/stays-here.ts'
 import { formatDate, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
@@ -56,7 +56,7 @@ export function createChatSheet(client: ShareClient, page: Document, openExterna
     })}${words && notice(words)}<h3>${t('whatsapp.preview')}</h3><pre class="message-preview" ${attributes({ [mark]: true })}>${text}</pre>`
     async function submit(form: HTMLFormElement): Promise<void> {
       const number = normalizeWhatsAppNumber(formValues(form).phone)
-      if (!number) throw new FieldRefused('phone', t('whatsapp.invalid'))
+      if (!number) throw new FieldError('phone', t('whatsapp.invalid'))
       assertNotTraining(page)
       await record(number)
       openExternal(whatsappUrl(number, text))

@@ -9,7 +9,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
-import { minuteOf, remembered } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/remembered.ts'
 import { notice } from '../ui/states.ts'
 import { dishNames, stationLabel, ticketTitle } from './slip-words.ts'
 
@@ -34,8 +34,8 @@ type NotMadeClient = Pick<Client, 'state' | 'envelope' | 'page' | 'now' | 'toast
 
 export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   const { page } = client
-  const known = remembered<DishesNotMade[]>()
-  const knownAtHand = remembered<DishesNotMade[]>()
+  const known = createMemo<DishesNotMade[]>()
+  const knownAtHand = createMemo<DishesNotMade[]>()
   const told = new Set<string>()
   /** Somebody went from here to its order. */
   const seen = new Set<string>()

@@ -5,7 +5,7 @@ import { withCurrentGuests } from '../../shared/tickets/slip-now.ts'
 import { type StruckOut, strikeOut } from '../../shared/tickets/struck-out.ts'
 import { slipsOfGuests } from '../../shared/tickets/ticket-slips.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
-import { attributes, classes, html, joined, type Markup } from '../ui/html.ts'
+import { attributes, classes, html, joinFacts, type Markup } from '../ui/html.ts'
 import type { IconName } from '../ui/icons.ts'
 import { type ButtonOptions, ghost, primary } from '../ui/kit.ts'
 import { slipLine } from './slip-print.ts'
@@ -108,7 +108,7 @@ function actions({ slip, cancels }: SlipCard): Markup {
 
 function notices({ slip, news, isLate }: SlipCard): Markup {
   const banner = (text: string | undefined, kind = '') => text && html`<p class="slip-banner${kind}">${text}</p>`
-  const about = joined([...new Set([slipBanner(slip), ...news.map((row) => cancelledBy(row, slip))])])
+  const about = joinFacts([...new Set([slipBanner(slip), ...news.map((row) => cancelledBy(row, slip))])])
   const change = slip.revision > 1 && t('kitchen.revision', { revision: slip.revision })
   const details = !about && slip.metadataOnly && t('kitchen.metadataOnly')
   return html`${banner(typeBanner(slip))}${isLate && banner(t('kitchen.slip.late'))}${change && html`<p class="slip-note">${change}</p>`}${banner(about)}${details && html`<p class="slip-note">${details}</p>`}${banner(allergyText(slip), ' allergy')}${slip.text && html`<p class="slip-text">${slip.text}</p>`}`

@@ -5,7 +5,7 @@ import { DEFAULT_STATIONS, stationList } from '../../shared/schemas/stations.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { KitchenOrder, SlipLine } from '../../shared/tickets/rows.ts'
 import { formatNumber, type TextKey, t, tIf } from '../i18n.ts'
-import { joined } from '../ui/html.ts'
+import { joinFacts } from '../ui/html.ts'
 
 /** What a cook reads of a slip, the same on the screen and on paper. */
 
@@ -53,7 +53,7 @@ export function typeBanner(slip: KitchenOrder): string {
 }
 
 const cancelledText = (reason = '', text: TextKey = 'kitchen.slip.cancelled'): string =>
-  joined([t(text), reason && t('kitchen.slip.reason', { reason })])
+  joinFacts([t(text), reason && t('kitchen.slip.reason', { reason })])
 
 /** Why dishes on a card were cancelled since; where others are still to be made, nobody may take it for all of it. */
 export const cancelledBy = ({ reason }: KitchenOrder, { lines }: KitchenOrder): string =>
@@ -67,7 +67,7 @@ export function slipBanner({ kind, reason, previousTicketName, ticketName }: Kit
   if (kind === 'message') return t('kitchen.slip.message')
   if (kind === 'expo') return t('kitchen.slip.expo')
   const moved = kind === 'move' || (previousTicketName !== undefined && previousTicketName !== ticketName)
-  return joined([
+  return joinFacts([
     kind === 'cancel' && cancelledText(reason),
     moved && t('kitchen.slip.moved', { from: ticketTitle(previousTicketName), to: ticketTitle(ticketName) }),
   ])

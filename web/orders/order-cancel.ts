@@ -10,10 +10,10 @@ import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
 import { lacksShift, requireOpenShift } from '../client/money-shift.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { neededText } from '../shell/form-check.ts'
+import { requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
-import { owed } from '../ui/deal.ts'
-import { field, pickChip } from '../ui/fields.ts'
+import { headlineAmount } from '../ui/deal.ts'
+import { field, radioChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
@@ -59,15 +59,15 @@ export function createCancelSheet(client: CancelClient) {
     const choice =
       held > 0 &&
       outcomes.length > 1 &&
-      html`<div class="choices"><p class="choice-title">${t('orders.outcome')}</p><div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.outcome')}">${outcomes.map((outcome) => pickChip('outcome', outcome, t(`orders.outcome.${outcome}`), outcome === first))}</div></div>`
+      html`<div class="choices"><p class="choice-title">${t('orders.outcome')}</p><div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.outcome')}">${outcomes.map((outcome) => radioChip('outcome', outcome, t(`orders.outcome.${outcome}`), outcome === first))}</div></div>`
     const way =
       refunds(first) &&
       html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}</div>`
     const noDrawer = held > 0 && lacksShift(client) && notice(t('orders.cancelNeedsShift'), 'warn')
-    const body = html`${noDrawer}${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reasonField(t('value.reason'))}`
+    const body = html`${noDrawer}${headlineAmount({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reasonField(t('value.reason'))}`
 
     const submit = async (form: HTMLFormElement): Promise<void> => {
-      const reason = neededText(form, 'reason', 'value.reasonRequired')
+      const reason = requiredText(form, 'reason', 'value.reasonRequired')
       const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
       // Another till may have taken a deposit, or handed the order over.
       await syncBriefly(client)

@@ -5,13 +5,13 @@ import type { SyncingClient } from '../client/hear-others.ts'
 import { requireSyncedShift } from '../client/money-shift.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { owed } from '../ui/deal.ts'
+import { FieldError } from '../shell/form-check.ts'
+import { headlineAmount } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { methodChoice } from '../ui/method-choice.ts'
-import { namesTaken } from '../ui/taken-money.ts'
+import { createSubmitTotal } from '../ui/taken-money.ts'
 import { leftToPay, numbered } from './order-words.ts'
 
 /** Money for an order that is still to come: a deposit, or the next instalment of a layaway. */
@@ -30,13 +30,13 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
     const { id, kind, customerId, customerName, storeId } = order
     const methods = depositMethods(client)
     const left = leftToPay(client.state, order)
-    const figure = owed({ label: `${customerName} · ${numbered(order)}`, amount: client.money(left) })
+    const figure = headlineAmount({ label: `${customerName} · ${numbered(order)}`, amount: client.money(left) })
     const amount = field('amount', t('value.amount'), '', 'number', { required: true, min: 1, max: left, full: true })
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = Number(formText(form, 'amount'))
       if (!Number.isInteger(amount) || amount < 1 || amount > left)
-        throw new FieldRefused('amount', t('error.DEPOSIT_EXCEEDS_TOTAL'))
+        throw new FieldError('amount', t('error.DEPOSIT_EXCEEDS_TOTAL'))
       // Paid at another till a minute ago, it would be refused once this money has been taken too.
       const shiftId = await requireSyncedShift(client, 'orders.needShift')
       const now = leftToPay(client.state, order)
@@ -64,7 +64,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
       cta: true,
       submit: t('value.takeSubmit'),
       name: 'order-deposit',
-      input: namesTaken(() => methods, client.money).input,
+      input: createSubmitTotal(() => methods, client.money).input,
     })
   }
 }

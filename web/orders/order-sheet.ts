@@ -3,12 +3,12 @@ import { specialLineStatus } from '../../shared/orders/special-lines.ts'
 import { engagementHeld, engagementPaid, findEngagement, isClosed } from '../../shared/value/orders.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
-import { owed, showDeal } from '../ui/deal.ts'
+import { headlineAmount, showMoneySheet } from '../ui/deal.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { withAmount } from '../ui/submit-amount.ts'
+import { labelWithAmount } from '../ui/submit-amount.ts'
 import type { OrderMessages } from './order-messages.ts'
 import { leftToPay, numbered, orderStatusLine } from './order-words.ts'
 
@@ -85,7 +85,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     }
     if (!atTill()) return false
     const due = left > 0 ? money(left) : t('orders.pickupPaid')
-    return primary(withAmount(hand, due), 'order-pickup', id)
+    return primary(labelWithAmount(hand, due), 'order-pickup', id)
   }
 
   function tiles({ id, kind }: Engagement, left: number, held: number): Markup {
@@ -117,14 +117,14 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     const [left, held] = [leftToPay(client.state, order), engagementHeld(client.state, order.id)]
     const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, WHEN)} ·&nbsp;${orderStatusLine(order, client.now())}`
     const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, order.id)), total: money(total) })
-    const figure = owed({
+    const figure = headlineAmount({
       label: when,
       amount: html`<span data-order-left="${left}">${money(left)}</span>`,
       notes: [html`<span data-order-held="${held}">${paid}</span>`],
     })
     const side = html`${figure}${tiles(order, left, held)}${otherSteps(order, left)}`
     const deal = { side, next: nextSteps(order, left), main: lines(order), className: 'main-first' }
-    showDeal(client, `${order.customerName} · ${numbered(order)}`, { name: 'order-sheet', ...deal })
+    showMoneySheet(client, `${order.customerName} · ${numbered(order)}`, { name: 'order-sheet', ...deal })
   }
 
   function reopen(id: string): void {

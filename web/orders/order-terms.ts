@@ -10,7 +10,7 @@ import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { methodChoice } from '../ui/method-choice.ts'
-import { namesTaken } from '../ui/taken-money.ts'
+import { createSubmitTotal } from '../ui/taken-money.ts'
 import { depositMethods } from './order-deposit.ts'
 
 /** On which terms an order is taken, and what is paid for it now. */
@@ -40,8 +40,8 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money' | 'page'
   const askedWords = (amount: number) =>
     amount > 0 ? t('orders.depositAsked', { amount: money(amount) }) : t('orders.depositFree')
 
-  const taken = namesTaken(() => client.state.paymentMethods, money, PAID)
-  const showDeposit = () => taken.tell(form())
+  const taken = createSubmitTotal(() => client.state.paymentMethods, money, PAID)
+  const showDeposit = () => taken.updateTotal(form())
 
   function payments(form: HTMLFormElement) {
     const rows = PAID.map(({ amount, method }) => {

@@ -2,7 +2,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import type { Client, SheetListener } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
 import { formatDate, t } from '../i18n.ts'
-import { field, pickChip } from '../ui/fields.ts'
+import { field, radioChip } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { dayAhead } from './order-words.ts'
@@ -27,7 +27,7 @@ export function whenFields(
     const day = dayAhead(now, at)
     const name = formatDate(day, { weekday: 'short', day: 'numeric' })
     const known = [t('orders.filter.today'), t('orders.filter.tomorrow')]
-    return pickChip('dueDay', day, known[at] ?? name, day === due)
+    return radioChip('dueDay', day, known[at] ?? name, day === due)
   })
   const text = { autocomplete: 'off', attrs: { maxlength: 120 } }
   return html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.dueDate')}">${days}</div>

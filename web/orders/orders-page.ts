@@ -11,7 +11,7 @@ import { formatDate, getLanguage, t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { chips, dataAttr, ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { live, longList, type Piece } from '../ui/live.ts'
-import { remembered } from '../ui/remembered.ts'
+import { createMemo } from '../ui/remembered.ts'
 import { empty, pageSearch, phoneFold, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import {
@@ -56,7 +56,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   const { money } = client
   let filter: Filter = 'today'
   let pickedDay = ''
-  const [due, days, held] = [remembered<DueOrder[]>(), remembered<Markup>(), remembered<Markup>()]
+  const [due, days, held] = [createMemo<DueOrder[]>(), createMemo<Markup>(), createMemo<Markup>()]
 
   function openRows(now: string): DueOrder[] {
     const bucketOf = bucketsAt(now)

@@ -19,8 +19,8 @@ import type { SyncingClient } from '../client/hear-others.ts'
 import { requireSyncedShift } from '../client/money-shift.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { pickChip } from '../ui/fields.ts'
+import { FieldError } from '../shell/form-check.ts'
+import { radioChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
@@ -119,7 +119,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       const kind = formChoice(form, 'kind', kinds) ?? 'order'
       const { note, ...when } = readWhen(form)
       if (!when.dueAt && kind !== 'layaway') {
-        throw new FieldRefused(formText(form, 'dueDate') ? 'dueTime' : 'dueDate', t('orders.dueRequired'))
+        throw new FieldError(formText(form, 'dueDate') ? 'dueTime' : 'dueDate', t('orders.dueRequired'))
       }
       const paid = terms.payments(form)
       const amount = sum(paid, (row) => row.amount)
@@ -145,7 +145,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
 
     const kindChips =
       kinds.length > 1 &&
-      html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.kind')}">${kinds.map((kind) => pickChip('kind', kind, t(`orders.kind.${kind}`), kind === 'order'))}</div>`
+      html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.kind')}">${kinds.map((kind) => radioChip('kind', kind, t(`orders.kind.${kind}`), kind === 'order'))}</div>`
     const orderedIn =
       page.ordering && html`<div data-ordered-in hidden>${orderedInFields(state, { storeId, lines: [] }, lines)}</div>`
     // An order has no order type: what is taken home at once may be free of service.

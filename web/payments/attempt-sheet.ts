@@ -2,7 +2,7 @@ import { isTerminal, nextActions } from '../../shared/payments/attempts.ts'
 import type { AttemptState } from '../../shared/payments/rows.ts'
 import { type TextKey, t } from '../i18n.ts'
 import type { PayScreen, PayStep } from '../shell/pay-screen.ts'
-import { createPaySheet, type Followed, type PayWay } from '../shell/pay-sheet.ts'
+import { createPaySheet, type FollowedPayment, type PayWay } from '../shell/pay-sheet.ts'
 import type { Tone } from '../ui/kit.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 import { codeText } from './left-over.ts'
@@ -24,7 +24,7 @@ export function stateKind(state: AttemptState): Tone {
   return isTerminal(state) ? 'error' : 'warn'
 }
 
-export function attemptView({ attempt }: Pick<Followed, 'attempt'>) {
+export function attemptView({ attempt }: Pick<FollowedPayment, 'attempt'>) {
   const state = attempt?.state ?? 'created'
   const exception = attempt && 'exception' in attempt ? attempt.exception : undefined
   return {
@@ -51,7 +51,7 @@ export function createAttemptSheet({ status, document, money, methodName, storeN
     ]
   }
 
-  function view(payment: Followed): PayScreen {
+  function view(payment: FollowedPayment): PayScreen {
     const { body, attempt, paid } = payment
     const shown = attemptView(payment)
     const { state, kind, polling, exception } = shown
@@ -76,7 +76,7 @@ export function createAttemptSheet({ status, document, money, methodName, storeN
     }
   }
 
-  const isEnded = ({ attempt }: Followed) => isTerminal(attempt?.state)
+  const isEnded = ({ attempt }: FollowedPayment) => isTerminal(attempt?.state)
   const payWay: PayWay = {
     mark: 'data-pay-attempt',
     interval: INTERVAL,

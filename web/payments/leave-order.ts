@@ -8,7 +8,7 @@ import { isSameOrder, type PayRow } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import type { Windows } from '../device/windows.ts'
 import { t } from '../i18n.ts'
-import { joined } from '../ui/html.ts'
+import { joinFacts } from '../ui/html.ts'
 import { amountWithFee, hasCome, type InHand, isSeenAttempt, type MoneyPlaces, type Share } from './money-place.ts'
 
 /**
@@ -115,7 +115,7 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
     }
     const table = openTicket(share.ticketId)?.name || entry.sheet.table || t('common.openTicket')
     await client.command('ticket.pay', booked, { background: true })
-    const payment = joined([client.money(amount), method?.name])
+    const payment = joinFacts([client.money(amount), method?.name])
     client.toast(t('payStatus.paysTable', { payment, table }))
   }
 

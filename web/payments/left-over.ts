@@ -10,9 +10,9 @@ import type { CashPayout } from '../client/paying-out.ts'
 import { restOf, totalOf } from '../device/refused/like-slip.ts'
 import { restText, slipsText } from '../device/refused/like-slip-words.ts'
 import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
-import { neededText } from '../shell/form-check.ts'
+import { requiredText } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
-import { BACK, type Layer, openLayer } from '../shell/layer.ts'
+import { BACK_BUTTON, type Layer, openLayer } from '../shell/layer.ts'
 import { field } from '../ui/fields.ts'
 import { type Attributes, attributes, type Content, classes, fill, html, type Markup } from '../ui/html.ts'
 import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
@@ -151,7 +151,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   function rows(): Markup {
     const all = [...status.exceptions().map(exceptionRow), ...status.unclearAttempts().map(unclearRow), ...extraRows]
     const none = html`<div class="panel">${empty(t('payStatus.noExceptions'), '', { icon: 'check' })}</div>`
-    const leading = { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK } }
+    const leading = { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK_BUTTON } }
     const isMixed = status.exceptions().some(({ atCounter }) => atCounter)
     const subtitle = t(isMixed ? 'payStatus.exceptionsMixed' : 'payStatus.exceptionsHelp')
     return html`${appBar({ title: t('payStatus.exceptions'), subtitle, leading })}<div class="left-body">${all.length ? listGroup(all) : none}</div>`
@@ -189,7 +189,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       errorText: client.errorText,
       async send(form) {
         if (!chosen) throw new Error(t('form.required', { field: t('payStatus.resolution') }))
-        const note = neededText(form, 'note', 'plugin.psp.noteRequired')
+        const note = requiredText(form, 'note', 'plugin.psp.noteRequired')
         await status.resolve(exception.id, chosen, note)
         const share = chosen === 'allocated' && uncountedShare(exception)
         // The slip was entered at two tills: the shift must expect it once.

@@ -27,7 +27,7 @@ import type { Screen } from '../client/screen.ts'
 import { bookedText } from '../device/refused/like-slip-words.ts'
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'
-import type { AskedPayment, Followed, PaymentNews, PaySheet } from '../shell/pay-sheet.ts'
+import type { AskedPayment, FollowedPayment, PaymentCallbacks, PaySheet } from '../shell/pay-sheet.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
@@ -87,8 +87,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   ): void {
     const method = findById(session.methods, row.methodId)
     const saved = savedSheet(session, row)
-    const onError: PaymentNews['onError'] = client.showError
-    const onSucceeded = async ({ body: { id, amount } }: Followed, reference = '') => {
+    const onError: PaymentCallbacks['onError'] = client.showError
+    const onSucceeded = async ({ body: { id, amount } }: FollowedPayment, reference = '') => {
       if (!isOpen(row, session)) return
       recordPayment(row, { id, amount }, reference)
       sheet.paint()

@@ -7,7 +7,7 @@ import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { otherShop } from '../client/other-shop.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
 import { field } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
@@ -81,7 +81,7 @@ export function createTipLater(
       async send(form) {
         const [methodId, staffId] = [formText(form, 'methodId'), formText(form, 'staffId')]
         const amount = Math.floor(Number(formValues(form).amount))
-        if (!(amount > 0)) throw new FieldRefused('amount', t('error.TIP_INVALID'))
+        if (!(amount > 0)) throw new FieldError('amount', t('error.TIP_INVALID'))
         const note = formText(form, 'note')
         await client.command('sale.tip', {
           saleId: id,

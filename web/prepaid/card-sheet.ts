@@ -5,13 +5,13 @@ import type { ActionTable, Client } from '../client/client.ts'
 import { type Bridge, callApp } from '../device/hardware/bridge.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
-import { BACK, type Layer, openLayer } from '../shell/layer.ts'
-import { owed } from '../ui/deal.ts'
+import { BACK_BUTTON, type Layer, openLayer } from '../shell/layer.ts'
+import { headlineAmount } from '../ui/deal.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, listGroup, listRow, primary, statusLine } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { withAmount } from '../ui/submit-amount.ts'
+import { labelWithAmount } from '../ui/submit-amount.ts'
 import { cardCodeField } from './issue-sheet.ts'
 import { dayAndYear } from './value-words.ts'
 
@@ -59,7 +59,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
     const { code, balance, units, expiresAt, status } = card
     const uses = units !== undefined && t('prepaid.unitsLeft', { count: units })
     const until = expiresAt ? `${t('prepaid.card.expires')} ${dayAndYear(expiresAt)}` : t('value.noExpiry')
-    return owed({
+    return headlineAmount({
       label: `${t('prepaid.card.number')} ${code}`,
       amount: uses && !balance ? uses : money(balance),
       notes: [
@@ -81,7 +81,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
     const { due } = asked ?? {}
     const pays = found && due ? Math.min(found.balance, due) : 0
     const use = t('prepaid.card.use')
-    return primary(pays > 0 ? withAmount(use, money(pays)) : use, 'card-use', '', { disabled: !found })
+    return primary(pays > 0 ? labelWithAmount(use, money(pays)) : use, 'card-use', '', { disabled: !found })
   }
 
   const refused = (text: string) => notice(text, 'error')
@@ -148,7 +148,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
     const bar = appBar({
       title,
       subtitle: due ? money(due) : undefined,
-      leading: { action: 'card-back', label: t('split.back'), attrs: BACK },
+      leading: { action: 'card-back', label: t('split.back'), attrs: BACK_BUTTON },
       actions: !onPick && more(),
     })
     const foot = onPick && html`<footer class="modal-footer">${useButton()}</footer>`

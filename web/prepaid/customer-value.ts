@@ -18,17 +18,17 @@ import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
 import { requireOpenShift, requireSyncedShift } from '../client/money-shift.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
-import { FieldRefused, neededText } from '../shell/form-check.ts'
+import { FieldError, requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
-import { owed } from '../ui/deal.ts'
+import { headlineAmount } from '../ui/deal.ts'
 import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { notice, tag } from '../ui/states.ts'
-import { namesTyped } from '../ui/submit-amount.ts'
-import { namesTaken } from '../ui/taken-money.ts'
+import { typedAmountListener } from '../ui/submit-amount.ts'
+import { createSubmitTotal } from '../ui/taken-money.ts'
 import { createLotSheet } from './lot-sheet.ts'
 import { dayAndYear, lotName } from './value-words.ts'
 
@@ -153,7 +153,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
     const body = html`<p class="muted">${customer.name}</p>${amount}${methodChoice('methodId', methods)}${taking.more}${note}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = wholeAmount(form)
-      if (!Number.isInteger(amount) || amount < 1) throw new FieldRefused('amount', t('checkout.positive'))
+      if (!Number.isInteger(amount) || amount < 1) throw new FieldError('amount', t('checkout.positive'))
       const note = formText(form, 'note')
       const shiftId = await requireSyncedShift(client)
       await client.command(taking.command, {
@@ -173,7 +173,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
       cta: true,
       submit: taking.submit,
       name: taking.command,
-      input: namesTaken(() => methods, money).input,
+      input: createSubmitTotal(() => methods, money).input,
     })
   }
 
@@ -215,7 +215,10 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
       { id: PREPAID_METHOD_ID, name: t('value.toCredit') },
     ]
     const id = client.uid()
-    const left = owed({ label: `${customerName} · ${reference || t('value.deposit')}`, amount: money(remaining) })
+    const left = headlineAmount({
+      label: `${customerName} · ${reference || t('value.deposit')}`,
+      amount: money(remaining),
+    })
     const most = { min: 1, max: remaining, required: true, full: true }
     const typed = field('amount', t('value.amount'), remaining, 'number', most)
     const way = field('methodId', t('value.refundTo'), ways[0]?.id, 'select', { full: true, options: ways })
@@ -225,7 +228,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
       if (!Number.isInteger(amount) || amount < 1 || amount > remaining) {
         throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
       }
-      const reason = neededText(form, 'reason', 'value.reasonRequired')
+      const reason = requiredText(form, 'reason', 'value.reasonRequired')
       const methodId = formText(form, 'methodId')
       const isCredit = methodId === PREPAID_METHOD_ID
       // A deposit that another till has used meanwhile would be given back twice.
@@ -249,7 +252,7 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
       submit: t('value.refundSubmit'),
       amount: money(remaining),
       name: 'deposit-refund',
-      input: [namesTyped('amount', money)],
+      input: [typedAmountListener('amount', money)],
     })
   }
 

@@ -5,8 +5,8 @@ import { cardCodeFor, groupCode, newCardCode, normalizeCardCode, resolveCard } f
 import { isBearerValue, isServiceVoucher } from '../../shared/value/value-items.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { owed } from '../ui/deal.ts'
+import { FieldError } from '../shell/form-check.ts'
+import { headlineAmount } from '../ui/deal.ts'
 import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -55,7 +55,7 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
   function amountPart(item: Item): Markup {
     const { amountMode, min = 1, max = Number.MAX_SAFE_INTEGER } = item.value ?? {}
     const kind = valueKind(item)
-    if (amountMode !== 'free') return owed({ label: kind, amount: money(item.price) })
+    if (amountMode !== 'free') return headlineAmount({ label: kind, amount: money(item.price) })
     const help = t('prepaid.amountRange', { min: money(min), max: money(max) })
     return html`<p class="muted">${kind}</p>${field('amount', t('prepaid.amount'), '', 'number', { money: true, min, max, required: true, full: true, help })}`
   }
@@ -67,7 +67,7 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
     const { min = 1, max = Number.MAX_SAFE_INTEGER } = item.value ?? {}
     const amount = Number(formText(form, 'amount') || Number.NaN)
     if (!Number.isInteger(amount) || amount < min || amount > max)
-      throw new FieldRefused('amount', t('error.VALUE_AMOUNT_OUT_OF_RANGE'))
+      throw new FieldError('amount', t('error.VALUE_AMOUNT_OUT_OF_RANGE'))
     return amount
   }
 
@@ -75,8 +75,8 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
   function cardOf(drawn: string, form: HTMLFormElement): string {
     const scanned = formText(form, 'scanned')
     const code = scanned ? normalizeCardCode(scanned) : drawn
-    if (!code) throw new FieldRefused('scanned', t('error.INVALID_CODE'))
-    if (resolveCard(client.state, code)) throw new FieldRefused('scanned', t('error.CODE_TAKEN'))
+    if (!code) throw new FieldError('scanned', t('error.INVALID_CODE'))
+    if (resolveCard(client.state, code)) throw new FieldError('scanned', t('error.CODE_TAKEN'))
     const ref = cardCodeFor(client.state, code)
     deps.codes.set(ref, code)
     return ref

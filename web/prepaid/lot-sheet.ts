@@ -7,9 +7,9 @@ import type { Client, OpensSheets } from '../client/client.ts'
 import { canRefund } from '../client/gives-back.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { neededText } from '../shell/form-check.ts'
+import { requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
-import { owed } from '../ui/deal.ts'
+import { headlineAmount } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -32,7 +32,7 @@ export function createLotSheet(client: LotClient) {
     const isCard = lot.units !== undefined
     const label = accountLabel(client.state, lot.account).replace('card:', '')
     const notes = [isCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })]
-    const left = owed({ label, amount: client.money(lot.remaining), notes })
+    const left = headlineAmount({ label, amount: client.money(lot.remaining), notes })
     const whole = { full: true, step: 1 }
     const signed = { ...whole, help: t('prepaid.adjust.amountHelp') }
     const more = field('amount', t('prepaid.adjust.amount'), '', 'number', signed)
@@ -42,7 +42,7 @@ export function createLotSheet(client: LotClient) {
     const body = html`${left}${more}${uses}${end}${reasonField(t('prepaid.adjust.reason'))}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const reason = neededText(form, 'reason', 'value.reasonRequired')
+      const reason = requiredText(form, 'reason', 'value.reasonRequired')
       const [amount, units, day] = ['amount', 'units', 'expiresAt'].map((name) => formText(form, name))
       if (!amount && !units && !day) throw new Error(t('prepaid.adjust.nothing'))
       await client.command('value.adjust', {

@@ -13,7 +13,7 @@ import type { Screen } from '../client/screen.ts'
 import { formatDate, t } from '../i18n.ts'
 import { accountantFile } from '../shell/accountant-file.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
-import { owed } from '../ui/deal.ts'
+import { headlineAmount } from '../ui/deal.ts'
 import { textField } from '../ui/fields.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, panel, textButton } from '../ui/kit.ts'
@@ -58,7 +58,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     const column = (label: string, value: (row: Kind) => number, main = false): Column<Kind> => {
       return { label, type: 'money', value, main }
     }
-    const figure = owed({
+    const figure = headlineAmount({
       label: t('prepaid.page.outstanding'),
       amount: money(totals.liability),
       notes: [t('prepaid.page.totalHelp')],

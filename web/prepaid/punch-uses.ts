@@ -11,7 +11,7 @@ import { spliceLines } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
-import { minuteOf, remembered } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/remembered.ts'
 import type { CardSheet } from './card-sheet.ts'
 
 /**
@@ -66,7 +66,7 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     })
   }
 
-  const known = remembered<Offers>()
+  const known = createMemo<Offers>()
 
   /** A basket is priced many times a tap: its cards are looked up again once the shop, the customer or the minute is another. */
   const offers = (): Offers =>

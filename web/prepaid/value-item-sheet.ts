@@ -4,7 +4,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { Client, OpensSheets, SheetListener } from '../client/client.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { neededText } from '../shell/form-check.ts'
+import { requiredText } from '../shell/form-check.ts'
 import { textField } from '../ui/fields.ts'
 import { type Content, html } from '../ui/html.ts'
 
@@ -29,7 +29,7 @@ export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, sync
     const name = textField('name', t('common.name'), stored?.name, MAX_NAME, { required: true })
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const typed = neededText(form, 'name', 'prepaid.item.nameRequired')
+      const typed = requiredText(form, 'name', 'prepaid.item.nameRequired')
       const record = stored ?? { id: client.uid(), active: true, ...(categoryId && { categoryId }) }
       const item = { ...record, name: typed, ...valueFields(readValue(form), stored) }
       await client.command('entity.upsert', item, { entity: 'items' })

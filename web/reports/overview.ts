@@ -14,7 +14,7 @@ import { formatDate, formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from
 import { download } from '../shell/files.ts'
 import { lineName } from '../stock/stock-words.ts'
 import { type Figure, figures } from '../ui/column-table.ts'
-import { attributes, type Content, classes, dotted, html, joined, type Markup } from '../ui/html.ts'
+import { attributes, type Content, classes, factLine, html, joinFacts, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, panel, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { methodName } from '../ui/method-name.ts'
@@ -178,7 +178,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     return panel(
       t('dashboard.last7'),
       html`<div class="bars" role="img" aria-label="${said}">${bars}</div>`,
-      html`<span class="muted">${dotted(joined([activeStore()?.name, money(sum)]))}</span>`,
+      html`<span class="muted">${factLine(joinFacts([activeStore()?.name, money(sum)]))}</span>`,
     )
   }
 

@@ -3,7 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatDate, type TextKey, TIME_ZONE, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { type Content, dotted, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, factLine, html, joinFacts, type Markup } from '../ui/html.ts'
 import { ghost, segmented } from '../ui/kit.ts'
 import { phoneFold } from '../ui/states.ts'
 
@@ -74,7 +74,7 @@ interface PeriodForm {
 export function periodForm({ name, period, today, range, apply, scope, fields }: PeriodForm): Markup {
   const usual = rangeOf(period, today)
   const options = RANGES.map((id) => ({ id, label: t(`reports.range.${id}` as TextKey) }))
-  const said = html`<span>${dotted(joined([periodText(period), scope]))}</span>`
+  const said = html`<span>${factLine(joinFacts([periodText(period), scope]))}</span>`
   return html`<form class="report-filters" aria-label="${t('reports.filters')}">
     ${segmented({ label: t('reports.quickRange'), action: range, value: usual, options })}${phoneFold(said, !usual)}
     <div class="report-dates">

@@ -15,7 +15,7 @@ import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { ValuedSlot } from '../../shared/stock/valuation.ts'
 import { formatDate, formatMoney, formatNumber, signedMoney, type TextKey, t, tIf } from '../i18n.ts'
 import type { Column } from '../ui/column-table.ts'
-import { joined } from '../ui/html.ts'
+import { joinFacts } from '../ui/html.ts'
 import { soldName } from '../ui/sold-name.ts'
 import { dayText } from './periods.ts'
 
@@ -323,7 +323,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),
       text('reports.col.item', itemLabel, named),
       count('reports.col.quantity', (row) => row.quantity),
-      text('reports.col.reason', (row) => joined([labels.reason(row.reasonId, row.reason), row.note]), named),
+      text('reports.col.reason', (row) => joinFacts([labels.reason(row.reasonId, row.reason), row.note]), named),
       money('reports.col.amount', (row) => row.amount, main),
     ],
   },

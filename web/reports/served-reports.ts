@@ -11,7 +11,7 @@ import { serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import type { OlderReceipts } from '../sales/older-receipts.ts'
-import { remembered } from '../ui/remembered.ts'
+import { createMemo } from '../ui/remembered.ts'
 
 /** Reports over any days: counted here where this device holds their receipts, else by the server. */
 
@@ -37,7 +37,7 @@ const USUAL_DAYS = 7
 
 export function createServedReports(client: ServedReportsClient, older: Pick<OlderReceipts, 'partial' | 'windowFrom'>) {
   const { ask } = createSyncCache(client)
-  const known = remembered<Map<string, unknown>>()
+  const known = createMemo<Map<string, unknown>>()
 
   /** By this device alone; once for each state, however often a page is drawn. */
   function counted<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Reports[Kind] {

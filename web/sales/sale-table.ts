@@ -23,9 +23,9 @@ import { payIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { methodName } from '../ui/method-name.ts'
-import { remembered } from '../ui/remembered.ts'
+import { createMemo } from '../ui/remembered.ts'
 import { empty, tag } from '../ui/states.ts'
-import { cells, type ListColumn, rowButton, table } from '../ui/tables.ts'
+import { type ListColumn, rowButton, rowCells, table } from '../ui/tables.ts'
 
 type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
 
@@ -51,7 +51,7 @@ interface DrawnRow {
 
 export function createSaleTable(client: SaleTableClient) {
   const drawn = new WeakMap<ReceiptRow, DrawnRow>()
-  const [known, summed] = [remembered<ReadonlyMap<string, SaleRefunds>>(), remembered<ReadonlyMap<number, number>>()]
+  const [known, summed] = [createMemo<ReadonlyMap<string, SaleRefunds>>(), createMemo<ReadonlyMap<number, number>>()]
 
   /** Read once for each state of the receipts, however often a screen asks. */
   function refunds(): ReadonlyMap<string, SaleRefunds> {
@@ -109,7 +109,7 @@ export function createSaleTable(client: SaleTableClient) {
   function drawRow(columns: readonly ListColumn<ReceiptRow>[], sale: ReceiptRow): Markup {
     const { type, id } = sale
     const reversed = type === 'REFUND' || refunds().get(id)?.voided === true
-    return html`<tr class="${reversed && 'refund-row'}">${cells(columns, sale)}</tr>`
+    return html`<tr class="${reversed && 'refund-row'}">${rowCells(columns, sale)}</tr>`
   }
 
   /** All that the rows say beside what stands in the receipt itself. */

@@ -10,7 +10,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { remembered } from '../ui/remembered.ts'
+import { createMemo } from '../ui/remembered.ts'
 import { pageSearch, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { KEPT_DAYS, type OlderReceipts } from './older-receipts.ts'
@@ -29,7 +29,7 @@ interface SalesDeps extends TicketsDeps {
 export function createSalesUI(client: SalesClient, deps: SalesDeps) {
   const { saleTable, refundInfo } = createSaleTable(client)
   const { renderTickets, groupTickets, placesPanel } = createTicketsPage(client, deps)
-  const found = remembered<ReceiptRow[]>()
+  const found = createMemo<ReceiptRow[]>()
 
   /** "Show more" and a return to the page find the list as it was. */
   function kept(): ReceiptRow[] {

@@ -5,14 +5,14 @@ import type { AuditRow } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
 import { pendingCount } from '../device/sync/sync.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
-import { clashRows, commandLabel } from '../shell/refused-row.ts'
+import { commandLabel, conflictRows } from '../shell/refused-row.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { cells, type ListColumn, table } from '../ui/tables.ts'
+import { type ListColumn, rowCells, table } from '../ui/tables.ts'
 import { changeLines } from './log-changes.ts'
 import type { SettingsPage } from './settings-page.ts'
 
@@ -55,7 +55,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       .slice(-SHOWN_COMMANDS)
       .reverse()
       .map(({ type, at }) => listRow({ title: commandLabel(type), subtitle: formatDate(at) }))
-    const rows = [...clashRows(client, conflicts), ...unsent]
+    const rows = [...conflictRows(client, conflicts), ...unsent]
     return [
       fieldGroup(
         t('settings.sync.title'),
@@ -116,7 +116,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       ]
       const sinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(since, { dateStyle: 'medium' }) })}</small></td></tr>`
       const rows = rest < 0 ? shown : [...shown.slice(0, rest), null, ...shown.slice(rest)]
-      return table(columns, rows, (row) => (row ? html`<tr>${cells(columns, row)}</tr>` : sinceRow))
+      return table(columns, rows, (row) => (row ? html`<tr>${rowCells(columns, row)}</tr>` : sinceRow))
     },
   }
 

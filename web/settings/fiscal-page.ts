@@ -9,7 +9,7 @@ import type { FieldListener } from '../client/screen.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { type Choice, field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -181,7 +181,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     const save = async (form: HTMLFormElement) => {
       const { taxClass, receiptLabel, active } = formValues(form)
       const picked = checkedValues(form, 'storeIds')
-      if (several && !picked.length) throw new FieldRefused('storeIds', t('fiscal.pickStore'))
+      if (several && !picked.length) throw new FieldError('storeIds', t('fiscal.pickStore'))
       await saveEntity(client, 'taxes', tax, {
         id: tax.id,
         active,

@@ -11,7 +11,7 @@ import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -174,7 +174,7 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
     const fresh = isNew(type)
     const save = async (form: HTMLFormElement) => {
       const draft = readForm(form, type)
-      if (!draft.name && !draft.key) throw new FieldRefused('name', t('orderTypes.nameRequired'))
+      if (!draft.name && !draft.key) throw new FieldError('name', t('orderTypes.nameRequired'))
       const { storeIds: _stores, color: _color, key, ...said } = draft
       const row = { ...said, name: ownName(draft), ...(key && { key }) }
       // A shop stores none of the types that it begins with until it saves one of them, changed or not.

@@ -7,7 +7,7 @@ import type { FieldListener, Screen } from '../client/screen.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
-import { attributes, type Content, html, joined, type Markup } from '../ui/html.ts'
+import { attributes, type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { dataAttr, iconButton, listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
@@ -39,7 +39,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
     const rate = serviceChargeRate ?? null
     const service =
       rate === null ? t('orderTypes.service.store') : t('orderTypes.service.rate', { rate: formatNumber(rate) })
-    return joined([
+    return joinFacts([
       t(`orderTypes.kind.${kind}`),
       serviceCharge === false ? t('orderTypes.service.none') : service,
       fee && t('orderTypes.feeBrief', { amount: client.money(fee.amount) }),

@@ -4,10 +4,10 @@ import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import type { FieldListener, Screen } from '../client/screen.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused, neededText } from '../shell/form-check.ts'
+import { FieldError, requiredText } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formChoice, formValues } from '../ui/forms.ts'
-import { type Content, joined, type Markup } from '../ui/html.ts'
+import { type Content, joinFacts, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { applyAtOnce } from './at-once.ts'
@@ -44,7 +44,7 @@ export function createOrderSettings(client: OrdersClient) {
 
   function depositText({ deposit, required, refundWindowHours = WINDOW_HOURS }: CancellationPolicy): string {
     const asked = { percent: `${deposit.value} %`, fixed: client.money(deposit.value), none: t('orders.depositNone') }
-    return joined([
+    return joinFacts([
       asked[deposit.type],
       required && t('orders.policy.requiredShort'),
       t('orders.policy.windowShort', { hours: refundWindowHours }),
@@ -113,7 +113,7 @@ export function createOrderSettings(client: OrdersClient) {
     icon: 'orders',
     title: () => t('orders.settings.title'),
     summary: () =>
-      joined([t('orders.settings.general'), t(stored().enabled ? 'orders.settings.on' : 'orders.settings.off')]),
+      joinFacts([t('orders.settings.general'), t(stored().enabled ? 'orders.settings.on' : 'orders.settings.off')]),
     body: () => [general(stored()), stored().enabled && policyGroup(stored())],
   }
 
@@ -168,15 +168,12 @@ export function createOrderSettings(client: OrdersClient) {
   function readPolicy(form: HTMLFormElement): Omit<CancellationPolicy, 'id'> {
     const values = formValues(form)
     const whole = (name: string) => Math.round(Number(values[name]))
-    const name = neededText(form, 'name', 'orders.policy.nameRequired')
+    const name = requiredText(form, 'name', 'orders.policy.nameRequired')
     const type = formChoice(form, 'depositType', ['none', 'percent', 'fixed']) ?? 'none'
     const outcome = (field: string) => formChoice(form, field, OUTCOMES) ?? 'refund'
     const asks = type !== 'none'
     if (type === 'percent' && whole('depositValue') > MOST_PERCENT) {
-      throw new FieldRefused(
-        'depositValue',
-        t('form.max', { field: t('orders.policy.depositValue'), max: MOST_PERCENT }),
-      )
+      throw new FieldError('depositValue', t('form.max', { field: t('orders.policy.depositValue'), max: MOST_PERCENT }))
     }
     return {
       name,

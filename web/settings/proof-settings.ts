@@ -4,7 +4,7 @@ import { STORE_PROOF_TAGS_MAX } from '../../shared/schemas/stores.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused, neededText } from '../shell/form-check.ts'
+import { FieldError, requiredText } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -85,11 +85,11 @@ export function createProofSettings(client: ProofClient) {
   /** The tag of that name; without one, a new one. */
   function tagSheet(old: string | undefined): void {
     const save = async (form: HTMLFormElement) => {
-      const name = neededText(form, 'tag', 'payrev.settings.tagEmpty')
+      const name = requiredText(form, 'tag', 'payrev.settings.tagEmpty')
       if (name.length > PROOF_TAG_LENGTH_MAX) {
-        throw new FieldRefused('tag', t('payrev.settings.tagLong', { max: PROOF_TAG_LENGTH_MAX }))
+        throw new FieldError('tag', t('payrev.settings.tagLong', { max: PROOF_TAG_LENGTH_MAX }))
       }
-      if (name !== old && tags().includes(name)) throw new FieldRefused('tag', t('payrev.settings.tagDuplicate'))
+      if (name !== old && tags().includes(name)) throw new FieldError('tag', t('payrev.settings.tagDuplicate'))
       // Somebody else may have deleted it since the sheet opened.
       const known = old !== undefined && tags().includes(old)
       await saveTags(known ? tags().map((tag) => (tag === old ? name : tag)) : [...tags(), name])

@@ -3,7 +3,7 @@ import { hasOwn, type PlainObject } from '../../shared/core/validate.ts'
 import { defaultSettings, SETTINGS_FIELDS, type Settings } from '../../shared/schemas/settings.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { type SwitchRow, switchRow } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
 import { amountsIn, isAmount } from './amount-list.ts'
@@ -25,7 +25,7 @@ export const settingSwitch = (settings: Settings, name: SwitchKey, row: Omit<Swi
 export function readDenominations(text: string): number[] {
   const amounts = amountsIn(text)
   if (!amounts.length || !amounts.every(isAmount))
-    throw new FieldRefused('cashDenominations', t('settings.denominationsInvalid'))
+    throw new FieldError('cashDenominations', t('settings.denominationsInvalid'))
   return amounts
 }
 

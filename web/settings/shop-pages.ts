@@ -5,7 +5,7 @@ import { formatNumber, isLanguage, LANGUAGE_NAMES, languageOptions, t, translato
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
 import { ghost, textButton } from '../ui/kit.ts'
-import { OF_GOODS } from '../ui/number-field.ts'
+import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
 import { settingSwitch } from './settings-form.ts'
 import type { SettingsPage, SettingsPages } from './settings-page.ts'
 
@@ -80,7 +80,7 @@ export function createShopPages(client: Pick<Client, 'state' | 'hidden'>, deps: 
       const modes = (['standard', 'average'] as const).map((id) => ({ id, name: t(`stockcard.costing.${id}`) }))
       return fieldGroup('', [
         field('lowStockThreshold', t('inventory.threshold'), lowStockThreshold, 'number', {
-          ...OF_GOODS,
+          ...QUANTITY_OPTIONS,
           min: 0,
           full: true,
           help: t('stockcard.thresholdHelp'),

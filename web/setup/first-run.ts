@@ -8,7 +8,7 @@ import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { getLanguage, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
 import {
   chargesPresetFor,
@@ -69,14 +69,14 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   }
 
   function checkName(name: string, key: 'onboarding.nameRequired' | 'onboarding.staffRequired'): void {
-    if (!name.trim()) throw new FieldRefused(key === 'onboarding.nameRequired' ? 'businessName' : 'staffName', t(key))
+    if (!name.trim()) throw new FieldError(key === 'onboarding.nameRequired' ? 'businessName' : 'staffName', t(key))
   }
 
   function checkMember({ staffName, pin, pinConfirm }: Draft): void {
     checkName(staffName, 'onboarding.staffRequired')
     if (owner && !pin && !pinConfirm) return
-    if (!PIN.test(pin)) throw new FieldRefused('pin', t('edit.pinFormat'))
-    if (pin !== pinConfirm) throw new FieldRefused('pinConfirm', t('onboarding.pinMismatch'))
+    if (!PIN.test(pin)) throw new FieldError('pin', t('edit.pinFormat'))
+    if (pin !== pinConfirm) throw new FieldError('pinConfirm', t('onboarding.pinMismatch'))
   }
 
   /** Another device took the steps while these stood open: what was chosen there stands, and may be sold by now. */

@@ -8,7 +8,10 @@ import { withParams } from '../device/transport.ts'
 import { formatDate, t } from '../i18n.ts'
 import { download } from './files.ts'
 
-/** A table for the accountant: all the years from the shop server, or what this device holds, with the day it begins on. */
+/**
+ * Downloads a table for the accountant: all years from the shop server or, if that fails, the device's own rows with
+ * the date they begin on.
+ */
 
 type FileClient = ReportReader & Pick<Client, 'state' | 'request'>
 
@@ -23,7 +26,7 @@ export async function accountantFile(
       const answer = await client.request('GET', withParams('/api/reports', query))
       if (isPlainObject(answer) && typeof answer.content === 'string') return save(answer.content)
     } catch {
-      // What this device holds is better than no file.
+      // Fall back to the device's own rows.
     }
   }
   const from = String(client.state.history?.from ?? '')

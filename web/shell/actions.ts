@@ -2,7 +2,7 @@ import { pluginActive } from '../../shared/schemas/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Action, ActionTable } from '../client/client.ts'
 
-/** One table for the whole client, from an action's name to what it does. */
+/** Maps each action's name to its handler, for the whole client. */
 
 interface Entry {
   run: Action
@@ -11,25 +11,25 @@ interface Entry {
 
 interface RegisterOptions {
   pluginId?: string
-  /** Also answer to the bare name. */
+  /** Also register the name without its namespace. */
   legacyAliases?: boolean
 }
 
 interface ActionRegistry {
   register(namespace: string, table: ActionTable, options?: RegisterOptions): void
-  /** Runs an enabled action; an unknown or disabled name does nothing. */
+  /** Does nothing if the action is unknown or disabled. */
   dispatch(name: string, element: HTMLElement): unknown
-  /** Whether it was registered, also for a plugin that is off. */
+  /** True even if the action's plugin is off. */
   has(name: string): boolean
 }
 
-/** A plugin's actions answer only while it is on in the shop at work, so `getContext` is asked at every lookup. */
+/** `getContext` is called at every lookup, because plugins are switched on and off per store. */
 export function createActionRegistry(
   getContext: () => { state?: State | null; storeId?: string } = () => ({}),
 ): ActionRegistry {
   const entries = new Map<string, Entry>()
 
-  function enabled(name: string): Entry | undefined {
+  function enabledEntry(name: string): Entry | undefined {
     const entry = entries.get(name)
     if (!entry?.pluginId) return entry
     const { state, storeId = null } = getContext()
@@ -38,27 +38,27 @@ export function createActionRegistry(
 
   function register(namespace: string, table: ActionTable, options: RegisterOptions = {}): void {
     if (!namespace || namespace.includes(':')) throw new Error(`Invalid action namespace: ${namespace}`)
-    const added: Array<[string, Entry]> = []
+    const newEntries: Array<[string, Entry]> = []
     for (const [name, run] of Object.entries(table)) {
       if (!name || name.includes(':') || typeof run !== 'function') {
         throw new Error(`Invalid action: ${namespace}:${name}`)
       }
       const entry = { run, pluginId: options.pluginId ?? null }
       const key = namespace === 'core' ? name : `${namespace}:${name}`
-      added.push([key, entry])
-      if (options.legacyAliases && key !== name) added.push([name, entry])
+      newEntries.push([key, entry])
+      if (options.legacyAliases && key !== name) newEntries.push([name, entry])
     }
-    const taken = new Set(entries.keys())
-    for (const [key] of added) {
-      if (taken.has(key)) throw new Error(`Action collision: ${key}`)
-      taken.add(key)
+    const usedNames = new Set(entries.keys())
+    for (const [key] of newEntries) {
+      if (usedNames.has(key)) throw new Error(`Action collision: ${key}`)
+      usedNames.add(key)
     }
-    for (const [key, entry] of added) entries.set(key, entry)
+    for (const [key, entry] of newEntries) entries.set(key, entry)
   }
 
   return {
     register,
-    dispatch: (name, element) => enabled(name)?.run(element),
+    dispatch: (name, element) => enabledEntry(name)?.run(element),
     has: (name) => entries.has(name),
   }
 }

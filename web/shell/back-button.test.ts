@@ -10,9 +10,9 @@ function press(sheet: Markup | null, now: Partial<BackDeps['memory']> & { closed
     page,
     memory: { view: 'pos', ...now },
     sheets: { modalOpen: () => sheet !== null, asksToLeave: () => false },
-    closed: () => now.closed === true,
+    isLocked: () => now.closed === true,
     fallbackView: () => 'pos',
-    uncover: () => false,
+    showReplacement: () => false,
     act: (action: string, id = '') => acts.push(`${action} ${id}`.trim()),
   } as unknown as BackDeps)
   return { page, acts, back, stays: back() }

@@ -1,25 +1,24 @@
 import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { fill, html } from '../ui/html.ts'
-import { isCovered } from './covered.ts'
+import { isPageBlocked } from './covered.ts'
 import type { Sheets } from './sheets.ts'
 
 export interface BackDeps {
   page: Document
   memory: PageMemory
   sheets: Sheets
-  /** Nobody is signed in, or the till waits for a PIN. */
-  closed(): boolean
+  /** True while nobody is signed in, or a PIN is needed. */
+  isLocked(): boolean
   fallbackView(): string
-  /** Leads from the page to what stood in its place before, and answers false where nothing did. */
-  uncover(): boolean
-  /** Runs an action as a tap on its button would. */
+  /** Returns from a core page to what replaces it in this shop. False if nothing does. */
+  showReplacement(): boolean
   act(action: string, id?: string): void
 }
 
-/** The Android back button: it closes what lies on top, and answers false where the app may leave. */
-export function createBackButton({ page, memory, sheets, closed, fallbackView, uncover, act }: BackDeps) {
-  /** Money may be on the counter already, so a payment is left only with a second press. */
+/** Handles the Android back button: closes the top layer, or returns false if the app may exit. */
+export function createBackButton({ page, memory, sheets, isLocked, fallbackView, showReplacement, act }: BackDeps) {
+  /** Leaving a payment takes a second press, since the guest may already have paid. */
   function confirmLeavingPayment(): boolean {
     const body = page.querySelector('#modal-root .modal-body')
     if (!body?.querySelector('#payment-rows') || body.querySelector('.back-confirm')) return false
@@ -36,7 +35,7 @@ export function createBackButton({ page, memory, sheets, closed, fallbackView, u
     return true
   }
 
-  function closeTop(): void {
+  function closeTopLayer(): void {
     const layer = [...page.querySelectorAll<HTMLElement>('#modal-root [data-back]')].at(-1)
     if (layer) layer.click()
     else if (page.querySelector('#modal-form [data-close-step="review"], #modal-form[data-close-step="review"]')) {
@@ -45,12 +44,12 @@ export function createBackButton({ page, memory, sheets, closed, fallbackView, u
   }
 
   return function handleBack(): boolean {
-    if (memory.busy || isCovered(page)) return true
-    if (sheets.modalOpen()) closeTop()
-    else if (closed()) return false
+    if (memory.busy || isPageBlocked(page)) return true
+    if (sheets.modalOpen()) closeTopLayer()
+    else if (isLocked()) return false
     else if (memory.basketExpanded) act('collapse-basket')
     else if (memory.navOpen) act('toggle-nav')
-    else if (uncover()) return true
+    else if (showReplacement()) return true
     else if (memory.view !== fallbackView()) act('navigate', fallbackView())
     else return false
     return true
@@ -58,21 +57,21 @@ export function createBackButton({ page, memory, sheets, closed, fallbackView, u
 }
 
 /**
- * The browser's own Back does what the button of the app does. It leaves the page only from the till itself, and never
- * without a word while something typed would be lost.
+ * Makes the browser's Back act like the app's. It leaves the page only from the till, and warns first about unsaved
+ * input.
  */
-export function followBrowserBack(view: Window, handleBack: () => boolean, holdsTyped: () => boolean): void {
+export function followBrowserBack(view: Window, handleBack: () => boolean, hasUnsaved: () => boolean): void {
   const { history } = view
-  /** A place in front of the page, which Back takes away instead of the page. */
-  const standBefore = () => {
+  /** A history entry for Back to remove instead of the page. */
+  const pushGuardEntry = () => {
     if (history.state?.inShop !== true) history.pushState({ inShop: true }, '')
   }
   view.addEventListener('popstate', () => {
-    if (handleBack()) standBefore()
+    if (handleBack()) pushGuardEntry()
   })
-  // Browsers pass over a place that was made while nobody touched the page.
-  for (const type of ['click', 'keydown']) view.addEventListener(type, standBefore, true)
+  // Browsers skip history entries that were added without user interaction.
+  for (const type of ['click', 'keydown']) view.addEventListener(type, pushGuardEntry, true)
   view.addEventListener('beforeunload', (event) => {
-    if (holdsTyped()) event.preventDefault()
+    if (hasUnsaved()) event.preventDefault()
   })
 }

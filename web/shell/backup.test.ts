@@ -13,7 +13,7 @@ const workspace = (more: Partial<Envelope> = {}): Envelope => ({
   ...more,
 })
 
-/** A device whose user picks this file, and what it saved last. */
+/** A device whose user picks this file. Records what was saved last. */
 function device(envelope: Envelope, file: Partial<File> = {}) {
   const saved = { name: '', text: async () => '' }
   const page = {

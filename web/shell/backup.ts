@@ -10,25 +10,26 @@ import { formatNumber, t } from '../i18n.ts'
 import { notice } from '../ui/states.ts'
 import { pickFile, saveFile } from './files.ts'
 
-/** The whole workspace as one file: refused work leaves the device only inside one. */
+/** Saves the whole workspace as one file. It is the only way for refused commands to leave the device. */
 
 export const MAX_BACKUP_BYTES = 30 * 1024 * 1024
 
 const isList = (value: unknown): value is unknown[] => Array.isArray(value)
 
 /**
- * A file travels. A grant opens the till in its member's name, a short PIN is found from its hash in minutes, and a paper that
- * still waits for its printer may hold the code of a card: none goes along, wherever it stands.
+ * Left out at any depth, because files get passed on: a grant signs in as its member, a short PIN can be found from its
+ * hash in minutes, and queued print jobs may hold card codes.
  */
-const SECRETS = ['grant', 'grants', 'pinHash', 'pinSalt', 'hwIntents']
-/** A list that is read in pieces has the place of its first row in its name. */
-const withoutSecrets = (key: string, value: unknown) => (SECRETS.includes(key.split('.')[0] ?? '') ? undefined : value)
+const SECRET_KEYS = ['grant', 'grants', 'pinHash', 'pinSalt', 'hwIntents']
+/** Lists that are stored in pieces append an index to the key. */
+const withoutSecrets = (key: string, value: unknown) =>
+  SECRET_KEYS.includes(key.split('.')[0] ?? '') ? undefined : value
 
 function isQueued(entry: unknown): boolean {
   return isPlainObject(entry) && Boolean(entry.id) && Boolean(entry.type) && isPlainObject(entry.data)
 }
 
-/** A backup that a workspace can be restored from, or the text that says why it is none. */
+/** Throws the text to show if the file is no valid backup. */
 export function readBackup(text: string): Envelope {
   let value: unknown
   try {
@@ -36,17 +37,17 @@ export function readBackup(text: string): Envelope {
   } catch {
     throw new Error(t('backup.invalidJson'))
   }
-  // Saved while somebody practised: the shop itself is the workspace that was laid aside.
+  // Backups made during training keep the real shop in `trainingOf`.
   if (isPlainObject(value) && isPlainObject(value.trainingOf)) value = value.trainingOf
   const { state, outbox } = isPlainObject(value) ? value : {}
-  const whole =
+  const isComplete =
     isPlainObject(state) && [state.items, state.sales, state.stores].every(isList) && isPlainObject(state.settings)
-  if (!whole || !isList(outbox) || !outbox.every(isQueued)) throw new Error(t('backup.invalid'))
+  if (!isComplete || !isList(outbox) || !outbox.every(isQueued)) throw new Error(t('backup.invalid'))
   return { ...(value as Envelope), state: wholeState(state) }
 }
 
-/** A piece as it was, or as much of it as there is. */
-function pieceOf(text: unknown): unknown {
+/** Damaged JSON stays text, without its secrets. */
+function parseRows(text: unknown): unknown {
   if (typeof text !== 'string') return text
   try {
     return JSON.parse(text)
@@ -64,26 +65,30 @@ interface BackupDeps {
 type BackupClient = Pick<Client, 'envelope' | 'persist' | 'showError' | 'now' | OpensSheets>
 
 export function createBackup(client: BackupClient, { page, storage, resetBasket }: BackupDeps) {
-  /** The rows of a workspace that doesn't open, so that somebody can read what was sold. */
+  /** For a workspace that can't be opened, so that its sales can still be read. */
   async function readableRows(): Promise<object> {
-    const rows = Object.entries(await storage.salvage()).map(([name, text]) => [name, pieceOf(text)])
+    const rows = Object.entries(await storage.salvage()).map(([name, text]) => [name, parseRows(text)])
     return Object.fromEntries(rows)
   }
 
   async function exportBackup(): Promise<void> {
     const { envelope } = client
     const exportedAt = client.now()
-    const kept = envelope ?? (await readableRows())
-    const content = JSON.stringify({ ...kept, exportedAt }, withoutSecrets, 2)
+    const data = envelope ?? (await readableRows())
+    const content = JSON.stringify({ ...data, exportedAt }, withoutSecrets, 2)
     saveFile(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
     client.toast(t('backup.exported'))
     if (!envelope) await storage.repair()
-    // A refusal that arrives while the file is written is in no backup.
-    const refused = (envelope?.rejected ?? []).filter((row) => !row.exported)
-    // Where another shop's server answers by now, the queue would never leave. It is in this backup, so a sign-out may erase it.
-    const stuck = envelope?.elsewhere ? envelope.outbox.map(({ id }) => ({ id, code: 'OTHER_SHOP', status: 409 })) : []
-    const saved = [...refused, ...stuck].map(({ id }) => id)
-    if (saved.length) await client.persist((latest) => markExported(quarantine(latest, stuck, exportedAt), saved))
+    // Refusals that arrive during the export aren't in the file.
+    const unsavedRefusals = (envelope?.rejected ?? []).filter((row) => !row.exported)
+    // If the address now belongs to another shop, the queue can never be sent. It is in this backup, so signing out may
+    // delete it.
+    const unsendable = envelope?.elsewhere
+      ? envelope.outbox.map(({ id }) => ({ id, code: 'OTHER_SHOP', status: 409 }))
+      : []
+    const savedIds = [...unsavedRefusals, ...unsendable].map(({ id }) => id)
+    if (savedIds.length)
+      await client.persist((latest) => markExported(quarantine(latest, unsendable, exportedAt), savedIds))
   }
 
   async function importBackup(): Promise<void> {

@@ -17,40 +17,40 @@ import { type NavFamily, navFamilies, pageEntry, tabBars } from './pages.ts'
 import { roleName } from './role-name.ts'
 import { type SyncState, syncStatusButton, syncStatusLine } from './sync-state.ts'
 
-/** The frame around every page: navigation, the state of the device, and who is at work. */
+/** The frame around every page: navigation, connection state and operator. */
 
 const FAMILIES = navFamilies()
 const TABS = tabBars()
 
-/** A family of pages, as whoever is at work sees it. */
-interface Family extends NavFamily {
+/** Contains only the pages that the operator may open. */
+interface SidebarFamily extends NavFamily {
   label: string
   short: string
 }
 
-/** Holds the place of a piece that isn't shown. */
-const NOTHING = html`<i hidden></i>`
+/** Stands in for hidden pieces, so that the others keep their positions. */
+const PLACEHOLDER = html`<i hidden></i>`
 
 interface ChromeDeps {
-  /** Papers that somebody has to look at. */
+  /** Print jobs that need attention. */
   prints: { attentionCount(): number; chip(): Content }
-  /** What the server has to say. */
+  /** Messages from the server. */
   fleet: { notice(): Markup | false }
-  /** What other subjects say over every page. */
+  /** Warnings above every page. */
   banners(): Content
-  /** What other subjects show beside the state of the printers. */
+  /** Shown beside the printers' state. */
   topBar(): Content
-  /** Another name for an entry of the menu. */
+  /** Replaces the name of a menu entry. */
   navLabel(id: string): string | undefined
-  /** Whether the till is on screen: it needs a phone's whole height. */
+  /** Hides the tab bar, because the till needs a phone's full height. */
   tillShown(): boolean
 }
 
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown' | 'isServerOnline'>
 
-const current = (on: boolean) => on && html`aria-current="page"`
-/** A name, and the shorter one seen in its place where there is little room. */
-const names = (full: string, short: string): Content =>
+const currentAttribute = (on: boolean) => on && html`aria-current="page"`
+/** Style sheets pick the short name where space is limited. */
+const responsiveName = (full: string, short: string): Content =>
   short === full
     ? full
     : html`<span class="title-full">${full}</span><span class="title-short" aria-hidden="true">${short}</span>`
@@ -60,20 +60,20 @@ const badge = (count: number, label = '') =>
 export function createChrome(client: ChromeClient, identity: Identity, deps: ChromeDeps) {
   const { prints, fleet, banners, topBar } = deps
 
-  function families(): Family[] {
+  function families(): SidebarFamily[] {
     return FAMILIES.flatMap((family) => {
       const pages = family.pages.filter(({ key }) => identity.canView(key))
       const [first] = pages
       if (!first) return []
-      const own = deps.navLabel(family.id)
-      if (own) return { ...family, pages, label: own, short: own }
+      const customLabel = deps.navLabel(family.id)
+      if (customLabel) return { ...family, pages, label: customLabel, short: customLabel }
       if (pages.length === 1 && !first.namesFamily)
         return { ...family, pages, label: t(first.title), short: t(first.short) }
       return { ...family, pages, label: t(family.title), short: t(family.title) }
     })
   }
 
-  /** How many tasks wait for whoever is at work. */
+  /** The operator's open tasks. */
   const ownTasks = (): number =>
     identity.canView('staff-activity') ? staffPendingCount(client.state, identity.actor(), client.page.activeStore) : 0
 
@@ -89,10 +89,10 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return ticketsAtHand(client.state, { role: identity.roleId(), actorId: identity.actor() }, activeStore).length
   }
 
-  function familyButton({ id, icon: picture, pages, label, short }: Family): Markup {
+  function familyButton({ id, icon: picture, pages, label, short }: SidebarFamily): Markup {
     const keys = pages.map(({ key }) => key)
-    const on = keys.some((key) => key === client.page.view)
-    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', keys[0])} data-family="${id}" data-pages="${keys.join(' ')}" ${current(on)}>${icon(picture)}<span>${names(label, short)}</span>${id === 'team' ? taskBadge() : badge(familyCount(id))}</button>`
+    const isCurrent = keys.some((key) => key === client.page.view)
+    return html`<button type="button" class="nav-button${isCurrent && ' active'}" ${dataAttr('navigate', keys[0])} data-family="${id}" data-pages="${keys.join(' ')}" ${currentAttribute(isCurrent)}>${icon(picture)}<span>${responsiveName(label, short)}</span>${id === 'team' ? taskBadge() : badge(familyCount(id))}</button>`
   }
 
   function operator() {
@@ -100,15 +100,15 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return { name: member?.name || t('common.operator'), role: roleName(client.state, identity.roleId()) }
   }
 
-  /** Whoever signed in by an account stays that member: nobody takes over with a PIN. */
+  /** Members who signed in with an account can't be switched by PIN. */
   function sidebarOperator(): Markup {
     const { name, role } = operator()
-    const who = (more: Content) => html`${avatar(name)}<span>${name}<small>${role}${more}</small></span>`
-    if (identity.isAccountSession()) return html`<div class="sidebar-operator">${who('')}</div>`
-    return html`<button type="button" class="sidebar-operator" data-action="switch-staff">${who(` · ${t('shell.change')}`)}</button>`
+    const nameAndRole = (more: Content) => html`${avatar(name)}<span>${name}<small>${role}${more}</small></span>`
+    if (identity.isAccountSession()) return html`<div class="sidebar-operator">${nameAndRole('')}</div>`
+    return html`<button type="button" class="sidebar-operator" data-action="switch-staff">${nameAndRole(` · ${t('shell.change')}`)}</button>`
   }
 
-  /** A phone's top bar has no room for the shop: it is chosen in the menu. */
+  /** The store picker for phones, whose top bar has no room for it. */
   function drawerStore(sync: SyncState, storeName: string): Markup {
     const name = html`${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}`
     return identity.boundStore() || identity.openStores().length < 2
@@ -116,19 +116,19 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       : html`<button type="button" class="drawer-store" data-action="select-store">${name}${uiIcon('expand')}</button>`
   }
 
-  function sidebar(entries: readonly Family[], sync: SyncState, storeName: string, link: Piece): LiveMarkup {
+  function sidebar(entries: readonly SidebarFamily[], sync: SyncState, storeName: string, link: Piece): LiveMarkup {
     let group = ''
     const buttons = entries.map((family) => {
       const label = family.group !== group && html`<div class="nav-label">${t(`nav.group.${family.group}`)}</div>`
       group = family.group
       return [label, familyButton(family)]
     })
-    const place = client.page.view === 'pos' ? 'POINT OF SALE' : 'CONSOLE'
+    const productName = client.page.view === 'pos' ? 'POINT OF SALE' : 'CONSOLE'
     return live(
       'aside',
       { class: 'sidebar' },
       html`<a class="skip-menu" href="#" data-action="skip-menu">${t('shell.skipMenu')}</a>`,
-      html`<div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${place}</small></span></div>`,
+      html`<div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${productName}</small></span></div>`,
       live('nav', { 'aria-label': t('nav.aria') }, buttons, link),
       html`<div class="sidebar-bottom drawer-head">
         ${drawerStore(sync, storeName)}
@@ -139,19 +139,19 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     )
   }
 
-  const managesHere = () => managesPapers(client.state, staffActor(client.state, identity.actor()))
+  const canReview = () => managesPapers(client.state, staffActor(client.state, identity.actor()))
 
-  /** People see the papers that wait for a manager as a page, though they are a tab beside their own activity. */
-  const reviews = () => client.page.view === REVIEW_TAB.opens && client.page.tab === REVIEW_TAB.key && managesHere()
+  /** Shown to the user as a page of its own, although it is a tab of the activity page. */
+  const isReviewOpen = () => client.page.view === REVIEW_TAB.opens && client.page.tab === REVIEW_TAB.key && canReview()
 
   function pageTitle(): Markup {
-    if (reviews()) return html`<h1>${t('nav.review')}</h1>`
+    if (isReviewOpen()) return html`<h1>${t('nav.review')}</h1>`
     const page = pageEntry(client.page.view)
-    const own = deps.navLabel(client.page.view)
-    const title = own ?? (page?.title ? t(page.title) : 'Tobrena')
-    const short = own ?? (page?.short ? t(page.short) : title)
+    const customLabel = deps.navLabel(client.page.view)
+    const title = customLabel ?? (page?.title ? t(page.title) : 'Tobrena')
+    const short = customLabel ?? (page?.short ? t(page.short) : title)
     if (short === title) return html`<h1>${title}</h1>`
-    return html`<h1 aria-label="${title}" title="${title}">${names(title, short)}</h1>`
+    return html`<h1 aria-label="${title}" title="${title}">${responsiveName(title, short)}</h1>`
   }
 
   function menuItem(picture: IconName, text: string, action: string): Markup {
@@ -161,7 +161,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   function operatorPill(): Markup {
     const { name, role } = operator()
     const open = client.page.operatorMenu
-    const change = identity.isAccountSession()
+    const accountItems = identity.isAccountSession()
       ? [
           identity.role() === 'owner' && menuItem('qr', t('enrollCode.add'), 'enroll-code'),
           menuItem('lock', t('consoleLogin.password.menu'), 'own-password'),
@@ -172,7 +172,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       <button type="button" class="operator-pill" data-action="operator-menu" aria-haspopup="menu" aria-expanded="${String(open)}">${avatar(name)}<span class="visually-hidden">${t('shell.operatorMenu', { name })}</span><span class="operator-name" aria-hidden="true">${name}</span>${uiIcon('expand', 'operator-caret')}</button>
       <div class="operator-menu" role="menu" ${!open && html`hidden`}>
         <div class="operator-menu-head" aria-hidden="true">${avatar(name)}<span>${name}<small>${role}</small></span></div>
-        ${change}
+        ${accountItems}
         ${identity.asksPin() && menuItem('lock', t('shell.lock'), 'lock-device')}
         ${!identity.enrolled() && identity.mayDisconnect() && menuItem('logout', t('consoleLogin.signOut'), 'logout')}
       </div>
@@ -206,21 +206,21 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     )
   }
 
-  function subnav(entries: readonly Family[]): Markup | false {
+  function subnav(entries: readonly SidebarFamily[]): Markup | false {
     const { view } = client.page
     const family = entries.find(({ pages }) => pages.some(({ key }) => key === view))
     if (!family || family.pages.length < 2) return false
-    const shown = !reviews() && view
+    const currentKey = !isReviewOpen() && view
     const tabs = family.pages.map(
       ({ key, title }) =>
-        html`<button type="button" class="tab${key === shown && ' active'}" ${dataAttr('navigate', key)} ${current(key === shown)}>${t(title)}${key === 'staff-activity' && taskBadge()}</button>`,
+        html`<button type="button" class="tab${key === currentKey && ' active'}" ${dataAttr('navigate', key)} ${currentAttribute(key === currentKey)}>${t(title)}${key === 'staff-activity' && taskBadge()}</button>`,
     )
     return html`<nav class="subnav" aria-label="${family.label}" data-subnav="${family.id}"><div class="subnav-tabs tabs">${tabs}</div></nav>`
   }
 
-  /** Papers of the staff that wait for whoever may judge them. */
+  /** Staff reports and transfers that wait for approval. */
   function reviewCount(): number {
-    if (!managesHere()) return 0
+    if (!canReview()) return 0
     const { reports, transfers } = toApprove(client.state, client.page.activeStore)
     return reports.length + transfers.length
   }
@@ -231,8 +231,8 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return count > 0 && html`<b class="badge-count" data-review-count="${count}" aria-label="${label}">${count}</b>`
   }
 
-  /** On a phone for orders everybody does a waiter's work, and in the kitchen a cook's. */
-  function ownTabs(): readonly string[] | undefined {
+  /** Devices for orders or the kitchen have the same tabs for everybody. */
+  function configuredTabs(): readonly string[] | undefined {
     const profile = identity.profile()
     if (profile === 'waiter') return TABS.waiter
     return profile === 'till' ? TABS[identity.role() as RoleBase] : PROFILE_PAGES[profile]
@@ -241,20 +241,22 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   function tabBar(): Markup | false {
     const { view, navOpen } = client.page
     if (deps.tillShown()) return false
-    const own = ownTabs()
-    const bar = own?.length ? own : TABS.cashier
-    // A page without a tab of its own lights that of its family: the floor plan is among the saved orders.
-    const opened = bar.map((key) => pageEntry(key)?.opens ?? key)
+    const configured = configuredTabs()
+    const bar = configured?.length ? configured : TABS.cashier
+    // A page without a tab highlights its family's: the floor plan belongs to the saved orders.
+    const openedPages = bar.map((key) => pageEntry(key)?.opens ?? key)
     const family = FAMILIES.find(({ pages }) => pages.some(({ key }) => key === view))
-    const lit = opened.includes(view) ? view : opened.find((key) => family?.pages.some((page) => page.key === key))
+    const currentTab = openedPages.includes(view)
+      ? view
+      : openedPages.find((key) => family?.pages.some((page) => page.key === key))
     const entries = bar.flatMap((key) => {
       const entry = pageEntry(key)
       const opens = entry?.opens ?? key
       const label = entry?.tabLabel ?? entry?.short ?? entry?.title
       if (!label || !identity.canView(opens)) return []
-      const on = opens === lit && (key !== REVIEW_TAB.key || reviews())
+      const isCurrent = opens === currentTab && (key !== REVIEW_TAB.key || isReviewOpen())
       const action = key === REVIEW_TAB.key ? 'tab-review' : 'tab-nav'
-      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(entry?.icon ?? key)}${t(label)}${key === REVIEW_TAB.key && reviewBadge()}</button>`
+      return html`<button type="button" class="tab-button${isCurrent && ' active'}" ${dataAttr(action, opens)} ${currentAttribute(isCurrent)}>${icon(entry?.icon ?? key)}${t(label)}${key === REVIEW_TAB.key && reviewBadge()}</button>`
     })
     return html`<nav class="tab-bar" aria-label="${t('nav.tabBar')}">${entries}<button type="button" class="tab-button" data-action="tab-more" aria-expanded="${String(navOpen)}">${icon('more')}${t('nav.more')}</button></nav>`
   }
@@ -271,26 +273,26 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     }
   }
 
-  /** The whole screen of an open workspace, around any page. Its pieces keep their places, whatever is shown. */
+  /** Pieces keep their positions whatever is shown, so that they can be updated one by one. */
   return function chrome(link?: Piece): (content: Markup) => LiveMarkup {
     const { page, state } = client
     const entries = families()
     const sync = syncState()
     const store = findById(state.stores, page.activeStore) ?? state.stores[0]
     const storeName = store?.name ?? t('common.store')
-    const names = classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline')
+    const classNames = classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline')
     const beside = [
       html`<div class="mobile-nav-shade" data-action="toggle-nav"></div>`,
       sidebar(entries, sync, storeName, link),
     ]
     const above = [
       topbar(sync, storeName),
-      fleet.notice() || NOTHING,
+      fleet.notice() || PLACEHOLDER,
       html`<div class="banners">${banners()}</div>`,
-      subnav(entries) || NOTHING,
+      subnav(entries) || PLACEHOLDER,
     ]
-    const below = tabBar() || NOTHING
+    const below = tabBar() || PLACEHOLDER
     return (content) =>
-      live('div', { class: names }, beside, live('div', { class: 'workspace' }, above, content, below))
+      live('div', { class: classNames }, beside, live('div', { class: 'workspace' }, above, content, below))
   }
 }

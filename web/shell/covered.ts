@@ -1,16 +1,16 @@
-/** What somebody else is asked for, over all that is open: until they answer, nothing beneath does. */
+/** Blocks the page while another person, such as a manager, answers a question. */
 
-const OVER_ALL = '#toasts'
+const ALWAYS_ACTIVE = '#toasts'
 
-/** Holds everything beside the layer back; gives the way to let it go on. */
-export function coverAll(layer: HTMLElement): () => void {
-  const all = [...(layer.parentElement?.children ?? [])] as HTMLElement[]
-  const beneath = all.filter((one) => one !== layer && !one.matches(OVER_ALL) && !one.inert)
-  for (const one of beneath) one.inert = true
+/** Returns a function that ends the block. */
+export function blockAllBut(layer: HTMLElement): () => void {
+  const siblings = [...(layer.parentElement?.children ?? [])] as HTMLElement[]
+  const blocked = siblings.filter((element) => element !== layer && !element.matches(ALWAYS_ACTIVE) && !element.inert)
+  for (const element of blocked) element.inert = true
   return () => {
-    for (const one of beneath) one.inert = false
+    for (const element of blocked) element.inert = false
   }
 }
 
-/** Keys, scanners and the button of the device reach the page also where it can't have the focus. */
-export const isCovered = (page: Document): boolean => page.getElementById('modal-root')?.inert === true
+/** Checked for key presses, scans and the back button, which `inert` doesn't stop. */
+export const isPageBlocked = (page: Document): boolean => page.getElementById('modal-root')?.inert === true

@@ -9,7 +9,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** A page whose first button or row lies under the finger. */
+/** The finger is on the first button or row. */
 function pageOf(first: string) {
   const { document: page, Event, MouseEvent, PointerEvent } = new Window() as unknown as typeof globalThis
   let changed = () => {}
@@ -63,7 +63,7 @@ test.each([
 ])('%s: that counts once it can have been read', (_name, first, second) => {
   const { tap, taps, show } = pageOf(first)
   tap(1_000)
-  // A slow tablet shows it late, and whoever goes on tapping is heard.
+  // A slow tablet draws it late, and later taps must count.
   vi.advanceTimersByTime(900)
   show(second)
   for (const after of [0, 300, 300, 300]) tap(after)
@@ -76,7 +76,7 @@ test('a finger that was moved has seen where it goes', () => {
   show(button('Confirm'))
   tap(200, { x: 60 })
   show(button('Close'))
-  // It scrolled.
+  // The finger scrolled.
   hear('pointercancel')
   tap(200, { x: 60 })
   expect(taps).toEqual(['Charge', 'Confirm', 'Close'])
@@ -98,11 +98,11 @@ test.each([
 ])('%s once, and again when somebody asks for it again', (_name, markup) => {
   const { hear, tap, taps } = pageOf(markup)
   for (const after of [1_000, 150, 300, 300]) tap(after)
-  // The page was drawn anew, with what somebody had typed.
+  // A redraw puts typed text back.
   hear('input', false)
   tap(100)
   expect(taps).toHaveLength(2)
-  // What the form refused was put right.
+  // The form's error was fixed.
   hear('input')
   tap(100)
   expect(taps).toHaveLength(3)

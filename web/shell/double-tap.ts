@@ -1,24 +1,23 @@
-import { onceSeen } from '../ui/after-drawing.ts'
+import { afterPaint } from '../ui/after-drawing.ts'
 import type { Motion } from './motion.ts'
 
-/** Nobody reads in less what has come up under their finger: they tap again because nothing seemed to happen. */
-const UNREAD_MS = 700
-/** A finger that came down this far away, in pixels, was moved there. */
-const FINGER = 30
-/** A second paper is a copy, which the shop's control counts, and each opening of the drawer is noted. */
-const ONCE = /^(\w+-)?(re)?print(-|$)|^open-drawer$/
+/** A tap on content that appeared less than this before can't have been meant for it. */
+const MIN_READING_MS = 700
+/** Taps closer than this, in pixels, count as the same place. */
+const SAME_PLACE_PX = 30
+/** Printing again makes a copy, and each opening of the drawer is logged. */
+const UNREPEATABLE = /^(\w+-)?(re)?print(-|$)|^open-drawer$/
 
-/** What a tap meets in one place. */
-interface Met {
+interface TapTarget {
   control: HTMLElement | null
-  /** What it does. Its words may change each second, as a clock's do. */
-  does: string
-  /** How many rows offer the same. */
+  /** Identifies the effect of a tap. The text isn't part of it, since a clock's changes every second. */
+  signature: string
+  /** The number of rows with the same action. */
   rows: number
 }
 
-function met(target: Element | null): Met {
-  // A tap on a row of a table is one on its button.
+function tapTargetOf(target: Element | null): TapTarget {
+  // Tapping a table row presses its button.
   const control =
     target?.closest<HTMLElement>('[data-action], button') ??
     target?.closest('tbody tr')?.querySelector<HTMLElement>('[data-action]') ??
@@ -26,98 +25,99 @@ function met(target: Element | null): Met {
   const sheet = target?.closest('.modal')?.getAttribute('aria-label')
   const action = control?.dataset.action
   const rows = action ? control.ownerDocument.querySelectorAll(`[data-action="${action}"]`).length : 0
-  // What is switched on now would be switched off.
+  // The same tap would undo a toggle.
   const state = ['aria-pressed', 'aria-expanded'].map((name) => control?.getAttribute(name))
-  return { control, does: [sheet, ...Object.values(control?.dataset ?? {}), ...state].join(), rows }
+  return { control, signature: [sheet, ...Object.values(control?.dataset ?? {}), ...state].join(), rows }
 }
 
-const isOnce = ({ control }: Met) =>
-  control?.getAttribute('type') === 'submit' || ONCE.test(control?.dataset.action ?? '')
+const isUnrepeatable = ({ control }: TapTarget) =>
+  control?.getAttribute('type') === 'submit' || UNREPEATABLE.test(control?.dataset.action ?? '')
 
-/** Another row may have moved up into the place of the last one, and the next step of a form has the same button. */
-const isOther = (now: Met, before: Met): boolean =>
-  now.does !== before.does || now.rows < before.rows || (isOnce(now) && now.control !== before.control)
+/** A removed row moves the next one under the finger, and the next step of a form has the same button. */
+const hasChanged = (now: TapTarget, before: TapTarget): boolean =>
+  now.signature !== before.signature ||
+  now.rows < before.rows ||
+  (isUnrepeatable(now) && now.control !== before.control)
 
 /**
- * Drops taps on what nobody can have read yet. A sheet opens with its button where the one was that opened it: a nervous
- * second tap on "Charge" must not also confirm the payment. What has come up under a resting finger counts once it has
- * stood for a moment, or once the finger has moved; what stays in its place counts each time.
+ * Drops taps on content that has just appeared. A sheet opens with its button where the tapped one was, so a nervous
+ * second tap on "Charge" must not confirm the payment too. New content accepts taps after a moment, or once the finger
+ * has moved; unchanged content always does.
  */
 export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMoving'>): void {
-  /** Where the last tap was, what is there now, and since when. */
-  let finger = { x: Number.NaN, y: Number.NaN }
-  let there = met(null)
-  let since = Number.NEGATIVE_INFINITY
-  /** Something has changed that isn't on the glass yet. */
+  let lastTap = { x: Number.NaN, y: Number.NaN }
+  let lastTarget = tapTargetOf(null)
+  let changedAt = Number.NEGATIVE_INFINITY
+  /** The page has changed but isn't painted yet. */
   let isDrawing = false
-  /** Before Safari 18.2 and Firefox 128 a click itself doesn't tell. */
-  let isFinger = false
+  /** Click events have no `pointerType` before Safari 18.2 and Firefox 128. */
+  let isTouch = false
 
-  const underFinger = () => met(page.elementFromPoint(finger.x, finger.y))
+  const currentTarget = () => tapTargetOf(page.elementFromPoint(lastTap.x, lastTap.y))
 
-  function look(): void {
+  function checkTarget(): void {
     isDrawing = isMoving()
-    if (isDrawing) onceSeen(look)
-    if (Number.isNaN(finger.x)) return
-    const now = underFinger()
-    if (!isOther(now, there)) return
-    there = now
-    since = performance.now()
+    if (isDrawing) afterPaint(checkTarget)
+    if (Number.isNaN(lastTap.x)) return
+    const target = currentTarget()
+    if (!hasChanged(target, lastTarget)) return
+    lastTarget = target
+    changedAt = performance.now()
   }
 
-  function lookSoon(): void {
-    if (!isDrawing) onceSeen(look)
+  function scheduleCheck(): void {
+    if (!isDrawing) afterPaint(checkTarget)
     isDrawing = true
   }
 
-  function isUnread({ detail: taps, clientX: x, clientY: y, timeStamp: at }: MouseEvent): boolean {
-    // Whoever uses a mouse sees what is under it: there only the second half of a double click is dropped.
-    if (!(isFinger || taps > 1) || !(Math.hypot(x - finger.x, y - finger.y) < FINGER)) return false
-    return at - since < UNREAD_MS || (isDrawing && isOther(underFinger(), there))
+  function isStray({ detail: taps, clientX: x, clientY: y, timeStamp: at }: MouseEvent): boolean {
+    // For a mouse, only the second half of a double click is dropped.
+    if (!(isTouch || taps > 1) || !(Math.hypot(x - lastTap.x, y - lastTap.y) < SAME_PLACE_PX)) return false
+    return at - changedAt < MIN_READING_MS || (isDrawing && hasChanged(currentTarget(), lastTarget))
   }
 
   if (page.defaultView) {
-    new MutationObserver(lookSoon).observe(page, { subtree: true, childList: true, attributes: true })
+    new MutationObserver(scheduleCheck).observe(page, { subtree: true, childList: true, attributes: true })
   }
 
   page.addEventListener(
     'pointerdown',
     ({ pointerType }) => {
-      isFinger = pointerType !== 'mouse'
+      isTouch = pointerType !== 'mouse'
     },
     true,
   )
 
-  // It scrolls.
+  // The finger is scrolling.
   page.addEventListener('pointercancel', () => {
-    finger = { x: Number.NaN, y: Number.NaN }
+    lastTap = { x: Number.NaN, y: Number.NaN }
   })
 
-  // A mouse's second press would mark a word of what the first one opened.
+  // A double click would select a word in the new content.
   page.addEventListener('mousedown', (event) => {
-    if (isUnread(event)) event.preventDefault()
+    if (isStray(event)) event.preventDefault()
   })
 
-  // Whoever has typed something since means the next tap. A page that is drawn anew types it again by itself.
+  // Typing shows that the user has read the page. Redrawing also fires input events, but untrusted ones.
   page.addEventListener('input', ({ isTrusted }) => {
-    if (isTrusted) since = Number.NEGATIVE_INFINITY
+    if (isTrusted) changedAt = Number.NEGATIVE_INFINITY
   })
 
   page.addEventListener(
     'click',
     (event) => {
-      // Keys and the program itself press without a place.
+      // Keyboard and scripted clicks have no position.
       if (!event.detail) return
-      if (isUnread(event)) {
+      if (isStray(event)) {
         event.preventDefault()
         event.stopImmediatePropagation()
         return
       }
-      finger = { x: event.clientX, y: event.clientY }
-      there = met(event.target as Element)
-      since = isOnce(there) ? event.timeStamp : Number.NEGATIVE_INFINITY
-      // A box that is ticked may unfold others by its style alone.
-      lookSoon()
+      lastTap = { x: event.clientX, y: event.clientY }
+      lastTarget = tapTargetOf(event.target as Element)
+      changedAt = isUnrepeatable(lastTarget) ? event.timeStamp : Number.NEGATIVE_INFINITY
+      // Ticking a box may reveal others by style alone, which no observer reports.
+      scheduleCheck()
     },
     true,
   )

@@ -12,9 +12,9 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 
-/** How forms write and delete the rows of a shop's setup. */
+/** Saves and deletes the rows of a shop's setup. */
 
-/** Sends what a form changed of the row that it was opened with; nothing at all when that is nothing. */
+/** Sends only the fields that differ from the opened row, and nothing if there are none. */
 export async function saveEntity(
   client: Pick<Client, 'state' | 'command' | 'roleId'>,
   entity: string,
@@ -25,7 +25,7 @@ export async function saveEntity(
   const allowed = allowedPayload(client.roleId(), entity, changes, client.state)
   if (opened && Object.keys(allowed).length === 1) return
   const edited = opened && { known: knownRows(opened, allowed) }
-  // Its members are those of the field table that drew the form.
+  // The fields come from the schema that also drew the form.
   const changed: RowChange = { ...allowed, ...edited, id: row.id }
   await client.command('entity.upsert', changed, { entity })
 }
@@ -33,14 +33,14 @@ export async function saveEntity(
 type EntitiesClient = Pick<Client, 'state' | 'command' | OpensSheets>
 
 export function createEntities(client: EntitiesClient) {
-  /** Takes the place of the form that it was asked from. */
+  /** The question replaces the row's form. */
   function deleteEntity(button: HTMLElement): void {
     const { id = '', entity = '' } = button.dataset
     const hasSwitch = Boolean(button.closest?.('form')?.querySelector('[name="active"]'))
     const row = findById(rowsOf<{ id: string; name?: string }>({ ...client.state }, entity), id)
     const confirm = async () => {
       await client.command('entity.delete', { id }, { entity }).catch((error) => {
-        // The usual words advise to switch it off.
+        // The usual text suggests switching the row off.
         throw error.code === 'DELETE_BLOCKED' && !hasSwitch ? new Error(t('edit.deleteInUse')) : error
       })
       finishSheet(client, t('edit.deleted'))
@@ -53,6 +53,5 @@ export function createEntities(client: EntitiesClient) {
   return { actions: { 'delete-entity': deleteEntity } } satisfies Screen
 }
 
-/** Asks for it, in the form of the row. */
 export const deleteButton = (entity: string, id: string, label = t('common.delete')): Markup =>
   textButton(label, 'delete-entity', { id, danger: true, icon: 'trash', attrs: { 'data-entity': entity } })

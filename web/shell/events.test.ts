@@ -23,10 +23,10 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofShe
     sheets: {
       submitHandler: () => submit,
       modalOpen: () => true,
-      standsAside: () => false,
+      isAside: () => false,
       listeners: () => ofSheet,
-      saved() {},
-      touched() {},
+      markSaved() {},
+      noteChange() {},
     },
     screens: {
       act: async (name: string, element: HTMLElement) => registry.dispatch(name, element),
@@ -38,7 +38,7 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofShe
     toast: note('toast'),
     errorText: (error: Error) => error.message,
     showError: note('error'),
-    changed: note('changed'),
+    afterAction: note('changed'),
   } as unknown as EventDeps)
   const tap = (selector: string) => page.querySelector<HTMLElement>(selector)?.click()
   return { page, did, memory, submit, tap }

@@ -1,28 +1,28 @@
 import { askShop } from '../device/own-answer.ts'
 import { assertNotTraining } from '../device/stays-here.ts'
 
-/** Files to and from the device. */
+/** Saves and opens files on the device. */
 
-/** A slow device is still reading the file when the tap has long been answered. */
-const READING_TIME = 30_000
+/** Slow devices read the file long after the click. */
+const URL_LIFETIME_MS = 30_000
 
-/** A table, unless its type says otherwise. */
+/** Blocked during training. */
 export function download(page: Document, name: string, content: string, type = 'text/csv;charset=utf-8'): void {
   assertNotTraining(page)
   saveFile(page, name, content, type)
 }
 
-/** Also while somebody practises: for a backup, which holds the real shop. */
+/** Also allowed during training, for backups of the real shop. */
 export function saveFile(page: Document, name: string, content: string, type: string): void {
   const url = URL.createObjectURL(new Blob([content], { type }))
   const link = page.createElement('a')
   link.href = url
   link.download = name
   link.click()
-  setTimeout(() => URL.revokeObjectURL(url), READING_TIME)
+  setTimeout(() => URL.revokeObjectURL(url), URL_LIFETIME_MS)
 }
 
-/** Lets the user choose a file, or take it with one of the cameras; nothing when they change their mind. */
+/** Returns null if the user cancels. With `camera`, a phone opens that camera. */
 export function pickFile(page: Document, accept: string, camera?: 'user' | 'environment'): Promise<File | null> {
   return new Promise((resolve) => {
     const input = page.createElement('input')
@@ -35,7 +35,6 @@ export function pickFile(page: Document, accept: string, camera?: 'user' | 'envi
   })
 }
 
-/** The same for any number of files. */
 export function pickFiles(page: Document, accept: string): Promise<File[]> {
   return new Promise((resolve) => {
     const input = page.createElement('input')
@@ -46,7 +45,7 @@ export function pickFiles(page: Document, accept: string): Promise<File[]> {
   })
 }
 
-/** A file of the shop server as text. `text()` would drop the mark by which a spreadsheet knows its letters. */
+/** Keeps the byte order mark, which `text()` drops and spreadsheets need. */
 export async function fetchText(address: string, headers: Record<string, string> = {}): Promise<string> {
   const answer = await askShop(address, { credentials: 'same-origin', headers })
   if (!answer.ok) throw new Error(`HTTP ${answer.status}`)

@@ -1,16 +1,16 @@
 import { t } from '../i18n.ts'
 import { type Content, html } from '../ui/html.ts'
 import { appBar } from '../ui/kit.ts'
-import { BACK, type Layer, openLayer } from './layer.ts'
+import { BACK_BUTTON, type Layer, openLayer } from './layer.ts'
 
-/** A question of its own over the open sheet, which stays as it was underneath. */
+/** A form above the open sheet, which stays unchanged below. */
 
 interface FormLayer {
   id: string
   title: string
   subtitle?: string
   body: Content
-  /** Nothing to send where it only tells, or a tap in it answers. */
+  /** Undefined if there is nothing to send, or a tap inside answers. */
   submit?: string
   danger?: boolean
   /** Closes the layer unless it throws. */
@@ -18,13 +18,13 @@ interface FormLayer {
   errorText(error: unknown): string
 }
 
-export function openFormLayer(page: Document, asked: FormLayer): Layer {
-  const { id, title, subtitle, body, submit, danger, send, errorText } = asked
+export function openFormLayer(page: Document, options: FormLayer): Layer {
+  const { id, title, subtitle, body, submit, danger, send, errorText } = options
   const button = submit && html`<button type="submit" class="primary${danger && ' danger'}">${submit}</button>`
   const layer = openLayer(
     page,
     html`<section id="${id}" class="qris-screen left-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${title}">
-      ${appBar({ title, subtitle, leading: { label: t('common.close'), attrs: { 'data-layer-close': true, ...BACK } } })}
+      ${appBar({ title, subtitle, leading: { label: t('common.close'), attrs: { 'data-layer-close': true, ...BACK_BUTTON } } })}
       <form class="left-body resolve-form stack loose" novalidate>${body}<p class="form-problem" role="alert" hidden></p>${button}</form></section>`,
   )
   layer.root.addEventListener('click', ({ target }) => {
@@ -34,7 +34,7 @@ export function openFormLayer(page: Document, asked: FormLayer): Layer {
   let isSending = false
   layer.root.addEventListener('submit', async (event) => {
     event.preventDefault()
-    // The page's own forms are none of it.
+    // Keeps the event from the page's own submit handler.
     event.stopPropagation()
     const problem = layer.root.querySelector<HTMLElement>('.form-problem')
     if (isSending || !problem) return

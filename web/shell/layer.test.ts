@@ -24,7 +24,7 @@ test('one screen follows another, and the sheet below stays shut until the last 
   otherCard.close()
   expect(await isShut()).toBe(true)
   code.close()
-  // What was chosen there is drawn below at once.
+  // The choice redraws the sheet below at once.
   document.querySelector('#sheet')?.replaceChildren(document.createElement('input'), document.createElement('button'))
   document.querySelector('button')?.setAttribute('data-action', 'split-open')
   expect(await isShut()).toBe(false)

@@ -1,30 +1,31 @@
 import type { Markup } from '../ui/html.ts'
 
-/** A screen over the open sheet, which stays as it was underneath. */
+/** A screen above the open sheet, which stays unchanged below. */
 export interface Layer {
   root: HTMLElement
   close(): void
 }
 
-/** Its way back. The keyboard and the phone's own button press it too. */
-export const BACK = { 'data-back': true }
+/** Marks the button that Escape and the phone's back button press. */
+export const BACK_BUTTON = { 'data-back': true }
 
-/** What is at hand there. A sheet under a question is hidden from everybody, and comes after it. */
-const topOf = (place: Element) => [...place.children].findLast((one) => !one.hasAttribute('aria-hidden'))
+/** Sheets below a question are hidden, and come after it. */
+const topLayer = (container: Element) =>
+  [...container.children].findLast((element) => !element.hasAttribute('aria-hidden'))
 
-/** The button that led away, also where its sheet was drawn anew since. */
-const sameButton = (button: HTMLElement | null, sheet: Element | undefined) =>
+/** The sheet may have been redrawn since. */
+const currentButton = (button: HTMLElement | null, sheet: Element | undefined) =>
   button?.isConnected ? button : sheet?.querySelector<HTMLElement>(`[data-action="${button?.dataset.action}"]`)
 
-/** `gone` is told once it has left the screen, by whatever way. */
-export function openLayer(page: Document, markup: Markup, gone?: () => void): Layer {
-  const place = page.getElementById('modal-root') as HTMLElement
-  const leftAt = page.activeElement as HTMLElement | null
-  topOf(place)?.setAttribute('inert', '')
-  place.insertAdjacentHTML('beforeend', markup.text)
-  const root = place.lastElementChild as HTMLElement
-  // On a phone the keyboard would cover what there is to choose.
-  const hasKeys = page.defaultView?.matchMedia('(pointer: fine)').matches
+/** `onClosed` is called however the layer is closed. */
+export function openLayer(page: Document, markup: Markup, onClosed?: () => void): Layer {
+  const container = page.getElementById('modal-root') as HTMLElement
+  const focusedBefore = page.activeElement as HTMLElement | null
+  topLayer(container)?.setAttribute('inert', '')
+  container.insertAdjacentHTML('beforeend', markup.text)
+  const root = container.lastElementChild as HTMLElement
+  // On a phone, the screen keyboard would cover the choices.
+  const hasKeyboard = page.defaultView?.matchMedia('(pointer: fine)').matches
   root.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape') return
     event.stopPropagation()
@@ -33,15 +34,15 @@ export function openLayer(page: Document, markup: Markup, gone?: () => void): La
   const watcher = new MutationObserver(() => {
     if (root.isConnected) return
     watcher.disconnect()
-    // The next one may lie there already: what it covers stays shut.
-    const under = topOf(place)
-    under?.removeAttribute('inert')
-    // Whoever works by keys goes on where they left.
-    if (hasKeys && page.activeElement === page.body) sameButton(leftAt, under)?.focus()
-    gone?.()
+    // If the next layer is already open, the sheets below it stay inert.
+    const uncovered = topLayer(container)
+    uncovered?.removeAttribute('inert')
+    // Restore the keyboard focus.
+    if (hasKeyboard && page.activeElement === page.body) currentButton(focusedBefore, uncovered)?.focus()
+    onClosed?.()
   })
-  watcher.observe(place, { childList: true })
-  const field = hasKeys ? root.querySelector('input') : null
+  watcher.observe(container, { childList: true })
+  const field = hasKeyboard ? root.querySelector('input') : null
   ;(field ?? root.querySelector('button'))?.focus()
   return { root, close: () => root.remove() }
 }

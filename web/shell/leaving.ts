@@ -1,76 +1,78 @@
-/** What leaves the page and is still seen for a moment: the page itself is done with it. */
+/** Animates removed elements in a layer of their own, so that the page itself is final at once. */
 
-/** For what leaves. */
+/** Easing for exits. */
 export const ACCELERATE = 'cubic-bezier(0.3, 0, 0.8, 0.15)'
-export const EXIT = 180
-export const FADE = 160
+export const EXIT_MS = 180
+export const FADE_MS = 160
 
-export function createLeaving(page: Document, live: () => boolean) {
-  /** Out of reach of the page's own look-ups, of the fingers and of whoever has the page read aloud. */
-  let ghosts: ShadowRoot | undefined
+export function createExits(page: Document, canAnimate: () => boolean) {
+  /** Outside the page's selectors, pointer events and screen readers. */
+  let exitRoot: ShadowRoot | undefined
   const styles = new Map<Element, HTMLLinkElement>()
-  const leaving = new Set<Element>()
+  const ghosts = new Set<Element>()
 
-  function layer(): ShadowRoot {
-    if (ghosts) return ghosts
+  function exitLayer(): ShadowRoot {
+    if (exitRoot) return exitRoot
     const host = page.createElement('div')
     host.id = 'motion-layer'
     host.inert = true
     host.ariaHidden = 'true'
     host.style.pointerEvents = 'none'
     page.getElementById('modal-root')?.after(host)
-    ghosts = host.attachShadow({ mode: 'closed' })
-    return ghosts
+    exitRoot = host.attachShadow({ mode: 'closed' })
+    return exitRoot
   }
 
-  /** Gives what leaves the looks it had; the browser has read these style sheets already. */
+  /** Copies the style sheets, which the browser has cached. */
   function warm(): void {
-    const missing = [...page.head.querySelectorAll('link[rel="stylesheet"], style')].filter((one) => !styles.has(one))
+    const missing = [...page.head.querySelectorAll('link[rel="stylesheet"], style')].filter(
+      (sheet) => !styles.has(sheet),
+    )
     for (const sheet of missing) {
       const copy = sheet.cloneNode(true) as HTMLLinkElement
       styles.set(sheet, copy)
-      layer().append(copy)
+      exitLayer().append(copy)
     }
   }
 
   function dropLeaving(): void {
-    for (const element of leaving) element.remove()
-    leaving.clear()
+    for (const element of ghosts) element.remove()
+    ghosts.clear()
   }
 
   /**
-   * Takes an element out of the page and lets it go from there; without a movement the caller deletes it. `kind` says what it
-   * was, for whoever looks at the page.
+   * Moves an element to the exit layer and animates it. Does nothing if animations are off: the caller removes it.
+   * `kind` is written to `data-ghost`.
    */
   function leave(element: Element, kind: string, move: () => Animation): void {
-    const dressed = styles.size > 0 && [...styles.values()].every(({ sheet }) => sheet)
-    if (!live() || !element.isConnected || !dressed) return
-    const scrolled = [...element.querySelectorAll('.modal-body')].map((body) => ({ body, top: body.scrollTop }))
+    const isStyled = styles.size > 0 && [...styles.values()].every(({ sheet }) => sheet)
+    if (!canAnimate() || !element.isConnected || !isStyled) return
+    const scrollPositions = [...element.querySelectorAll('.modal-body')].map((body) => ({ body, top: body.scrollTop }))
     const ghost = page.createElement('div')
     ghost.className = 'motion-ghost'
     ghost.dataset.ghost = kind
     ghost.append(element)
-    layer().append(ghost)
-    for (const { body, top } of scrolled) if (top) body.scrollTop = top
-    leaving.add(ghost)
-    const over = () => {
+    exitLayer().append(ghost)
+    for (const { body, top } of scrollPositions) if (top) body.scrollTop = top
+    ghosts.add(ghost)
+    const removeGhost = () => {
       ghost.remove()
-      leaving.delete(ghost)
+      ghosts.delete(ghost)
     }
-    // What takes its place at once drops it: then nobody waits for the browser to work out how it looks.
-    queueMicrotask(() => ghost.isConnected && move().finished.then(over, over))
+    // Deferred, since a replacement may drop the ghost right away, which saves a style calculation.
+    queueMicrotask(() => ghost.isConnected && move().finished.then(removeGhost, removeGhost))
   }
 
-  /** A notice whose time is up. */
+  /** Removes a notice after its fade. */
   function fadeAway(element: Element): void {
-    if (!live() || !element.isConnected) {
+    if (!canAnimate() || !element.isConnected) {
       element.remove()
       return
     }
     const frames = [{}, { opacity: 0, transform: 'translateY(8px)' }]
-    const gone = element.animate(frames, { duration: FADE, easing: ACCELERATE, fill: 'forwards' })
-    const over = () => element.remove()
-    gone.finished.then(over, over)
+    const fade = element.animate(frames, { duration: FADE_MS, easing: ACCELERATE, fill: 'forwards' })
+    const remove = () => element.remove()
+    fade.finished.then(remove, remove)
   }
 
   return { warm, dropLeaving, leave, fadeAway }

@@ -4,7 +4,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { showMore } from '../ui/states.ts'
 
-/** Under a list: the next rows, or how far back this device knows any. */
+/** "Show more", or after the last row how many days this device stores. */
 export function listEnd(state: State, list: ListName, total = 0, shown = total): Markup | '' {
   const days = knownDays(state, list)
   if (total > shown || days === null) return showMore(total, shown)

@@ -1,4 +1,6 @@
-/** A slip in the code that leaves a button dead: nobody in the shop is told, but the console and the tests are. */
+/**
+ * Reports a programming error, such as a button without a handler, to the console and the tests, but not to the user.
+ */
 export function reportMistake(text: string): void {
   setTimeout(() => {
     throw new Error(text)

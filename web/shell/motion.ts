@@ -1,31 +1,31 @@
-import { ACCELERATE, createLeaving, EXIT, FADE } from './leaving.ts'
+import { ACCELERATE, createExits, EXIT_MS, FADE_MS } from './leaving.ts'
 
 /**
- * What arrives or leaves shows where it comes from and goes to. State and page are final at once: movements are drawn
- * on top, by the compositor alone, and end when a finger comes down, so that it hits what stands there.
+ * Animates elements that enter or leave. The page is final at once: animations run on the compositor only, and end at
+ * the next touch, so that it hits the final position.
  */
 
 /** Milliseconds. */
-export const DURATION = { enter: 300, page: 260, pane: 220, exit: EXIT, fade: FADE } as const
+export const DURATION = { enter: 300, page: 260, pane: 220, exit: EXIT_MS, fade: FADE_MS } as const
 
-/** For what arrives, and for fades. */
+/** Easing for entries and fades. */
 const DECELERATE = 'cubic-bezier(0.05, 0.7, 0.1, 1)'
 const STANDARD = 'cubic-bezier(0.2, 0, 0, 1)'
 
 const PHONE = '(max-width: 43.6875em)'
 const TILES = { selector: '#app .items-grid > .item-card', max: 15, stagger: 16 }
-/** Fixed to the screen of a phone: it would jump if the page around it moved. */
+/** Fixed on phones: it would jump if its page was transformed. */
 const FLOATING = '.office > .page-heading > .primary'
 
 interface EntryOptions {
-  /** What moves, also when it is drawn anew meanwhile. */
+  /** Also finds elements that were redrawn during the animation. */
   selector?: string
   pick?(): readonly Element[]
   duration?: number
   easing?: string
-  /** How much later each further element starts. */
+  /** The delay between elements, in milliseconds. */
   stagger?: number
-  /** Of a long list only what one sees. */
+  /** Limits long lists to their visible part. */
   max?: number
 }
 
@@ -37,28 +37,28 @@ interface Entry extends EntryOptions {
 export function createMotion(page: Document) {
   const matches = (query: string) => page.defaultView?.matchMedia(query).matches ?? false
   const reducedMotion = () => matches('(prefers-reduced-motion: reduce)')
-  const live = () => Boolean(page.timeline) && !reducedMotion()
-  const { warm, dropLeaving, leave, fadeAway } = createLeaving(page, live)
+  const canAnimate = () => Boolean(page.timeline) && !reducedMotion()
+  const { warm, dropLeaving, leave, fadeAway } = createExits(page, canAnimate)
   const find = (selector: string) => [...page.querySelectorAll(selector)]
 
   // ---------- arriving ----------
 
   const entries = new Map<string, Entry>()
   const running = new Set<Animation>()
-  let watched = false
+  let isListening = false
 
-  function settle(): void {
+  function finishAll(): void {
     for (const animation of running) animation.finish()
     entries.clear()
   }
 
   function play(element: Element, frames: Keyframe[], options: KeyframeAnimationOptions): Animation {
-    if (!watched) page.addEventListener('pointerdown', settle, true)
-    watched = true
+    if (!isListening) page.addEventListener('pointerdown', finishAll, true)
+    isListening = true
     const animation = element.animate(frames, options)
     running.add(animation)
-    const over = () => running.delete(animation)
-    animation.finished.then(over, over)
+    const forget = () => running.delete(animation)
+    animation.finished.then(forget, forget)
     return animation
   }
 
@@ -69,22 +69,22 @@ export function createMotion(page: Document) {
     for (const [place, element] of all.slice(0, entry.max).entries()) {
       if (animations.has(element)) continue
       const animation = play(element, frames, { duration, easing, delay: place * stagger, fill: 'backwards' })
-      // Drawn anew in the middle of it, it goes on where it was. One that waits for its first frame has no start yet, and
-      // without a start this one would stand still, unseen.
+      // A redrawn element continues where the old one was. An animation before its first frame has no start time yet,
+      // and copying that would freeze this one.
       if (first?.startTime) animation.startTime = first.startTime
       animations.set(element, animation)
     }
   }
 
   function enter(key: string, frames: Keyframe[], options: EntryOptions = {}): void {
-    if (!live()) return
+    if (!canAnimate()) return
     const entry = { selector: key, ...options, frames, animations: new Map<Element, Animation>() }
     entries.set(key, entry)
     apply(entry)
   }
 
-  /** After each drawing of the page: what takes the place of something that moves moves on. */
-  function carry(): void {
+  /** Called after each redraw, for elements that replace animated ones. */
+  function continueEntries(): void {
     for (const [key, entry] of entries) {
       if ([...entry.animations.values()].some((animation) => running.has(animation))) apply(entry)
       else entries.delete(key)
@@ -93,18 +93,18 @@ export function createMotion(page: Document) {
 
   // ---------- sheets ----------
 
-  /** Where a sheet comes from, and goes to. */
-  function beyond(modal: Element): Keyframe {
+  /** The position or scale of a closed sheet. */
+  function hiddenFrame(modal: Element): Keyframe {
     if (modal.classList.contains('is-dialog') || !matches(PHONE)) return { opacity: 0, transform: 'scale(0.96)' }
     return { transform: modal.classList.contains('is-sheet') ? 'translateY(100%)' : 'translateX(100%)' }
   }
 
-  /** Once the sheet holds all it shows: a movement has the browser work out every style of the page, and that takes time. */
+  /** Deferred until the sheet is complete, since starting an animation makes the browser compute all styles. */
   function modalIn(backdrop: Element, options: { replacing?: boolean } = {}): void {
-    if (live()) queueMicrotask(() => backdrop.isConnected && moveIn(backdrop, options))
+    if (canAnimate()) queueMicrotask(() => backdrop.isConnected && animateModal(backdrop, options))
   }
 
-  function moveIn(backdrop: Element, { replacing = false }): void {
+  function animateModal(backdrop: Element, { replacing = false }): void {
     const modal = backdrop.querySelector('.modal')
     if (!modal) return
     const body = modal.querySelector('.modal-body')
@@ -112,7 +112,7 @@ export function createMotion(page: Document) {
       if (body) play(body, [{ opacity: 0 }, {}], { duration: DURATION.fade, easing: STANDARD })
       return
     }
-    const from = beyond(modal)
+    const from = hiddenFrame(modal)
     const duration = from.opacity === 0 ? DURATION.pane : DURATION.enter
     const scrim = { duration: DURATION.page, easing: STANDARD, pseudoElement: '::before' }
     play(backdrop, [{ opacity: 0 }, {}], scrim)
@@ -126,22 +126,22 @@ export function createMotion(page: Document) {
     const kind = ['sheet', 'dialog'].find((name) => modal.classList.contains(`is-${name}`)) ?? 'page'
     const options = { duration: DURATION.exit, easing: ACCELERATE, fill: 'forwards' } as const
     leave(backdrop, `modal-${kind}`, () => {
-      modal.animate([{}, beyond(modal)], options)
+      modal.animate([{}, hiddenFrame(modal)], options)
       return backdrop.animate([{}, { opacity: 0 }], options)
     })
   }
 
   // ---------- pages ----------
 
-  /** Beside each other, a direction tells from which side; else the page rises. */
+  /** With a direction, the page slides in from that side; otherwise it rises. */
   function pageIn(direction = 0): void {
-    const still = matches(PHONE) && page.querySelector(FLOATING)
+    const hasFixedButton = matches(PHONE) && page.querySelector(FLOATING)
     const transform = direction ? `translateX(${direction * 32}px)` : 'translateY(12px)'
-    const from = { opacity: 0, ...(!still && { transform }) }
+    const from = { opacity: 0, ...(!hasFixedButton && { transform }) }
     enter('page', [from, {}], { selector: '#app .main', duration: DURATION.page })
   }
 
-  /** From a list to what is in it. Where both stand side by side, the list stays. */
+  /** From a list to its detail page. If both are visible, the list stays. */
   function pushIn(direction: number): void {
     const [list, detail] = ['nav', 'detail'].map((part) =>
       page.querySelector(`#app .settings-layout > .settings-${part}`),
@@ -154,14 +154,18 @@ export function createMotion(page: Document) {
     enter('page', [from, {}], { selector: '#app .settings-detail', duration: DURATION.pane })
   }
 
-  /** All that follows the first row of tabs, as far as the page goes. */
+  /** All elements after the first row of tabs. */
   function underTabs(): Element[] {
-    const found: Element[] = []
+    const elements: Element[] = []
     const main = page.querySelector('#app .main')
-    for (let at = main?.querySelector('.tabs') ?? null; at && at !== main; at = at.parentElement) {
-      for (let next = at.nextElementSibling; next; next = next.nextElementSibling) found.push(next)
+    for (
+      let element = main?.querySelector('.tabs') ?? null;
+      element && element !== main;
+      element = element.parentElement
+    ) {
+      for (let next = element.nextElementSibling; next; next = next.nextElementSibling) elements.push(next)
     }
-    return found
+    return elements
   }
 
   function tabIn(direction: number): void {
@@ -175,12 +179,12 @@ export function createMotion(page: Document) {
     enter('nav-shade', [{ opacity: 0 }, {}], shade)
   }
 
-  /** After the page was drawn without the menu, which is still seen on its way out. */
+  /** Called after the redraw that closed the menu. */
   function navOut(): void {
     const sidebar = page.querySelector('#app > .layout > .sidebar')
-    if (!sidebar || !live() || page.defaultView?.getComputedStyle(sidebar).position !== 'fixed') return
+    if (!sidebar || !canAnimate() || page.defaultView?.getComputedStyle(sidebar).position !== 'fixed') return
     const options = { duration: DURATION.exit, easing: ACCELERATE }
-    const out = (element: Element, seen: Keyframe, gone: Keyframe) =>
+    const animateOut = (element: Element, seen: Keyframe, gone: Keyframe) =>
       play(
         element,
         [
@@ -189,9 +193,9 @@ export function createMotion(page: Document) {
         ],
         options,
       )
-    out(sidebar, { visibility: 'visible', transform: 'none' }, { transform: 'translateX(-100%)' })
+    animateOut(sidebar, { visibility: 'visible', transform: 'none' }, { transform: 'translateX(-100%)' })
     const shade = sidebar.parentElement?.querySelector('.mobile-nav-shade')
-    if (shade) out(shade, { display: 'block', opacity: 1 }, { opacity: 0 })
+    if (shade) animateOut(shade, { display: 'block', opacity: 1 }, { opacity: 0 })
   }
 
   const tilesIn = () =>
@@ -204,7 +208,7 @@ export function createMotion(page: Document) {
     reducedMotion,
     isMoving: () => running.size > 0,
     enter,
-    carry,
+    continueEntries,
     leave,
     dropLeaving,
     fadeAway,

@@ -1,15 +1,15 @@
 import type { NoticeOptions } from '../client/client.ts'
-import { classes, dotted, fill, html } from '../ui/html.ts'
+import { classes, factLine, fill, html } from '../ui/html.ts'
 import type { Motion } from './motion.ts'
 
-/** Short notices where the title stands: three at most, each for as long as it takes to read it. */
+/** Shows up to three short notices over the page title, each long enough to be read. */
 
-const MOST = 3
-const ERROR_TIME = 10_000
-const ACTION_TIME = 6_000
-const PLAIN_TIME = 4_200
+const MAX_NOTICES = 3
+const ERROR_MS = 10_000
+const ACTION_MS = 6_000
+const PLAIN_MS = 4_200
 
-/** Where the title stands, in what lies on top first. */
+/** Titles to cover, topmost layer first. */
 const TITLES = [
   '#modal-root .app-bar-title',
   '#modal-root .modal-head h2',
@@ -17,48 +17,48 @@ const TITLES = [
   '.app-bar-title',
   '.topbar-title',
 ]
-/** A title further below the notices belongs to a sheet that leaves the head of the screen free. */
-const HEAD = 34
-/** Nobody reads a column of single words: then the notice covers what stands beside, and a tap still goes through. */
-const NARROW = 120
-const READABLE = 200
-/** What is said in two lines fits in the title's place; a letter is about this wide. */
-const LETTER = 7
-const SIDES = 24
+/** In pixels. A lower title belongs to a sheet that doesn't reach the top of the screen. */
+const HEAD_HEIGHT = 34
+/** In pixels. In a narrower space, the notice also covers the buttons beside it; taps still reach them. */
+const MIN_WIDTH = 120
+const READABLE_WIDTH = 200
+/** Estimates in pixels whether a text fits on two lines. */
+const LETTER_WIDTH = 7
+const PADDING = 24
 const GAP = 12
 
 interface Place {
   left: number
   width: number
-  /** The title that the notice covers, and says itself. */
+  /** The covered title, which the notice repeats. */
   over?: string
   /** The width from `left` to the end of the head. */
   head: number
 }
 
-/** Beside what the title says, where that leaves a line to read. */
-function besideText(page: Document, title: Element, { left, right, width }: DOMRect): Place {
+/** Beside the title's text if that leaves enough width, else over it. */
+function placeBeside(page: Document, title: Element, { left, right, width }: DOMRect): Place {
   const heading = title.querySelector('h1, h2') ?? title
   const words = page.createRange()
   words.selectNodeContents(heading)
   const start = words.getBoundingClientRect().right + GAP
   const end = (title.parentElement ?? title).getBoundingClientRect().right - GAP
-  if (right - start >= READABLE) return { left: start, width: right - start, head: end - start }
+  if (right - start >= READABLE_WIDTH) return { left: start, width: right - start, head: end - start }
   return {
     left,
-    width: width < NARROW ? READABLE : width,
+    width: width < MIN_WIDTH ? READABLE_WIDTH : width,
     head: end - left,
     over: (heading.querySelector('.title-short') ?? heading).textContent.trim(),
   }
 }
 
-/** Where the title stands. A cut-out of the device, or the mark of a training session, may be above it. */
+/** The top is measured, since a camera cut-out or the training mark may be above it. */
 function titlePlace(page: Document, host: HTMLElement): Place | undefined {
   const { top } = host.getBoundingClientRect()
   for (const selector of TITLES) {
     const title = page.querySelector(selector)
     const place = title?.getBoundingClientRect()
-    if (title && place?.width && place.top < top + HEAD) return besideText(page, title, place)
+    if (title && place?.width && place.top < top + HEAD_HEIGHT) return placeBeside(page, title, place)
   }
   return undefined
 }
@@ -68,33 +68,33 @@ export function createNotices(
   { fadeAway }: Pick<Motion, 'fadeAway'>,
   showError: (error: unknown) => void,
 ) {
-  /** Nothing moves for a notice, and it lies over no button, whatever is open. */
-  function place(): void {
+  /** Moves the notices over the current title, so that they cover no buttons and shift nothing. */
+  function positionNotices(): void {
     const host = page.getElementById('toasts')
     if (!host?.childElementCount) return
-    const free = titlePlace(page, host)
+    const titleSpace = titlePlace(page, host)
     const last = host.lastElementChild
     const letters = last?.textContent.length ?? 0
-    // A notice with an Undo needs the title's line for that button, which may lie over no other.
-    const saysTitle = Boolean(free?.over) && !last?.querySelector('.toast-action')
-    // A column of many lines would hide the amount below. The buttons beside still answer through the notice.
-    const isLong = saysTitle && letters * LETTER > 2 * ((free?.width ?? 0) - SIDES)
-    host.style.left = free ? `${free.left}px` : ''
-    host.style.width = free ? `${isLong ? Math.max(free.width, free.head) : free.width}px` : ''
-    host.style.setProperty('--title', JSON.stringify(free?.over ?? ''))
-    host.classList.toggle('over-title', saysTitle)
+    // An action such as Undo needs the title's line for its button.
+    const coversTitle = Boolean(titleSpace?.over) && !last?.querySelector('.toast-action')
+    // A tall, narrow notice would hide the amount below. Buttons beneath a wide one still receive taps.
+    const isLong = coversTitle && letters * LETTER_WIDTH > 2 * ((titleSpace?.width ?? 0) - PADDING)
+    host.style.left = titleSpace ? `${titleSpace.left}px` : ''
+    host.style.width = titleSpace ? `${isLong ? Math.max(titleSpace.width, titleSpace.head) : titleSpace.width}px` : ''
+    host.style.setProperty('--title', JSON.stringify(titleSpace?.over ?? ''))
+    host.classList.toggle('over-title', coversTitle)
   }
-  let watched = false
-  /** A tap may open or close what the notice stands in, and a tablet is turned. */
-  function watch(): void {
-    if (watched) return
-    watched = true
-    page.addEventListener('click', () => requestAnimationFrame(place))
-    page.defaultView?.addEventListener('resize', place)
-    // A sheet may also open without a tap, and so does the till behind a PIN.
+  let isWatching = false
+  /** The title changes when a layer opens or closes, and when a tablet is turned. */
+  function watchTitle(): void {
+    if (isWatching) return
+    isWatching = true
+    page.addEventListener('click', () => requestAnimationFrame(positionNotices))
+    page.defaultView?.addEventListener('resize', positionNotices)
+    // Sheets and the unlocked till also appear without a click.
     for (const id of ['modal-root', 'app']) {
       const root = page.getElementById(id)
-      if (root) new MutationObserver(place).observe(root, { childList: true })
+      if (root) new MutationObserver(positionNotices).observe(root, { childList: true })
     }
   }
 
@@ -103,8 +103,8 @@ export function createNotices(
     if (!host) return
     const action = options.action?.label ? options.action : undefined
     const className = classes('toast', options.error && 'error-toast', action && 'has-action')
-    const shown = [...host.children] as HTMLElement[]
-    shown.find((notice) => notice.dataset.message === message && notice.className === className)?.remove()
+    const current = [...host.children] as HTMLElement[]
+    current.find((notice) => notice.dataset.message === message && notice.className === className)?.remove()
 
     const notice = page.createElement('div')
     notice.className = className
@@ -112,7 +112,7 @@ export function createNotices(
     notice.setAttribute('role', options.error ? 'alert' : 'status')
     fill(
       notice,
-      html`<span class="toast-text">${dotted(message)}</span>${action && html`<button type="button" class="toast-action">${action.label}</button>`}`,
+      html`<span class="toast-text">${factLine(message)}</span>${action && html`<button type="button" class="toast-action">${action.label}</button>`}`,
     )
     notice.querySelector('.toast-action')?.addEventListener('click', () => {
       notice.remove()
@@ -124,13 +124,13 @@ export function createNotices(
         }
       })
     })
-    // The last one is in front: an error stays there while there is one.
+    // The last one is in front. Errors stay there.
     host.insertBefore(notice, options.error ? null : host.querySelector('.error-toast'))
-    // Three errors must not keep from anybody that money has to go back.
-    while (host.childElementCount > MOST) [...host.children].find((other) => other !== notice)?.remove()
-    place()
-    watch()
-    const time = options.duration ?? (options.error ? ERROR_TIME : action ? ACTION_TIME : PLAIN_TIME)
+    // Always keep the new notice: it may be about money to return.
+    while (host.childElementCount > MAX_NOTICES) [...host.children].find((other) => other !== notice)?.remove()
+    positionNotices()
+    watchTitle()
+    const time = options.duration ?? (options.error ? ERROR_MS : action ? ACTION_MS : PLAIN_MS)
     setTimeout(() => fadeAway(notice), time)
   }
 }

@@ -6,11 +6,11 @@ import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
 import type { IconName } from '../ui/icons.ts'
 
-/** Every page of the client, one row each: who may open it, where it runs, and its place in the navigation. */
+/** All pages of the client, with access rules and navigation order. */
 
 export const SURFACES = ['app', 'dashboard', 'both'] as const
 type Surface = (typeof SURFACES)[number]
-/** The part of the sidebar that a place belongs to. */
+/** Groups the sidebar by position. */
 export const groupAt = (place: number) => (place < 12 ? 'operations' : place < 15 ? 'mine' : 'management')
 export type NavGroup = ReturnType<typeof groupAt>
 
@@ -18,37 +18,37 @@ type FamilyOf<Key> = Key extends `nav.family.${infer Family}` ? Family : never
 
 export interface NavEntry {
   readonly key: string
-  /** The icon, where `web/ui/icons.ts` has none with the entry's key. */
+  /** Needed if `web/ui/icons.ts` has no icon with the entry's key. */
   readonly icon?: IconName
   readonly roles: readonly RoleBase[]
-  /** Place in the phone's tab bar. */
+  /** Position in the phone's tab bar. */
   readonly tab?: Partial<Record<RoleBase, number>>
   readonly tabLabel?: TextKey
   readonly surface: Surface
-  /** Another entry's page, which this one leads to. */
+  /** The entry whose page this one opens. */
   readonly opens?: string
 }
 
-/** A page. Its texts are `nav.<key>` and `nav.short.<key>`. */
+/** Its texts are `nav.<key>` and `nav.short.<key>`. */
 interface PageRow extends NavEntry {
-  /** Its place in the sidebar, and with it its group. */
+  /** Position in the sidebar, which also decides on the group. */
   readonly sidebar: number
-  /** Pages of one family share one entry of the sidebar, which has the text `nav.family.<family>`. */
+  /** Pages of a family share a sidebar entry, named by `nav.family.<family>`. */
   readonly family?: FamilyOf<TextKey> & IconName
-  /** Any one of these opens the page; null where the role alone decides. An owner needs none. */
+  /** One of these is enough. Null if the role alone decides. Owners need none. */
   readonly needs: readonly PermissionId[] | null
-  /** The roles that begin here after a sign-in. */
+  /** Roles whose start page this is. */
   readonly home?: readonly RoleBase[]
-  /** The plugin that brings the page: it is in the menu while some store has the plugin on, and works in those stores. */
+  /** Shown while any store has this plugin on, and usable in those stores. */
   readonly plugin?: PluginId
-  /** In a store where the plugin is off, the page leads the owner to the switch, and isn't there for others. */
+  /** If the plugin is off in a store, owners get the page with a switch, and others don't see it. */
   readonly offersSwitch?: true
-  /** The sidebar shows the family's name, also where this is its only page. */
+  /** Keeps the family's name in the sidebar even for a single page. */
   readonly namesFamily?: true
-  /** The page is there only while the shop works this way. */
+  /** Shown only if this returns true. */
   readonly when?: (state: State) => boolean
   readonly opens?: never
-  /** A page of the business that this system has no screen for: nobody gets to see it. */
+  /** Known by name only, and never shown. */
   readonly withoutScreen?: true
 }
 
@@ -64,7 +64,7 @@ const STOCK: readonly PermissionId[] = ['stock.submit', 'stock.write', 'stock.re
 
 const sellsValue = ({ settings }: State) => Boolean(settings.prepaid?.enabled || settings.giftcards?.enabled)
 const takesOrders = ({ settings }: State) => settings.orders?.enabled === true
-/** With a way to charge accounts, the first one can be opened too. */
+/** Also true before the first account exists, so that it can be opened. */
 const chargesAccounts = (state: State) => hasFolios(state) || chargingMethods(state).length > 0
 
 const ROWS = [
@@ -198,7 +198,6 @@ const ROWS = [
   { key: 'fiscal', sidebar: 19.3, roles: OWNER, needs: null, surface: 'dashboard', plugin: 'l10n_id' },
 ] as const satisfies ReadonlyArray<PageRow & Pictured>
 
-/** Every page that can be opened. */
 export type PageKey = (typeof ROWS)[number]['key']
 export const PAGE_ROWS: ReadonlyArray<PageRow & { readonly key: PageKey }> = ROWS
 

@@ -6,9 +6,9 @@ import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
 import { groupAt, type NavEntry, type NavGroup, PAGE_ROWS, type PageKey, REVIEW_TAB } from './page-list.ts'
 
-/** What follows from the list of pages: who may open one, and every way to get there. */
+/** Derives access and navigation from the list of pages. */
 
-/** Where the client runs: at the till (browser or Android app), or as the office in a browser. */
+/** The till (browser or Android app), or the office in a browser. */
 export type Host = 'app' | 'console'
 
 interface PageEntry extends NavEntry {
@@ -17,12 +17,12 @@ interface PageEntry extends NavEntry {
   readonly plugin?: PluginId
 }
 
-/** A page without its two texts doesn't compile. */
+/** Typed so that a page without its texts doesn't compile. */
 const titleOf = (key: PageKey): TextKey => `nav.${key}`
 const shortOf = (key: PageKey): TextKey => `nav.short.${key}`
 
 const ROUTABLE = PAGE_ROWS.map((row) => Object.freeze({ ...row, title: titleOf(row.key), short: shortOf(row.key) }))
-/** The order is that of navigation. The review tab opens another entry's page and has no title of its own. */
+/** In navigation order. The review tab opens another entry's page and has no title of its own. */
 export const PAGES: readonly PageEntry[] = Object.freeze([...ROUTABLE, REVIEW_TAB])
 
 const IN_SIDEBAR = ROUTABLE.toSorted((a, b) => a.sidebar - b.sidebar)
@@ -40,39 +40,39 @@ export function navigationKeys(): string[] {
   return ROUTABLE.map((page) => page.key)
 }
 
-/** Its plugin, where that is off and the page is gone with it for most: in the whole shop, or in the very store. */
-export function pluginGone(state: State | null, key: string, storeId = ''): PluginId | undefined {
+/** The page's plugin if it is off: in the given store if the page offers a switch, else in all stores. */
+export function disabledPlugin(state: State | null, key: string, storeId = ''): PluginId | undefined {
   const { plugin, offersSwitch } = ROUTABLE.find((entry) => entry.key === key) ?? {}
   if (!plugin) return undefined
   const stores = state?.stores.filter(({ id }) => !offersSwitch || !storeId || id === storeId)
   return stores?.some(({ id }) => pluginActive(state ?? {}, plugin, id)) ? undefined : plugin
 }
 
-function mayOpen(state: State | null, roleId: string, key: string, storeId: string): boolean {
+function checkAccess(state: State | null, roleId: string, key: string, storeId: string): boolean {
   const page = ROUTABLE.find((entry) => entry.key === key)
   const roles = state ?? {}
   const base = roleBase(roles, roleId)
   if (!page || !base || !page.roles.includes(base)) return false
-  const isGone = pluginGone(state, key, storeId) && !(page.offersSwitch && base === 'owner')
-  if (isGone || (page.when && !(state && page.when(state)))) return false
+  const isPluginOff = disabledPlugin(state, key, storeId) && !(page.offersSwitch && base === 'owner')
+  if (isPluginOff || (page.when && !(state && page.when(state)))) return false
   if (!page.needs || base === 'owner') return true
   return page.needs.some((permission) => roleCan(roles, roleId, permission))
 }
 
-const judged = new WeakMap<State, Map<string, boolean>>()
+const accessCache = new WeakMap<State, Map<string, boolean>>()
 
 /**
- * Whether a role may open a page at all, wherever it runs: in one store, or in any. The menu asks it of every page, at each
- * tap.
+ * True if a role may open the page on any device, in one store or in any. Cached, because the menu asks for every page
+ * at each tap.
  */
 export function canOpen(state: State | null, roleId: string, key: string, storeId = ''): boolean {
-  if (!state) return mayOpen(state, roleId, key, storeId)
-  const known = judged.get(state) ?? new Map<string, boolean>()
-  judged.set(state, known)
-  const asked = `${roleId} ${key} ${storeId}`
-  const opens = known.get(asked) ?? mayOpen(state, roleId, key, storeId)
-  known.set(asked, opens)
-  return opens
+  if (!state) return checkAccess(state, roleId, key, storeId)
+  const results = accessCache.get(state) ?? new Map<string, boolean>()
+  accessCache.set(state, results)
+  const cacheKey = `${roleId} ${key} ${storeId}`
+  const isAllowed = results.get(cacheKey) ?? checkAccess(state, roleId, key, storeId)
+  results.set(cacheKey, isAllowed)
+  return isAllowed
 }
 
 /** @public */
@@ -84,7 +84,7 @@ export function roleViews(state: State | null): Map<string, string[]> {
 type MenuPage = (typeof IN_SIDEBAR)[number]
 const familyOf = ({ key, family }: MenuPage): string => family ?? key
 
-/** One entry of the sidebar: a page, or several that serve one purpose. */
+/** A sidebar entry with one or several pages. */
 export interface NavFamily {
   id: string
   icon: string
@@ -102,7 +102,7 @@ export function navFamilies(): NavFamily[] {
   })
 }
 
-/** The phone's tab bar for each base, in order. */
+/** The keys in the phone's tab bar, by role. */
 export function tabBars(): Record<RoleBase, string[]> {
   const bar = (base: RoleBase) =>
     PAGES.filter((page) => page.tab?.[base])

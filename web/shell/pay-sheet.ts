@@ -5,87 +5,88 @@ import { newAttemptId, placeholder } from '../device/store/attempt-store.ts'
 import { t } from '../i18n.ts'
 import { type OpenScreen, openPayScreen, type PayMark, type PayScreen } from './pay-screen.ts'
 
-/** Follows one payment until its provider has decided. An answer counts only for the attempt that asked for it. */
+/** Follows a payment until its provider has decided. Answers for earlier attempts are ignored. */
 
-/** So long without a word of the server, nobody waits for it any more. */
-const SILENCE_MS = 30_000
+/** After this time without an answer, the cashier decides. */
+const SERVER_SILENCE_MS = 30_000
 
-export interface Followed {
+export interface FollowedPayment {
   body: AttemptStart
-  /** None before it was asked for. */
+  /** Null before the first request. */
   attempt: KnownAttempt | null
   intent: PaymentIntent
-  /** The customer has seen a code of it, and may still pay. */
+  /** The customer has seen its code, and may still pay. */
   shown: boolean
-  /** The money came; its sale is being written. */
+  /** The money has arrived, and the sale is being saved. */
   paid: boolean
 }
 
 export type AskedPayment = Omit<AttemptStart, 'id'> & { id?: string }
 
-export interface PaymentNews {
-  /** Goes on with the sale; the screen stays until it is done. */
-  onSucceeded(payment: Followed): Promise<unknown>
+export interface PaymentCallbacks {
+  /** Completes the sale. The screen stays open until then. */
+  onSucceeded(payment: FollowedPayment): Promise<unknown>
   onError(error: unknown): void
 }
 
-/** One way to have money confirmed: a terminal, a code. */
+/** A provider's way to confirm payments, such as a terminal or a code. */
 export interface PayWay {
   mark: PayMark
   interval: number
   online(): boolean
-  /** Throws only what the server refused. */
+  /** Throws only if the server refuses. */
   start(body: AttemptStart, saved: unknown): Promise<PayAnswer>
   consult(id: string): Promise<PayAnswer | null>
   cancel(id: string): Promise<PayAnswer>
   forget(id: string): void
-  view(payment: Followed): PayScreen
-  polls(payment: Followed): boolean
-  /** Somebody may still be paying: nobody turns to another way yet. */
-  holds(payment: Followed): boolean
-  /** Leaves a payment that nobody has seen. */
-  drops(payment: Followed): boolean
-  /** The money has just come. */
-  celebrate?(payment: Followed): void
+  view(payment: FollowedPayment): PayScreen
+  polls(payment: FollowedPayment): boolean
+  /** True while the customer may still be paying, which blocks other methods. */
+  holds(payment: FollowedPayment): boolean
+  /** True if the customer never saw the payment, so that it can be cancelled. */
+  drops(payment: FollowedPayment): boolean
+  /** Called when the money arrives. */
+  celebrate?(payment: FollowedPayment): void
   changed?(): void
-  /** What else its buttons do. */
-  acts?(action: string, payment: Followed, close: () => void): unknown
+  /** Handles the buttons that only this provider has. */
+  acts?(action: string, payment: FollowedPayment, close: () => void): unknown
 }
 
-interface Open extends Followed {
-  /** The last question got no answer. */
+interface OpenPayment extends FollowedPayment {
+  /** The last request got no answer. */
   silent: boolean
-  /** When somebody last said how it stands. */
+  /** The time of the last answer. */
   heardAt: number
   screen: OpenScreen
-  told: PaymentNews
-  /** What is kept with it, to go on after a till that died. */
+  told: PaymentCallbacks
+  /** Stored with the attempt, to resume it after a crash. */
   saved: unknown
-  /** It was asked for before, and may be paid by now. */
+  /** Resumed from an earlier request, and possibly paid since. */
   again: boolean
 }
 
-const stillOpen = () => Object.assign(new Error(t('payStatus.stillOpen')), { code: 'PAYMENT_ATTEMPT_PENDING' })
+const pendingError = () => Object.assign(new Error(t('payStatus.stillOpen')), { code: 'PAYMENT_ATTEMPT_PENDING' })
 
-/** After a till that died, and in an outage, nobody can tell whether it was paid: whoever stands there decides. */
-const isAlone = ({ silent, again, heardAt }: Open) => silent && (again || Date.now() - heardAt >= SILENCE_MS)
+/** After a crash or during an outage, the state of the payment is unknown. */
+const mayCashierDecide = ({ silent, again, heardAt }: OpenPayment) =>
+  silent && (again || Date.now() - heardAt >= SERVER_SILENCE_MS)
 
 export function createPaySheet(page: Document, way: PayWay) {
-  let open: Open | null = null
+  let open: OpenPayment | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const isIts = (payment: Open, id: string) => open === payment && payment.body.id === id && !payment.paid
+  const isCurrent = (payment: OpenPayment, id: string) => open === payment && payment.body.id === id && !payment.paid
 
-  function paint(payment: Open): void {
+  function paint(payment: OpenPayment): void {
     const view = way.view(payment)
     if (view.code) payment.shown = true
-    // What somebody settled elsewhere, or sent back, pays for nothing here.
-    const goesOn = way.holds(payment) && isAlone(payment)
+    // A payment that was settled elsewhere, or refunded, doesn't pay for this sale.
+    const cashierDecides = way.holds(payment) && mayCashierDecide(payment)
     const help =
-      (goesOn && t('payStatus.alone')) ||
+      (cashierDecides && t('payStatus.alone')) ||
       (payment.silent && payment.attempt?.state !== 'outcome_unknown' && t('payStatus.silent')) ||
       (payment.attempt && isAllocated(payment.attempt) && t('payStatus.used'))
-    const steps = goesOn ? [...view.steps, { label: t('payStatus.goOn'), does: 'close' }] : view.steps
+    const steps = cashierDecides ? [...view.steps, { label: t('payStatus.goOn'), does: 'close' }] : view.steps
     payment.screen.paint({ ...view, steps, ...(help && { help }) })
     way.changed?.()
   }
@@ -98,8 +99,8 @@ export function createPaySheet(page: Document, way: PayWay) {
     if (screen) way.changed?.()
   }
 
-  async function take(payment: Open, id: string, answer: PayAnswer | null): Promise<void> {
-    if (!answer || !isIts(payment, id)) return
+  async function applyAnswer(payment: OpenPayment, id: string, answer: PayAnswer | null): Promise<void> {
+    if (!answer || !isCurrent(payment, id)) return
     const { attempt, intent, silent = false } = answer
     Object.assign(payment, { attempt, intent: { ...payment.intent, ...intent }, silent })
     if (!silent) payment.heardAt = Date.now()
@@ -115,41 +116,41 @@ export function createPaySheet(page: Document, way: PayWay) {
     }
   }
 
-  function follow(payment: Open): void {
+  function schedulePoll(payment: OpenPayment): void {
     clearTimeout(timer)
     if (open !== payment || payment.paid || !(payment.silent || way.polls(payment))) return
     const { id } = payment.body
     timer = setTimeout(async () => {
       try {
-        await take(payment, id, await way.consult(id))
+        await applyAnswer(payment, id, await way.consult(id))
       } catch (error) {
-        if (isIts(payment, id)) payment.told.onError(error)
+        if (isCurrent(payment, id)) payment.told.onError(error)
       }
-      if (isIts(payment, id)) follow(payment)
+      if (isCurrent(payment, id)) schedulePoll(payment)
     }, way.interval)
   }
 
-  async function begin(payment: Open): Promise<void> {
+  async function startAttempt(payment: OpenPayment): Promise<void> {
     const { id } = payment.body
     payment.attempt = placeholder(payment.body)
     paint(payment)
     try {
-      await take(payment, id, await (payment.again ? way.consult(id) : way.start(payment.body, payment.saved)))
+      await applyAnswer(payment, id, await (payment.again ? way.consult(id) : way.start(payment.body, payment.saved)))
     } catch (error) {
-      if (!isIts(payment, id)) return
+      if (!isCurrent(payment, id)) return
       close()
       payment.told.onError(error)
     }
-    follow(payment)
+    schedulePoll(payment)
   }
 
-  function leave(payment: Open): void {
+  function leavePayment(payment: OpenPayment): void {
     if (payment.paid) return
-    if (way.holds(payment) && !isAlone(payment)) throw stillOpen()
+    if (way.holds(payment) && !mayCashierDecide(payment)) throw pendingError()
     if (way.drops(payment)) {
       const { id } = payment.body
       way.forget(id)
-      // Its answer changes nothing here any more.
+      // The answer no longer matters.
       void way.cancel(id).catch(() => undefined)
     }
     close()
@@ -160,11 +161,11 @@ export function createPaySheet(page: Document, way: PayWay) {
     if (!payment || payment.paid) return
     const { id } = payment.body
     try {
-      if (action === 'close') leave(payment)
-      else if (action === 'consult') await take(payment, id, await way.consult(id))
-      else if (action === 'cancel') await take(payment, id, await way.cancel(id))
+      if (action === 'close') leavePayment(payment)
+      else if (action === 'consult') await applyAnswer(payment, id, await way.consult(id))
+      else if (action === 'cancel') await applyAnswer(payment, id, await way.cancel(id))
       else if (action === 'retry') {
-        // The provider said that this one took no money.
+        // The provider confirmed that no money was taken.
         way.forget(id)
         Object.assign(payment, {
           body: { ...payment.body, id: newAttemptId() },
@@ -172,23 +173,23 @@ export function createPaySheet(page: Document, way: PayWay) {
           shown: false,
           again: false,
         })
-        await begin(payment)
-      } else await way.acts?.(action, payment, () => leave(payment))
+        await startAttempt(payment)
+      } else await way.acts?.(action, payment, () => leavePayment(payment))
     } catch (error) {
       payment.told.onError(error)
     }
-    follow(payment)
+    schedulePoll(payment)
   }
 
-  /** Asks for the money, and goes on with the sale once it came. With an id it is a payment that was asked for before. */
-  async function pay(asked: AskedPayment, told: PaymentNews, saved?: unknown): Promise<void> {
+  /** Requests the money and then completes the sale. With an id, resumes an earlier request. */
+  async function pay(asked: AskedPayment, told: PaymentCallbacks, saved?: unknown): Promise<void> {
     close()
     const body: AttemptStart = { id: newAttemptId(), ...asked }
     const again = asked.id !== undefined
-    // The customer may have seen its code: no other takes its place.
-    const before = { again, shown: again, attempt: again ? placeholder(body) : null }
+    // Keep the attempt: the customer may have seen its code.
+    const resumed = { again, shown: again, attempt: again ? placeholder(body) : null }
     const heardAt = Date.now()
-    const payment = { body, intent: {}, paid: false, heardAt, told, saved, ...before } as unknown as Open
+    const payment = { body, intent: {}, paid: false, heardAt, told, saved, ...resumed } as unknown as OpenPayment
     payment.screen = openPayScreen(page, way.view(payment), {
       mark: way.mark,
       act,
@@ -198,13 +199,13 @@ export function createPaySheet(page: Document, way: PayWay) {
     })
     open = payment
     way.changed?.()
-    if (way.online() || again) await begin(payment)
+    if (way.online() || again) await startAttempt(payment)
   }
 
   return {
     pay,
     close,
-    current: (): Followed | null => open,
+    current: (): FollowedPayment | null => open,
     countdown: (text: string) => open?.screen.countdown(text),
   }
 }

@@ -2,29 +2,29 @@ import { t } from '../i18n.ts'
 import { attributes, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
-import { BACK, openLayer } from './layer.ts'
+import { BACK_BUTTON, openLayer } from './layer.ts'
 
-/** Where a photo comes from. A phone whose gallery opens at once may offer no camera there. */
+/** Some phones open the gallery at once, without offering the camera. */
 type PhotoSource = 'camera' | 'files'
 
-/** Asked over the open sheet; nothing when somebody changes their mind. */
+/** Returns null if the user cancels. */
 export function askPhotoSource(page: Document, title: string): Promise<PhotoSource | null> {
   return new Promise((resolve) => {
-    const way = (source: PhotoSource, icon: 'camera' | 'documents', label: string) =>
+    const sourceRow = (source: PhotoSource, icon: 'camera' | 'documents', label: string) =>
       listRow({ title: label, leading: uiIcon(icon), chevron: false, tap: { 'data-photo-source': source } })
     const layer = openLayer(
       page,
       html`<div class="modal-backdrop is-sheet">
         <section class="modal is-sheet" role="dialog" aria-modal="true" aria-label="${title}">
           <span class="sheet-handle" aria-hidden="true"></span>
-          <div class="modal-head"><button type="button" class="icon-button" aria-label="${t('common.close')}" data-photo-source ${attributes(BACK)}>${uiIcon('close')}</button><h2>${title}</h2></div>
-          <div class="modal-body">${listGroup([way('camera', 'camera', t('proof.camera')), way('files', 'documents', t('proof.files'))])}</div>
+          <div class="modal-head"><button type="button" class="icon-button" aria-label="${t('common.close')}" data-photo-source ${attributes(BACK_BUTTON)}>${uiIcon('close')}</button><h2>${title}</h2></div>
+          <div class="modal-body">${listGroup([sourceRow('camera', 'camera', t('proof.camera')), sourceRow('files', 'documents', t('proof.files'))])}</div>
         </section>
       </div>`,
       () => resolve(null),
     )
     layer.root.addEventListener('click', (event) => {
-      // The sheet underneath hears nothing of it.
+      // Keeps the click from the sheet below.
       event.stopPropagation()
       const target = event.target as Element
       const chosen = target.closest<HTMLElement>('[data-photo-source]')

@@ -1,9 +1,9 @@
 import { textField } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
 
-/** Why somebody does what others will ask about later: such a sheet does nothing without it. */
+/** A required reason, for actions that may be questioned later. */
 
-const LONGEST = 300
+const MAX_REASON_LENGTH = 300
 
-export const reasonField = (label: string, { value = '', longest = LONGEST } = {}): Markup =>
+export const reasonField = (label: string, { value = '', longest = MAX_REASON_LENGTH } = {}): Markup =>
   textField('reason', label, value, longest, { required: true })

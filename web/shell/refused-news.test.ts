@@ -45,15 +45,15 @@ test('who took money for a table that another till had joined and paid reads how
   expect(news.banner()).toBe(false)
 
   client.envelope.rejected = [share as unknown as RejectedRow]
-  news.check()
-  news.check()
+  news.announceNew()
+  news.announceNew()
   const text = expect.stringContaining('Table 2 was already paid or closed at another till. Give 5000 back')
-  // Nobody settles money before they said who they are.
+  // Settling money needs a signed-in member.
   expect(told).toEqual([[text, { error: true }]])
   const gaveBack = { ...refused, id: 'r3', sale: { ...sale, cash: -5_000, taken: -5_000 } }
   client.envelope.rejected = [gaveBack as unknown as RejectedRow]
-  news.check()
+  news.announceNew()
   expect(told[1]?.[0]).toContain('5000 is still to be settled')
   locked = false
-  expect(news.way()).toHaveProperty('action')
+  expect(news.openAction()).toHaveProperty('action')
 })

@@ -11,29 +11,29 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { methodName } from '../ui/method-name.ts'
-import { methodsOf } from './money-box.ts'
+import { paymentMethodsText } from './money-box.ts'
 import { commandLabel } from './refused-row.ts'
 
-/** Money that the shop refused later: whoever took it may still reach the guest. */
+/** Announces refused payments soon, while the guest may still be reached. */
 export function createRefusedNews(
   client: Pick<Client, 'envelope' | 'state' | 'page' | 'money' | 'toast'>,
   list: { locked(): boolean; open(): unknown },
 ) {
-  const told = new Set<string>()
-  let inSight: string[] = []
+  const announcedIds = new Set<string>()
+  let shownIds: string[] = []
 
-  /** What to do with the money of one refusal; empty where none was taken. Its till may have closed the table by then. */
-  function textOf(row: RejectedRow, closed?: string): string {
+  /** Empty if no money was taken. `closed` names the table if the till has closed it. */
+  function refusalText(row: RejectedRow, closed?: string): string {
     const taken = moneyTaken(row)
     if (!taken) return ''
     const { state, money } = client
     const { command } = row
     const table = tableNamed(state, command.data) ?? row.table ?? customerNameIn(state, command.data) ?? closed
     const amount = money(Math.abs(taken.amount || taken.cash))
-    // A share has no dishes that a receipt could name: its table is closed.
+    // Shares have no dishes to find a receipt by.
     const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length
     if (taken.amount > 0 && ((table && isClosed) || findDuplicateReceipt(state, command))) {
-      const method = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
+      const method = paymentMethodsText(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
       return t(similarSlip(state, row.command) ? 'money.compareSlips' : 'money.paidTwice', {
         table: table ?? t('common.openTicket'),
         amount,
@@ -46,35 +46,38 @@ export function createRefusedNews(
     return t('money.refused', { what: [commandLabel(command.type), table].filter(Boolean).join(' · '), amount })
   }
 
-  /** Money is settled there in somebody's name: a locked till only says what happened. */
-  function way(): NoticeOptions {
+  /** No action while the till is locked, because settling money needs a signed-in member. */
+  function openAction(): NoticeOptions {
     return list.locked() ? {} : { action: { label: t('common.open'), run: () => list.locked() || list.open() } }
   }
 
   const unsettled = () => (client.envelope?.rejected ?? []).filter((row) => !isSettled(row) && moneyTaken(row))
 
-  /** The till follows what it took with a sale, and the banner names that until somebody settled it. */
+  /** Payments of sales are followed elsewhere, and named in the banner. */
   const isFollowed = (row: RejectedRow) => row.command.type === 'sale.complete' && Number(moneyTaken(row)?.amount) > 0
 
-  /** Once each. */
-  function check(): void {
-    for (const row of unsettled().filter((each) => !told.has(each.id) && !isFollowed(each))) {
-      told.add(row.id)
-      client.toast(textOf(row), { error: true, ...way() })
+  /** Announces each refusal once. */
+  function announceNew(): void {
+    for (const row of unsettled().filter((each) => !announcedIds.has(each.id) && !isFollowed(each))) {
+      announcedIds.add(row.id)
+      client.toast(refusalText(row), { error: true, ...openAction() })
     }
   }
 
-  /** Stays until somebody settled it. Nothing moves under the fingers of who rings up: it comes with an empty basket. */
+  /**
+   * Shown until the money is settled. It only appears while the basket is empty, so that nothing moves while ringing
+   * up.
+   */
   function banner(): Markup | false {
     const taken = unsettled().filter((row) => !isDrawerOnly(row) && Number(moneyTaken(row)?.amount) > 0)
-    if (!client.page.basket.length) inSight = taken.map(({ id }) => id)
-    const rows = taken.filter(({ id }) => inSight.includes(id))
+    if (!client.page.basket.length) shownIds = taken.map(({ id }) => id)
+    const rows = taken.filter(({ id }) => shownIds.includes(id))
     const [first] = rows
     if (!first) return false
     const amount = client.money(sum(rows, (row) => moneyTaken(row)?.amount ?? 0))
-    const text = rows.length > 1 ? t('money.severalRefused', { count: rows.length, amount }) : textOf(first)
+    const text = rows.length > 1 ? t('money.severalRefused', { count: rows.length, amount }) : refusalText(first)
     return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span>${text}</span><button type="button" class="ghost small" data-action="sync-status">${t('common.open')}</button></div>`
   }
 
-  return { check, banner, textOf, way }
+  return { announceNew, banner, refusalText, openAction }
 }

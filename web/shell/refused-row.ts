@@ -20,37 +20,40 @@ import { methodName } from '../ui/method-name.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { tag } from '../ui/states.ts'
 import { moneyBox } from './money-box.ts'
-import { createAdvice, refundedHere, refusedDishes } from './refused-advice.ts'
+import { createRefusalAdvice, dishesText, ownRefundNote } from './refused-advice.ts'
 
-/** One thing that the server refused: what it was about, why, and the way on. */
+/** Shows a refused command with its reason and the next steps. */
 
 type AtTill = Pick<Client, 'state' | 'envelope'>
 type RowClient = AtTill & Pick<Client, 'money' | 'errorText' | 'now'>
 
 const DRAWER_CODES: readonly string[] = ['SHIFT_CLOSED', 'UNKNOWN_SHIFT']
 
-/** Refused for want of a right, as where a waiter took off a dish that had become the last one of its table. */
-const DENIED: readonly string[] = ['STAFF_PERMISSION_DENIED', 'FORBIDDEN']
+/** The author lacked a permission, as when a waiter removed the last dish of a table. */
+const DENIED_CODES: readonly string[] = ['STAFF_PERMISSION_DENIED', 'FORBIDDEN']
 
 export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
 
-export const time = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
+export const timeText = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
 
-/** A row that waits for a PIN has a button for that. */
+/** Empty for a missing PIN, which has its own button. */
 export const waitText = (wait: WaitReason | null): string =>
   wait && wait !== 'pin' ? t(`syncStatus.waits.${wait}`) : ''
 
-/** What the last answers of the server left unsettled. */
-export const clashRows = ({ errorText }: Pick<Client, 'errorText'>, conflicts: readonly Conflict[]): Markup[] =>
+/** Conflicts from the last sync. */
+export const conflictRows = ({ errorText }: Pick<Client, 'errorText'>, conflicts: readonly Conflict[]): Markup[] =>
   conflicts.map(({ error, code, detail }) =>
     listRow({ title: statusLine(errorText(refusalError(error, { code, detail })), 'error') }),
   )
 
-/** Signed by somebody who is no longer on the team. */
+/** The author has left the team. */
 const hasLeft = (state: State, row: RejectedRow): boolean =>
   RESIGN_CODES.includes(row.code) && !canSignAgain(state, row)
 
-/** A cashier's drawer was counted meanwhile, and they have no other. Nobody books a sale whose dishes others have paid. */
+/**
+ * The cashier's drawer has been counted, and they have no other. False if others have paid for the dishes, since then
+ * the sale must not be booked.
+ */
 function hasNoDrawer({ state, envelope }: AtTill, { code, command }: RejectedRow): boolean {
   const isShift = command.type.startsWith('shift.')
   if (!envelope || !DRAWER_CODES.includes(code) || isShift || findDuplicateReceipt(state, command)) return false
@@ -58,19 +61,22 @@ function hasNoDrawer({ state, envelope }: AtTill, { code, command }: RejectedRow
   return isCashier(state, command.actor, shop) && !drawerOf(envelope, shop, command)
 }
 
-/** The author of this row can't send it again: a manager books it. */
+/** True if the author can't send it again, so that a manager has to. */
 export const isForManager = (client: AtTill, row: RejectedRow): boolean =>
-  DENIED.includes(row.code) || hasLeft(client.state, row) || hasNoDrawer(client, row)
+  DENIED_CODES.includes(row.code) || hasLeft(client.state, row) || hasNoDrawer(client, row)
 
 export function createRefusedRow(client: RowClient) {
-  const adviceOn = createAdvice(client)
+  const adviceOn = createRefusalAdvice(client)
 
-  function dishes({ type, data }: ClientCommand): string[] {
+  function dishTexts({ type, data }: ClientCommand): string[] {
     const { state } = client
-    if (!type.startsWith('ticket.')) return [refusedDishes(state, linesOf(data))]
+    if (!type.startsWith('ticket.')) return [dishesText(state, linesOf(data))]
     const { added, removed } = lineChanges({ type, data } as ClientCommand)
-    const [more, less] = [refusedDishes(state, added), refusedDishes(state, removed)]
-    return [more && t('syncStatus.ordered', { dishes: more }), less && t('syncStatus.takenOff', { dishes: less })]
+    const [addedDishes, removedDishes] = [dishesText(state, added), dishesText(state, removed)]
+    return [
+      addedDishes && t('syncStatus.ordered', { dishes: addedDishes }),
+      removedDishes && t('syncStatus.takenOff', { dishes: removedDishes }),
+    ]
   }
 
   return function rejectedRow(row: RejectedRow): Markup {
@@ -86,38 +92,38 @@ export function createRefusedRow(client: RowClient) {
       sale && (sale.total < 0 ? signedMoney(sale.total, client.money) : client.money(sale.total)),
     ].filter(Boolean)
     const name = staffName(state, command.actor)
-    const trail = [time(command.at ?? at), name, code].filter(Boolean).join(' · ')
+    const details = [timeText(command.at ?? at), name, code].filter(Boolean).join(' · ')
     const nameOf = (methodId: string) => methodName(state, { methodId })
     const who = { name }
-    const left =
+    const takeOverReason =
       (hasLeft(state, row) && t('syncStatus.hasLeft', who)) ||
       (hasNoDrawer(client, row) && t('syncStatus.hasNoDrawer', who)) ||
-      (DENIED.includes(code) && t('syncStatus.notAllowed', who))
+      (DENIED_CODES.includes(code) && t('syncStatus.notAllowed', who))
     const advice = adviceOn(state, row)
-    const refunded = refundedHere(client, row)
-    const waits = client.envelope && waitText(createWaitReasons(client.envelope, client.now())(row))
-    const why = advice?.text ?? client.errorText(refusalError(message, { code, status }))
-    const reason = left || (!refunded?.isPast && why)
-    const help = () => {
+    const refunded = ownRefundNote(client, row)
+    const waitingFor = client.envelope && waitText(createWaitReasons(client.envelope, client.now())(row))
+    const refusalReason = advice?.text ?? client.errorText(refusalError(message, { code, status }))
+    const reason = takeOverReason || (!refunded?.isPast && refusalReason)
+    const mainActions = () => {
       if (advice?.receipt) {
         return html`${primary(t('syncStatus.openReceipt'), 'receipt', advice.receipt)}${!kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}`
       }
       if (canSignAgain(state, row)) return primary(t('syncStatus.resign'), 'sync-resign', id)
-      // A manager may say no: then the row is left to them, as any other.
+      // A manager may decline. Then the row can still be kept.
       const approve = APPROVAL_CODES.includes(code) && primary(t('approval.approve'), 'sync-approve', id)
       return html`${approve}${!kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}`
     }
-    const again = left
+    const retryButton = takeOverReason
       ? primary(t('syncStatus.takeOver'), 'sync-retry', id)
       : ghost(t(code === 'DELIVERY_RECEIVED' ? 'syncStatus.anotherVan' : 'syncStatus.retry'), 'sync-retry', { id })
     return html`<article class="refusal stack" data-rejected="${id}" data-code="${code}">
-      <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${trail}</p></div>
-      ${dishes(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}
+      <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${details}</p></div>
+      ${dishTexts(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}
       ${reason && html`<p>${reason}</p>`}
       ${refunded && html`<p>${refunded.text}</p>`}
-      ${waits && html`<p>${waits}</p>`}
-      ${moneyBox(row, { money: client.money, methodName: nameOf, time, rest: totalOf(restOfRefusal(state, row)) })}
-      <div class="ways wrap">${help()}${!advice?.receipt && again}</div>
+      ${waitingFor && html`<p>${waitingFor}</p>`}
+      ${moneyBox(row, { money: client.money, methodName: nameOf, time: timeText, rest: totalOf(restOfRefusal(state, row)) })}
+      <div class="ways wrap">${mainActions()}${!advice?.receipt && retryButton}</div>
     </article>`
   }
 }

@@ -7,7 +7,7 @@ import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 
-/** What somebody can do about a refusal where another till had been at the same account, deposit or card. */
+/** Suggests what to do if another till had used the same account, deposit or card. */
 
 export function valueAdvice(
   state: State,

@@ -10,7 +10,7 @@ import { commandLabel } from './refused-row.ts'
 
 type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'render' | 'errorText' | 'money'>
 
-/** What the server refused: an owner sees it of every till of the shop, any other device its own. */
+/** Lists refused commands: for owners those of all tills, on other devices their own. */
 export function createRejectionsPanel(client: PanelClient, online: () => boolean) {
   const rejectionList = createRejectionList(client)
 
@@ -44,11 +44,11 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
 
   return function rejectionsPanel(): Markup {
     const { demo, principal, rejected = [], deviceId } = client.envelope ?? {}
-    const server = !demo && principal?.kind === 'owner' && online()
-    const { rows, error } = server
+    const isServerList = !demo && principal?.kind === 'owner' && online()
+    const { rows, error } = isServerList
       ? rejectionList(`/api/rejections?storeId=${encodeURIComponent(client.page.activeStore)}`)
       : { rows: demo ? [] : rejected.map((row) => localRow(row, deviceId)), error: '' }
-    const help = t(server ? 'syncStatus.consoleHelp' : 'syncStatus.consoleLocal')
-    return html`<section class="rejections-panel" data-rejections="${server ? 'server' : 'local'}"><h3>${t('syncStatus.consoleTitle')}</h3><p class="muted">${help}</p>${body(rows, error)}</section>`
+    const help = t(isServerList ? 'syncStatus.consoleHelp' : 'syncStatus.consoleLocal')
+    return html`<section class="rejections-panel" data-rejections="${isServerList ? 'server' : 'local'}"><h3>${t('syncStatus.consoleTitle')}</h3><p class="muted">${help}</p>${body(rows, error)}</section>`
   }
 }

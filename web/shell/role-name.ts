@@ -4,7 +4,7 @@ import type { Role } from '../../shared/schemas/roles.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t, tIf } from '../i18n.ts'
 
-/** A role as every screen calls it: its own name, or that of its kind in the language of the page. */
+/** The role's own name, or that of its kind in the page's language. */
 export function roleLabel(role: Pick<Role, 'id' | 'name'> | undefined): string {
   return role ? role.name || (tIf(`common.role.${role.id}`) ?? role.id) : ''
 }
@@ -12,7 +12,7 @@ export function roleLabel(role: Pick<Role, 'id' | 'name'> | undefined): string {
 export const roleName = (state: Pick<State, 'roles'>, id: string): string =>
   roleLabel(findById(roleList(state), id)) || id
 
-/** What a member may be given: an inactive role too, for whoever has it keeps it. */
+/** Includes inactive roles, which members keep. */
 export const roleChoices = (state: Pick<State, 'roles'>) =>
   roleList(state).map((role) => {
     const label = roleLabel(role)

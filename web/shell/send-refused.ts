@@ -27,10 +27,10 @@ import { html } from '../ui/html.ts'
 import { methodName } from '../ui/method-name.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { askBeforeSending, methodsOf } from './money-box.ts'
+import { paymentMethodsText, resendWarning } from './money-box.ts'
 import { isForManager } from './refused-row.ts'
 
-/** Sends again what the server refused, with what it lacked: a PIN, an approval, a reason. */
+/** Sends refused commands again, after adding a missing PIN, approval or reason. */
 
 export type SenderClient = Pick<
   Client,
@@ -50,12 +50,12 @@ export type SenderClient = Pick<
 
 export interface SenderDeps {
   syncer: Pick<SyncEngine, 'requeue' | 'keep'>
-  /** A grant of that member: from the server, or the one kept on this device. */
+  /** A grant from the server, or the one stored on this device. */
   verifyStaffPin(staffId: string, pin: string): Promise<StaffGrant | null>
-  /** A manager's PIN for what that member did. */
+  /** Asks a manager to approve what `author` did. */
   askApproval(needs: unknown, author: string): Promise<Approval>
   askReason: AskReason
-  /** Hands money out of the drawer. */
+  /** Pays money out of the drawer. */
   payOut(given: CashPayout): void
 }
 
@@ -64,37 +64,37 @@ export function createRefusedSender(
   { syncer, verifyStaffPin, askApproval, askReason, payOut }: SenderDeps,
   sheet: { show(): void; syncAndShow(): Promise<void> },
 ) {
-  const refusal = (id: string | undefined) => client.envelope?.rejected?.find((row) => row.id === id)
+  const findRefusal = (id: string | undefined) => client.envelope?.rejected?.find((row) => row.id === id)
   const authorOf = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
 
-  /** Refused commands have to fit what the shop went on with, so the till asks for that first. */
+  /** Syncs first, because the commands have to fit the shop's current state. */
   async function sendAgain(
     ids: readonly string[],
     patch: Partial<ClientCommand> | ((command: ClientCommand) => Partial<ClientCommand>) = {},
   ): Promise<void> {
     await syncBriefly(client)
-    // Whoever sends a sale again says that its money is there: where it is refused once more, that money is open again.
-    if (ids.some((id) => refusal(id)?.resolution)) {
+    // Sending a sale again means that its money is there. If it is refused once more, that money is unsettled again.
+    if (ids.some((id) => findRefusal(id)?.resolution)) {
       await client.persist((latest) => ({ ...latest, rejected: reopenMoney(latest.rejected ?? [], ids) }))
     }
     for (const id of withSlipIds(client.envelope?.rejected ?? [], ids)) {
-      const command = ids.includes(id) && refusal(id)?.command
+      const command = ids.includes(id) && findRefusal(id)?.command
       await syncer.requeue(id, command ? (typeof patch === 'function' ? patch(command) : patch) : {})
     }
     sheet.show()
     await sheet.syncAndShow()
   }
 
-  /** All that a member did and that waits for a signature, in its order. */
-  function unsigned({ id, command: { actor } }: RejectedRow): string[] {
+  /** All of the author's commands that need a new PIN, in their order. */
+  function unsignedIds({ id, command: { actor } }: RejectedRow): string[] {
     const isUnsigned = (row: RejectedRow) =>
       row.command.actor === actor && RESIGN_CODES.includes(row.code) && !isSettled(row)
     return (client.envelope?.rejected ?? []).flatMap((row) => (row.id === id || isUnsigned(row) ? row.id : []))
   }
 
-  /** Rights that change refuse all that a member did offline: one PIN sends it again. */
+  /** One PIN sends all of a member's offline commands again, which a change of permissions had refused. */
   function resignRejected(id: string): void {
-    const row = refusal(id)
+    const row = findRefusal(id)
     const author = row && authorOf(row)
     if (!author) return
     client.showModal(
@@ -106,7 +106,7 @@ export function createRefusedSender(
           const grant = await verifyStaffPin(author.id, pin.value)
           if (!isFormOpen(form)) return
           if (!grant?.grant || grant.expiresAt <= Date.parse(client.now())) throw new Error(t('pin.renewOnline'))
-          await sendAgain(unsigned(row), { grant: grant.grant })
+          await sendAgain(unsignedIds(row), { grant: grant.grant })
         } catch (error) {
           pin.value = ''
           throw error
@@ -116,38 +116,38 @@ export function createRefusedSender(
     )
   }
 
-  /** Somebody has left, or has no drawer any more: a manager books what they did, in the manager's own name. */
+  /** Lets a manager book commands in their own name if the author has left or has no drawer. */
   async function takeOver(row: RejectedRow): Promise<void> {
     const { actor } = row.command
     const name = staffName(client.state, actor)
     const { staffId, grant } = await askApproval([{ action: 'colleague', name }], actor)
-    const isTheirs = (other: RejectedRow) =>
+    const isSameAuthor = (other: RejectedRow) =>
       other.command.actor === actor && isForManager(client, other) && !isSettled(other)
     const ids = (client.envelope?.rejected ?? []).flatMap((other) =>
-      other.id === row.id || isTheirs(other) ? other.id : [],
+      other.id === row.id || isSameAuthor(other) ? other.id : [],
     )
     const { state, page } = client
     const isOwner = roleBase(state, staffRole(state, findById(state.staff, staffId), page.activeStore)) === 'owner'
     await sendAgain(ids, ({ approval }) => ({
       actor: staffId,
       ...(grant && { grant }),
-      // What a manager had allowed that member, they didn't allow this one: an owner agrees by the same PIN, a manager asks another.
+      // The old approval was for the author. An owner approves with the same PIN, but a manager has to ask another.
       ...(isOwner && approval && { approval: { staffId, self: true, actions: approval.actions } }),
     }))
   }
 
-  /** Asks for the approval that the command needs by now: the ceilings may have changed too. */
+  /** Determines the approvals anew, because the limits may have changed. */
   async function approveRejected(id: string): Promise<void> {
-    const row = refusal(id)
+    const row = findRefusal(id)
     if (!row || !client.envelope) return
     const { command } = row
     const state = storeView(client.state, client.page.activeStore)
     const role = findById(state.staff, command.actor)?.role ?? ''
     const catalog = client.envelope.catalogSnapshots?.[command.catalogVersion ?? ''] ?? null
     const needs = approvalNeeds(state, { ...command, role, catalog })
-    const asked = needs.length ? needs : (command.approval?.actions ?? [])
-    const approval = asked.length ? { approval: await askApproval(asked, command.actor) } : {}
-    // Nobody gave a reason for a dish that the kitchen had received unknown to this till.
+    const requested = needs.length ? needs : (command.approval?.actions ?? [])
+    const approval = requested.length ? { approval: await askApproval(requested, command.actor) } : {}
+    // No reason was asked for, since the till didn't know that the kitchen had received the dish.
     const isVoid = needs.some(({ action }) => action === 'void') && !command.data.voidReason
     if (isVoid) giveReason(row, approval)
     else await sendAgain([id], approval)
@@ -160,20 +160,20 @@ export function createRefusedSender(
   }
 
   function retryRejected(id: string): unknown {
-    const row = refusal(id)
+    const row = findRefusal(id)
     if (row && isForManager(client, row)) return takeOver(row)
     if (row?.code === 'REASON_REQUIRED') return giveReason(row)
     const { data } = row?.command ?? {}
     const order = row?.code === 'DELIVERY_RECEIVED' && rowById(client.state.documents, data?.purchaseId)
-    // Somebody says that this is another delivery: it comes after those that were received.
+    // Retrying means that this is another delivery, so number it after those already received.
     if (order) return sendAgain([id], { data: { ...data, ...nextDelivery(order as PurchaseOrder) } })
     return sendAgain([id])
   }
 
-  function askFirst(send: (id: string) => unknown) {
+  function withWarning(send: (id: string) => unknown) {
     return ({ dataset: { id = '' } }: HTMLElement): unknown => {
-      const row = refusal(id)
-      const text = row && askBeforeSending(row)
+      const row = findRefusal(id)
+      const text = row && resendWarning(row)
       if (!text) return send(id)
       const title = t('syncStatus.retry')
       const options = { kind: 'dialog', submit: title, name: 'send-again' } as const
@@ -181,22 +181,22 @@ export function createRefusedSender(
     }
   }
 
-  async function resolve(id: string, how: MoneyResolution['how']): Promise<void> {
+  async function resolveRefusal(id: string, how: MoneyResolution['how']): Promise<void> {
     const [actor, at] = [client.actor(), client.now()]
     await client.persist((envelope) => ({
       ...envelope,
       rejected: resolveMoney(envelope.rejected ?? [], id, how, actor, at),
     }))
-    // Another till would offer the same money until the next sync.
+    // Report it at once, or other tills offer the same money until the next sync.
     reportSettled(client).catch(console.error)
   }
 
   async function settleMoney({ dataset }: HTMLElement): Promise<void> {
-    await resolve(dataset.id ?? '', dataset.how === 'repaid' ? 'repaid' : 'returned')
+    await resolveRefusal(dataset.id ?? '', dataset.how === 'repaid' ? 'repaid' : 'returned')
     sheet.show()
   }
 
-  /** Whether somebody at another till has said what became of it: where no shift was open, no drawer tells of that. */
+  /** Without an open shift, no drawer records a settlement at another till. */
   async function isSettledElsewhere(id: string): Promise<boolean> {
     if (client.networkDown()) return false
     const news = await client.request('GET', leftMoneyPath(client.envelope))
@@ -204,43 +204,43 @@ export function createRefusedSender(
     return settled.some((row) => row.id === id)
   }
 
-  /** Gives money that came by card or code, perhaps with some cash, out of the drawer: all, or what no similar slip counts. */
+  /** Returns a card or code payment in cash: all of it, or the part that no similar slip accounts for. */
   function payOutMoney({ dataset: { id = '', action } }: HTMLElement): void {
-    const row = refusal(id)
+    const row = findRefusal(id)
     const taken = row && moneyTaken(row)
     if (!taken) return
     const { state, money } = client
     const isRest = action === 'sync-money-rest'
-    const came = isRest ? restOfRefusal(state, row) : amountsByMethod(state, row)
-    const what = [t('payStatus.resolution.refunded'), row.table ?? taken.payer, row.command.data.number]
-    const methods = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
+    const paymentRows = isRest ? restOfRefusal(state, row) : amountsByMethod(state, row)
+    const reasonParts = [t('payStatus.resolution.refunded'), row.table ?? taken.payer, row.command.data.number]
+    const methods = paymentMethodsText(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
     const slip = [methods, taken.reference].filter(Boolean).join(' ')
     payOut({
-      amount: isRest ? totalOf(came) : taken.amount,
-      reason: what.filter(Boolean).join(' · '),
+      amount: isRest ? totalOf(paymentRows) : taken.amount,
+      reason: reasonParts.filter(Boolean).join(' · '),
       moneyId: id,
-      // Money that came while no shift was open counts in none.
-      ...(taken.shiftId && { came, cameIn: taken.shiftId }),
+      // Money that arrived without an open shift belongs to none.
+      ...(taken.shiftId && { came: paymentRows, cameIn: taken.shiftId }),
       word: t('payBack.word', { name: staffName(state, row.command.actor), what: slip }),
-      // By now this money may pay for a dish that its table has ordered since.
+      // Checked again, since the money may now pay for later dishes of the table.
       isOwed: async () =>
-        refusal(id)?.resolution === undefined &&
-        refusal(id) !== undefined &&
+        findRefusal(id)?.resolution === undefined &&
+        findRefusal(id) !== undefined &&
         !paidOutFor(client.state, id).length &&
         !(await isSettledElsewhere(id)),
-      // This till refused it by itself.
-      isOnlyKnownHere: () => refusal(id)?.status === null,
+      // Refused by this till, not by the server.
+      isOnlyKnownHere: () => findRefusal(id)?.status === null,
       async afterPayout() {
-        await resolve(id, 'returned')
+        await resolveRefusal(id, 'returned')
         sheet.show()
       },
     })
   }
 
   const actions: ActionTable = {
-    'sync-resign': askFirst(resignRejected),
-    'sync-approve': askFirst(approveRejected),
-    'sync-retry': askFirst(retryRejected),
+    'sync-resign': withWarning(resignRejected),
+    'sync-approve': withWarning(approveRejected),
+    'sync-retry': withWarning(retryRejected),
     'sync-money-resolve': settleMoney,
     'sync-money-cash': payOutMoney,
     'sync-money-rest': payOutMoney,

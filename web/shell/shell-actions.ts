@@ -2,23 +2,23 @@ import type { ActionTable, Client } from '../client/client.ts'
 import { openMenu, openOperatorMenu, openPage, openTab, searchFor, showRows } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
-import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
-import { focusPage, startAtWork } from '../ui/page-focus.ts'
+import { afterPaint, PAINT_DELAY_MS } from '../ui/after-drawing.ts'
+import { focusMain, focusWorkField } from '../ui/page-focus.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import type { Motion } from './motion.ts'
 import { createUnsavedGuard } from './unsaved-guard.ts'
 
-/** Moving around the client, and what the frame's own buttons do. */
+/** Handles navigation and the buttons of the frame. */
 
 type ShellClient = Pick<Client, 'page' | 'render' | 'showModal' | 'closeModal' | 'canView' | 'sync'>
 
-/** Guests' orders, which colleagues change all the time: whoever looks for a table wants it as it is now. */
+/** Synced when opened, because colleagues change open orders all the time. */
 const SHARED_PAGES: readonly string[] = ['tickets', 'floor']
 
 interface ShellDeps {
   page: Document
   leaveModal(): void
-  /** A phone for orders or a kitchen's screen opens few pages, whoever works on it. */
+  /** False for order phones and kitchen screens, which have few pages. */
   isTill(): boolean
   motion: Pick<Motion, 'pageIn' | 'pushIn' | 'tabIn' | 'navIn' | 'navOut'>
 }
@@ -32,8 +32,8 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     const before = { ...memory }
     openPage(memory, view, tab)
     client.render()
-    // First what the till knows is seen.
-    if (SHARED_PAGES.includes(view)) onceSeen(() => client.sync(false), ON_GLASS)
+    // Show the local data first.
+    if (SHARED_PAGES.includes(view)) afterPaint(() => client.sync(false), PAINT_DELAY_MS)
     if (before.navOpen) motion.navOut()
     if (memory.view !== before.view) motion.pageIn()
   }
@@ -46,13 +46,13 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     }
 
   function toggleNav(open = !memory.navOpen): void {
-    const before = memory.navOpen
+    const wasOpen = memory.navOpen
     openMenu(memory, open)
     client.render()
-    if (open !== before) motion[open ? 'navIn' : 'navOut']()
+    if (open !== wasOpen) motion[open ? 'navIn' : 'navOut']()
   }
 
-  function operatorMenu(button: HTMLElement): void {
+  function toggleOperatorMenu(button: HTMLElement): void {
     openOperatorMenu(memory, !memory.operatorMenu)
     const menu = button.parentElement?.querySelector<HTMLElement>('.operator-menu')
     if (menu) menu.hidden = !memory.operatorMenu
@@ -61,15 +61,15 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
 
   function newSale(): void {
     client.closeModal()
-    startAtWork(page)
+    focusWorkField(page)
   }
 
-  function pageMore(button: HTMLElement): void {
+  function togglePageButtons(button: HTMLElement): void {
     const open = button.closest('.with-more')?.classList.toggle('more-open') ?? false
     button.setAttribute('aria-expanded', String(open))
   }
 
-  /** Along a row of tabs, into what a list holds, or back to the list. */
+  /** Slides along a row of tabs, or between a list and its detail page. */
   function tabMotion(button: HTMLElement): () => void {
     const tabs = [...(button.closest('.tabs')?.querySelectorAll('[data-action="tab"]') ?? [])]
     if (!tabs.length) return () => motion.pushIn(button.dataset.id ? 1 : -1)
@@ -79,16 +79,16 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
 
   function chooseTab(button: HTMLElement): void {
     const tab = button.dataset.id ?? ''
-    // Whoever may open the settings finds them there.
+    // Users with access to the settings find payment methods there.
     if (memory.view === 'catalog' && tab === 'paymentMethods' && client.canView('settings')) {
       navigate('settings', tab)
       return
     }
     const leave = () => {
-      const moves = tab !== memory.tab && tabMotion(button)
+      const animate = tab !== memory.tab && tabMotion(button)
       openTab(memory, tab)
       client.render()
-      if (moves) moves()
+      if (animate) animate()
     }
     if (tab === memory.tab || !guardSettings(leave)) leave()
   }
@@ -99,7 +99,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     client.render()
   }
 
-  /** A sale that is being written can't be left: what is rung up behind it would go with its basket. */
+  /** A sale that is being saved can't be left: the items rung up behind it would go with its basket. */
   function leaveSheet(): void {
     if (!memory.busy) leaveModal()
   }
@@ -108,11 +108,11 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     navigate: goTo(),
     'tab-nav': goTo(),
     'tab-review': goTo('review'),
-    'skip-menu': () => focusPage(page),
+    'skip-menu': () => focusMain(page),
     'toggle-nav': () => toggleNav(),
     'tab-more': () => toggleNav(true),
-    'operator-menu': operatorMenu,
-    'page-more': pageMore,
+    'operator-menu': toggleOperatorMenu,
+    'page-more': togglePageButtons,
     tab: chooseTab,
     'close-modal': leaveSheet,
     'back-stay': (button) => button.closest('.back-confirm')?.remove(),

@@ -28,11 +28,11 @@ const refusal = (code: string, more: Partial<RejectedRow> = {}): RejectedRow => 
   ...more,
 })
 
-/** The sheet over a workspace, with what it shows and what it sends again. */
+/** Opens the sheet on a workspace, and records what it shows and sends again. */
 function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = null) {
   const sent: unknown[] = []
   const shown = { body: '', submit: null as SubmitHandler | null, isOwed: undefined as CashPayout['isOwed'] }
-  /** What others have said of refused money of this till. */
+  /** Refusals of this till that others have settled. */
   const settled: Array<{ id: string }> = []
   const client = {
     envelope: { version: 1, state: shop(), outbox: [], deviceId: 'till', ...more } as Envelope,
@@ -141,7 +141,7 @@ test('a refusal is signed again only with a grant that still holds', async () =>
   }
   await expect(sign(Date.parse(NOW))).rejects.toThrow('Sign in online again')
   expect(pin.value).toBe('')
-  // All that this member did offline, in its order, but for what was settled otherwise.
+  // All of this member's offline commands in their order, without settled ones.
   expect(await sign(Date.parse(NOW) + 1)).toEqual(['r0', 'r1'].map((id) => [id, { grant: 'fresh' }]))
 })
 
@@ -158,7 +158,7 @@ test('what lacks a reason asks for one, and a manager books what its author canâ
   const save = command('ticket.save', { id: 't', lines, changedFrom: { lines: [{ ...lines[0], quantity: 3 }] } })
   const sold = refusal('GRANT_REVOKED', { id: 'r2', command: command('sale.complete', {}, { actor: 'gone' }) })
   const row = refusal('REASON_REQUIRED', { command: save, sale: undefined as never })
-  // The shift of that sale was closed meanwhile.
+  // The sale's shift has been closed since.
   const tip = refusal('FORBIDDEN', { id: 'r3', command: command('sale.tip', {}, { actor: 'ana' }) })
   const sheet = sheetOver({ rejected: [row, sold, tip] })
   expect(sheet.rejectedRow(row).text).toContain('Taken off: 1 Ã— coffee')
@@ -187,7 +187,7 @@ test.each([
     expect([sheet.sent, sheet.shown.body]).toEqual([[], expect.stringContaining(says)])
     await sheet.shown.submit?.({} as HTMLFormElement)
     expect(sheet.sent).toEqual([sent])
-    // Refused once more, its money is open again.
+    // After another refusal, its money is unsettled again.
     expect(sheet.client.envelope.rejected?.[0]).not.toHaveProperty('resolution')
   },
 )
@@ -217,7 +217,7 @@ test('nobody is told to give back the money of a refused sale that its till had 
   const given = { command: command('sale.refund', { saleId: 's1' }), sale: { ...sale, total: -20_000, cash: -20_000 } }
   const refund = refusal('UNKNOWN_SALE', { ...given, id: 'r2' })
   const { rejectedRow } = sheetOver({ rejected: [sold, refund] })
-  // The rest of it still has its way to go.
+  // The remaining amount can still be settled.
   for (const text of ['give this money back', 'already got Rp 20000 of this money back']) {
     expect(rejectedRow(sold).text).toContain(text)
   }
@@ -277,7 +277,7 @@ test('of a slip that counts elsewhere for less, the rest can go back, with the c
   expect(till.sent).toEqual([{ amount: 13_000, came: [{ ...qris, amount: 8_000 }, cash] }])
 
   expect(await till.shown.isOwed?.()).toBe(true)
-  // A manager who has no shift gave it back at another till: no drawer tells of that.
+  // A manager without a shift returned it at another till, so no drawer records it.
   till.settled.push({ id: 'r1' })
   expect(await till.shown.isOwed?.()).toBe(false)
 })

@@ -9,10 +9,10 @@ import { html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, stat } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { clashRows, commandLabel, createRefusedRow, time, waitText } from './refused-row.ts'
+import { commandLabel, conflictRows, createRefusedRow, timeText, waitText } from './refused-row.ts'
 import { createRefusedSender, type SenderClient, type SenderDeps } from './send-refused.ts'
 
-/** Whether this device's work is safe and sent, and what can be done about the commands that the server refused. */
+/** Shows what is saved and sent, and how to resolve refused commands. */
 
 const SHOWN_COMMANDS = 10
 const SHOWN_MISSING = 200
@@ -24,7 +24,7 @@ interface SyncSheetDeps extends SenderDeps {
   page: Document
 }
 
-const hasMoney = ({ sale, part, resolution }: RejectedRow) => Boolean(sale ?? part) && !resolution
+const holdsMoney = ({ sale, part, resolution }: RejectedRow) => Boolean(sale ?? part) && !resolution
 
 export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheetDeps) {
   const rejectedRow = createRefusedRow(client)
@@ -33,30 +33,30 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     const { rejected = [], demo } = client.envelope ?? {}
     if (demo || !rejected.length) return false
     const title = t('syncStatus.rejectedTitle', { count: rejected.length })
-    // Money first: somebody counts the drawer tonight.
-    const rows = [...rejected].sort((a, b) => Number(hasMoney(b)) - Number(hasMoney(a)))
+    // Money first, because the drawer is counted tonight.
+    const rows = [...rejected].sort((a, b) => Number(holdsMoney(b)) - Number(holdsMoney(a)))
     return html`<section class="refusals stack" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.rejectedHelp')}</p>${rows.map(rejectedRow)}</section>`
   }
 
-  /** What the server had taken, and lost when it was put back from a copy. Money first here too. */
+  /** Commands that the server lost when it was restored from a backup. Money first here, too. */
   function missingSection(): Markup | false {
     const { envelope, state, money } = client
     const missing = missingRows(envelope, client.now())
     if (!missing.length) return false
     const title = t('sync.missingCount', { count: missing.length })
-    const facts = { date: time(missing[0]?.at), amount: money(sum(missing, ({ total }) => total)) }
+    const facts = { date: timeText(missing[0]?.at), amount: money(sum(missing, ({ total }) => total)) }
     const rows = missing.toSorted((a, b) => Number(!a.total) - Number(!b.total))
-    const listed = rows.slice(0, SHOWN_MISSING).map(({ type, number, customer, at, actor, total }) =>
+    const listRows = rows.slice(0, SHOWN_MISSING).map(({ type, number, customer, at, actor, total }) =>
       listRow({
         title: [commandLabel(type), number && `#${number}`, customer].filter(Boolean).join(' · '),
-        subtitle: `${time(at)} · ${staffName(state, actor)}`,
+        subtitle: `${timeText(at)} · ${staffName(state, actor)}`,
         ...(total && { trailing: money(total) }),
       }),
     )
-    return html`<section class="refusals stack" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.missingHelp', facts)}</p>${listGroup(listed)}${ghost(t('syncStatus.missingSeen'), 'sync-missing-seen')}</section>`
+    return html`<section class="refusals stack" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.missingHelp', facts)}</p>${listGroup(listRows)}${ghost(t('syncStatus.missingSeen'), 'sync-missing-seen')}</section>`
   }
 
-  async function seen(): Promise<void> {
+  async function confirmMissing(): Promise<void> {
     const ids = new Set(missingRows(client.envelope, client.now()).map(({ id }) => id))
     await client.persist((latest) => withoutGone(latest, ids))
     await syncAndShow()
@@ -64,7 +64,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
 
   const sheetBody = () => page.querySelector('#modal-root [data-sync-sheet]')?.closest('.modal-body')
 
-  /** Drawn again after each answer: whoever reads stays where they were. */
+  /** Redrawn after each answer, at the same scroll position. */
   function syncStatus(): void {
     const { envelope } = client
     if (!envelope) return
@@ -75,12 +75,15 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     const next = isLostTill ? primary(t('enrollCode.enter'), 'enroll-code-entry') : primary(t('syncStatus.now'), 'sync')
     const waitReasonOf = createWaitReasons(envelope, client.now())
     const waiting = (demo ? [] : outbox.slice(-SHOWN_COMMANDS)).map((command) => {
-      const subtitle = [time(command.at), waitText(waitReasonOf(command))].filter(Boolean).join(' · ')
+      const subtitle = [timeText(command.at), waitText(waitReasonOf(command))].filter(Boolean).join(' · ')
       return listRow({ title: commandLabel(command.type), subtitle, attrs: { 'data-command': command.id } })
     })
-    const rows = [...clashRows(client, conflicts), ...waiting]
-    const figures = [stat(t('syncStatus.pending'), pendingCount(outbox)), stat(t('settings.sync.last'), time(lastSync))]
-    const read = sheetBody()?.scrollTop ?? 0
+    const rows = [...conflictRows(client, conflicts), ...waiting]
+    const figures = [
+      stat(t('syncStatus.pending'), pendingCount(outbox)),
+      stat(t('settings.sync.last'), timeText(lastSync)),
+    ]
+    const scrollTop = sheetBody()?.scrollTop ?? 0
     client.showModal(
       t('syncStatus.title'),
       html`<div data-sync-sheet>${notice(text, lastError && !demo ? 'warn' : 'ok')}</div>
@@ -93,16 +96,16 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
       { footer: false },
     )
     const body = sheetBody()
-    if (body) body.scrollTop = read
+    if (body) body.scrollTop = scrollTop
   }
 
-  /** Syncs, and shows the outcome unless the reader has gone on to something else. */
+  /** Shows the result only if the sheet is still open. */
   async function syncAndShow(): Promise<void> {
     await client.sync(true)
     if (sheetBody()) syncStatus()
   }
 
-  /** On a phone, the button that opens this sheet also syncs. */
+  /** On a phone, this button also replaces the one for syncing. */
   async function openAndSync(): Promise<void> {
     syncStatus()
     const phone = page.defaultView?.matchMedia(PHONE).matches
@@ -113,7 +116,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
   const actions: ActionTable = {
     sync: syncAndShow,
     'sync-status': openAndSync,
-    'sync-missing-seen': seen,
+    'sync-missing-seen': confirmMissing,
     ...sender.actions,
   }
   return { syncStatus, rejectedSection, rejectedRow, resignRejected: sender.resignRejected, actions }

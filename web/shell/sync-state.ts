@@ -3,20 +3,20 @@ import { classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { statusLine } from '../ui/kit.ts'
 
-/** What the chrome says of the connection: in words, in colour and in a picture, always the same ones. */
+/** Describes the connection in text, colour and icon. */
 export interface SyncState {
   demo: boolean
   offline: boolean
-  /** Commands that still wait for the server. */
+  /** The number of unsent commands. */
   pending: number
-  /** Nobody knows yet how it ends. */
+  /** The result isn't known yet. */
   running: boolean
   failed: boolean
-  /** This page can't be opened again without a network. */
+  /** The browser hasn't stored the page for offline use. */
   notKept: boolean
 }
 
-const MOST_SHOWN = 99
+const MAX_SHOWN_COUNT = 99
 
 function buttonText({ demo, offline, pending, running, failed, notKept }: SyncState): string {
   if (demo) return t('shell.demoLocal')
@@ -48,7 +48,7 @@ export function syncStatusButton(state: SyncState): Markup {
   const count =
     pending > 0 &&
     !demo &&
-    html`<span class="sync-count" aria-hidden="true">${pending > MOST_SHOWN ? '99+' : pending}</span>`
+    html`<span class="sync-count" aria-hidden="true">${pending > MAX_SHOWN_COUNT ? '99+' : pending}</span>`
   return html`<button type="button" class="sync-status icon-button ${kind}" data-action="sync-status" title="${text}" ${marks}>${uiIcon(buttonIcon(state))}<span class="sync-label">${text}</span>${count}</button>`
 }
 

@@ -1,13 +1,13 @@
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
-import { type FieldElement, isTyped } from '../ui/typed-fields.ts'
+import { type FieldElement, isEdited } from '../ui/typed-fields.ts'
 
-/** A switch that applies at once waits for no Save. */
+/** Switches that apply at once need no saving. */
 const isUnsaved = (field: FieldElement) =>
-  field.name !== '' && field.dataset.settingsApply === undefined && isTyped(field)
+  field.name !== '' && field.dataset.settingsApply === undefined && isEdited(field)
 
-/** Asks before a page of the settings is left whose text was never saved; true when the way on has to wait. */
+/** Asks before unsaved settings are left. Returns true if navigation has to wait for the answer. */
 export function createUnsavedGuard(client: Pick<Client, 'showModal' | 'closeModal'>, page: Document) {
   return function guardSettings(proceed: () => unknown): boolean {
     const form = page.querySelector<HTMLFormElement>('form[data-settings-form]')

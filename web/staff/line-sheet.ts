@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Client, OpensSheets, SheetListeners } from '../client/client.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
-import { showRefusal } from '../shell/form-check.ts'
+import { showFormError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formValues, isFormOpen } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -364,7 +364,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     /** A failure inside a sheet is told there. */
     refused(element: HTMLElement, error: unknown): boolean {
       const form = element.closest<HTMLFormElement>('#modal-form')
-      if (form) showRefusal(form, error, client)
+      if (form) showFormError(form, error, client)
       return form !== null
     },
     actions: { ...lines.actions, ...proofs.actions, 'send-back': sendBack, 'send-confirm': sendConfirmed },

@@ -19,7 +19,7 @@ import type { Client } from '../client/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import type { PageKey } from '../shell/page-list.ts'
-import { type Content, classes, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, classes, html, joinFacts, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { type Buttons, dataAttr, ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
@@ -105,7 +105,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   }
 
   function facts({ createdAt, author, lines, photos, type }: StaffDocument, withAuthor: boolean): string {
-    return joined([
+    return joinFacts([
       formatDate(createdAt, WHEN),
       withAuthor && author?.name,
       type !== 'task_done' && t('staff.declaredItems', { count: lines?.length ?? 0 }),

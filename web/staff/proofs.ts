@@ -4,7 +4,7 @@ import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { OF_GOODS } from '../ui/number-field.ts'
+import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
 import { staffButton } from './markup.ts'
 import { typeName } from './type-words.ts'
 import { policyOf, withoutPlus } from './words.ts'
@@ -113,7 +113,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     const policy = problemPolicy(type)
     return html`<section class="issue stack" data-problem="${id}">
       ${field(`anomalyType-${id}`, t('staff.issueType'), type, 'select', { options })}
-      ${field(`anomalyQuantity-${id}`, t('staff.issueQty'), quantity, 'number', { min: 0, ...OF_GOODS })}
+      ${field(`anomalyQuantity-${id}`, t('staff.issueQty'), quantity, 'number', { min: 0, ...QUANTITY_OPTIONS })}
       ${field(`anomalyNote-${id}`, t('staff.issueDetails'), note, 'textarea')}
       ${policy !== 'hidden' && photosBlock(ofProblem(id), t('staff.issuePhoto'), policy === 'required')}
       ${staffButton('text-button danger small', t('staff.removeIssue'), 'remove-anomaly', { id })}</section>`

@@ -13,7 +13,7 @@ import { finishSheet } from '../client/sheet-done.ts'
 import { formatDate, formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
-import { type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, factLine, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
 import { staffButton } from './markup.ts'
@@ -99,7 +99,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
         <td class="${classes('amount', same && 'nil')}" data-cell="meta">${same || row.value === null ? '—' : signedMoney(row.value, money)}</td></tr>`
     }
     return html`<div class="count-review stack loose">
-      <header class="review-total">${state(document)}<span>${counter(document)}</span><b class="amount">${dotted(t('staff.review.total', { units, value }))}</b><span>${t('staff.review.linesOff', { count: off.length, total: rows.length })}</span></header>
+      <header class="review-total">${state(document)}<span>${counter(document)}</span><b class="amount">${factLine(t('staff.review.total', { units, value }))}</b><span>${t('staff.review.linesOff', { count: off.length, total: rows.length })}</span></header>
       ${short.length > 0 && notice(t('staff.review.belowZero', { names }), 'warn')}
       <div class="table-wrap as-cards dense"><table aria-label="${t('staff.doc.inventory_count')}"><thead><tr>${columns.map((key, at) => html`<th class="${at > 0 && 'amount'}">${t(key)}</th>`)}</tr></thead><tbody>${rows.map(line)}</tbody></table></div>
       <p class="muted">${t('staff.review.hint')}</p></div>`

@@ -5,7 +5,7 @@ import { formatNumber, t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
 import { attributes, classes, fill, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
-import { entryCode, LINE_SEARCH, lineSearch, showFound } from '../ui/line-search.ts'
+import { entryCode, LINE_SEARCH_FIELD, lineSearch, showLineResults } from '../ui/line-search.ts'
 import { focusNextField } from '../ui/next-field.ts'
 import { setText } from '../ui/set-text.ts'
 import { searchBox } from '../ui/states.ts'
@@ -85,7 +85,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     const title = fixed || choice ? name : lineLabel(state, line)
     const step = (by: -1 | 1, label: string, icon: IconName) =>
       html`<button type="button" tabindex="-1" aria-label="${label} · ${title}" ${staffDoes('qty-step')} data-step="${by}">${uiIcon(icon)}</button>`
-    const own = {
+    const ownAttrs = {
       name: 'staffQuantity',
       inputmode: 'decimal',
       min: 0,
@@ -101,7 +101,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
       (!choice && entryCode(state, { itemId: line.itemId, ...(line.variantId && { variantId: line.variantId }) }))
     const row = html`<div class="${classes('count-line', actual && 'is-counted')}" ${attributes({ 'data-counted-at': line.countedAt, 'data-approved': line.approved })}>
       <span class="list-text"><span class="list-title">${title}</span>${choice || html`<input type="hidden" name="staffItem" value="${keyOf(line)}">`}${about && html`<span class="list-subtitle">${about}</span>`}</span>
-      <span class="stepper line-quantity-field">${step(-1, t('staff.qty.less'), 'minus')}<span class="quantity-number">${numberInput({ value: actual, own })}</span>${step(1, t('staff.qty.more'), 'plus')}</span></div>`
+      <span class="stepper line-quantity-field">${step(-1, t('staff.qty.less'), 'minus')}<span class="quantity-number">${numberInput({ value: actual, ownAttrs })}</span>${step(1, t('staff.qty.more'), 'plus')}</span></div>`
     if (fixed) return row
     const remove = attributes({ 'aria-label': `${t('staff.removeLine')} · ${title}` })
     return html`<div class="added-line">${staffButton('icon-button remove-line', uiIcon('close'), 'remove-line', { attrs: remove })}${row}</div>`
@@ -242,14 +242,14 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
   }
 
   function clearSearch(): void {
-    const input = openList()?.querySelector<HTMLInputElement>(LINE_SEARCH)
+    const input = openList()?.querySelector<HTMLInputElement>(LINE_SEARCH_FIELD)
     if (!input) return
     input.value = ''
     showResults(input)
   }
 
   const showResults = (input: HTMLInputElement) =>
-    showFound(input, client.state, (entry) => staffDoes('pick-line', keyOf(entry)))
+    showLineResults(input, client.state, (entry) => staffDoes('pick-line', keyOf(entry)))
 
   // ---------- scanning ----------
 
@@ -373,15 +373,15 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
       'remove-line': removeLine,
       'pick-line': pickLine,
       'count-filter': pressChip,
-      'add-line': () => openList()?.querySelector<HTMLElement>(LINE_SEARCH)?.focus(),
+      'add-line': () => openList()?.querySelector<HTMLElement>(LINE_SEARCH_FIELD)?.focus(),
     },
     input: [
       { on: QUANTITY, run: quantityTyped },
       { on: FILTER, run: filterTyped },
-      { on: LINE_SEARCH, run: showResults },
+      { on: LINE_SEARCH_FIELD, run: showResults },
     ] satisfies SheetListener[],
     enter: [
-      { on: LINE_SEARCH, run: searchEnter },
+      { on: LINE_SEARCH_FIELD, run: searchEnter },
       { on: FILTER, run: filterEnter },
       { on: QUANTITY, run: quantityEnter },
       { on: 'input:not([type="checkbox"], [type="radio"])', run: focusNextField },

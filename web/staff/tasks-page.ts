@@ -11,7 +11,7 @@ import { formatDate, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { type Content, dotted, html, type Markup } from '../ui/html.ts'
+import { type Content, factLine, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { type Buttons, ghost, iconButton, listGroup, primary, segmented } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
@@ -58,7 +58,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const facts = [who, due && formatDate(due, DAY), description].filter(Boolean).join(' · ')
     const edit =
       runsShop(client.role()) && !done && iconButton('edit', `${t('common.edit')} · ${title}`, 'edit-task', { id })
-    return html`<div class="list-row task-row">${tick}<span class="list-text"><span class="list-title">${dotted(title)}</span><span class="list-subtitle">${dotted(facts)}</span></span>${picture(task.photo)}<span class="list-trailing">${tag(t(done ? 'tasks.done' : 'tasks.todo'), done ? undefined : 'orange')}</span>${edit}</div>`
+    return html`<div class="list-row task-row">${tick}<span class="list-text"><span class="list-title">${factLine(title)}</span><span class="list-subtitle">${factLine(facts)}</span></span>${picture(task.photo)}<span class="list-trailing">${tag(t(done ? 'tasks.done' : 'tasks.todo'), done ? undefined : 'orange')}</span>${edit}</div>`
   }
 
   function renderTasks(): Markup {

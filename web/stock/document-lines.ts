@@ -7,8 +7,8 @@ import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
 import { iconButton } from '../ui/kit.ts'
-import { LINE_SEARCH, lineSearch, showFound } from '../ui/line-search.ts'
-import { tellChanged } from '../ui/list-changed.ts'
+import { LINE_SEARCH_FIELD, lineSearch, showLineResults } from '../ui/line-search.ts'
+import { dispatchChange } from '../ui/list-changed.ts'
 import { focusNextField } from '../ui/next-field.ts'
 import { lineName } from './stock-words.ts'
 
@@ -101,12 +101,12 @@ export function createDocumentLines(
   const openList = () => document.querySelector<HTMLElement>('#modal-root .document-lines')
 
   const showResults = (input: HTMLInputElement) =>
-    showFound(input, client.state, ({ itemId, variantId }) =>
+    showLineResults(input, client.state, ({ itemId, variantId }) =>
       attributes({ 'data-action': 'pick-document-line', 'data-item': itemId, 'data-variant': variantId }),
     )
 
   function clearSearch(): void {
-    const input = document.querySelector<HTMLInputElement>(`#modal-root ${LINE_SEARCH}`)
+    const input = document.querySelector<HTMLInputElement>(`#modal-root ${LINE_SEARCH_FIELD}`)
     if (!input) return
     input.value = ''
     showResults(input)
@@ -136,7 +136,7 @@ export function createDocumentLines(
     list.insertAdjacentHTML('beforeend', documentLine({ itemId, variantId, quantity, cost }, listOptions(list)).text)
     const line = list.lastElementChild as HTMLElement
     line.dataset.typedAt = client.now()
-    tellChanged(list)
+    dispatchChange(list)
     return { line, added: true }
   }
 
@@ -225,12 +225,12 @@ export function createDocumentLines(
     pickDocumentLine,
     scanDocument,
     actions: {
-      'add-document-line': () => document.querySelector<HTMLElement>(`#modal-root ${LINE_SEARCH}`)?.focus(),
+      'add-document-line': () => document.querySelector<HTMLElement>(`#modal-root ${LINE_SEARCH_FIELD}`)?.focus(),
       'remove-document-line': (button) => {
         const line = button.closest(LINE)
         const list = line?.parentElement
         line?.remove()
-        if (list) tellChanged(list)
+        if (list) dispatchChange(list)
       },
       'pick-document-line': ({ dataset }) => {
         clearSearch()
@@ -238,12 +238,12 @@ export function createDocumentLines(
       },
     },
     input: [
-      { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH}`, run: showResults },
+      { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH_FIELD}`, run: showResults },
       { in: 'anywhere', on: `${LINE} [data-line-quantity]`, run: noteTime },
     ],
     enter: [
-      { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH}`, run: searchEnter },
-      { in: 'anywhere', on: `${IN_DOCUMENT} input:not(${LINE_SEARCH})`, run: focusNextField },
+      { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH_FIELD}`, run: searchEnter },
+      { in: 'anywhere', on: `${IN_DOCUMENT} input:not(${LINE_SEARCH_FIELD})`, run: focusNextField },
     ],
   } satisfies Screen & Record<string, unknown>
 }

@@ -3,7 +3,7 @@ import type { OrderLine, PurchaseOrder } from '../../shared/stock/document-rows.
 import { nextDelivery, purchaseRemaining, type RemainingRow } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -109,7 +109,7 @@ export function createPurchaseOrderSheets(
   function close(id: string | undefined): void {
     async function submit(form: HTMLFormElement): Promise<void> {
       const closeReason = formText(form, 'reason')
-      if (closeReason.length < LEAST_REASON) throw new FieldRefused('reason', t('rp.err.reason'))
+      if (closeReason.length < LEAST_REASON) throw new FieldError('reason', t('rp.err.reason'))
       // As it stands now: a delivery may have come in while the reason was written.
       const order = storedOrder(client, id)
       const own = Object.entries(order ?? {}).filter(([name]) => !KEPT.includes(name))

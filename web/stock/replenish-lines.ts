@@ -3,9 +3,9 @@ import type { SlotName } from '../../shared/stock/replenish.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
-import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, classes, factLine, html, type Markup } from '../ui/html.ts'
 import { live, type Piece } from '../ui/live.ts'
-import { countStep, isFraction } from '../ui/number-field.ts'
+import { isFraction, quantityStep } from '../ui/number-field.ts'
 import { notice, skeleton } from '../ui/states.ts'
 import type { Made } from './replenish-reports.ts'
 
@@ -22,7 +22,7 @@ export const slotLabel = ({ name, variantName }: Pick<SlotName, 'name' | 'varian
   variantName && variantName !== name ? `${name} · ${variantName}` : name
 
 export const stepOf = ({ state }: Pick<Client, 'state'>, itemId: string): number =>
-  countStep(findById(state.items, itemId)?.soldByWeight)
+  quantityStep(findById(state.items, itemId)?.soldByWeight)
 
 interface QuantityBox {
   /** Also the key by which the typed text is kept. */
@@ -40,8 +40,8 @@ interface QuantityBox {
 
 export function quantityBox({ id, name, label, of, value, max, step }: QuantityBox): Markup {
   const inputmode = isFraction(step) ? 'decimal' : 'numeric'
-  const own = { id, name, min: 0, max, step, inputmode, 'aria-label': of }
-  const input = numberInput({ value, own, attrs: { 'data-restock': true, 'data-goods': step === 1 } })
+  const ownAttrs = { id, name, min: 0, max, step, inputmode, 'aria-label': of }
+  const input = numberInput({ value, ownAttrs, attrs: { 'data-restock': true, 'data-goods': step === 1 } })
   return html`<div class="field tf tf-input"><div class="tf-box">${input}</div><label for="${id}">${label}</label></div>`
 }
 
@@ -55,7 +55,7 @@ interface RestockLine {
 
 export const restockLine = ({ title, help, out, boxes }: RestockLine): Markup =>
   html`<div class="${classes('list-row restock-line', out && 'is-out')}"><span class="list-text"><span class="list-title">${title}</span>${
-    help && html`<span class="list-subtitle">${dotted(help)}</span>`
+    help && html`<span class="list-subtitle">${factLine(help)}</span>`
   }</span><span class="restock-boxes">${boxes}</span></div>`
 
 interface Proposed extends SlotName {

@@ -5,7 +5,7 @@ import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { type Buttons, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
-import { remembered } from '../ui/remembered.ts'
+import { createMemo } from '../ui/remembered.ts'
 import { empty, pageSearch } from '../ui/states.ts'
 import { linesCard, quantityBox, restockLine, slotKey, slotLabel, stepOf, type TypedById } from './replenish-lines.ts'
 import type { ReplenishView } from './replenish-view.ts'
@@ -37,7 +37,7 @@ export function createRulesTab(
       rule: reorderRule(item, view.storeId, variantId),
     }))
 
-  const last = remembered<readonly RuleRow[]>()
+  const last = createMemo<readonly RuleRow[]>()
 
   /** Asked for several times while a page is drawn. */
   function found(): readonly RuleRow[] {

@@ -6,7 +6,7 @@ import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
@@ -93,7 +93,7 @@ export function createReplenishSettings(client: Pick<Client, 'state' | 'command'
       // An empty field says nothing, and no 0.
       const days = Number(values.leadTimeDays || Number.NaN)
       if (!Number.isInteger(days) || days < 0 || days > MAX_LEAD_TIME) {
-        throw new FieldRefused('leadTimeDays', t('rp.err.leadTime'))
+        throw new FieldError('leadTimeDays', t('rp.err.leadTime'))
       }
       const note = String(values.orderNote).trim() || null
       await save('suppliers', supplier as Supplier, { leadTimeDays: days, orderNote: note })

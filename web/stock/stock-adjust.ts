@@ -5,7 +5,7 @@ import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { type Choice, field, selectOptions } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html } from '../ui/html.ts'
@@ -75,7 +75,7 @@ export function createStockAdjust(client: AdjustClient) {
       formText(form, 'reason'),
     ]
     const delta = Number(formText(form, 'quantity'))
-    if (!delta) throw new FieldRefused('quantity', t('stock.deltaZero'))
+    if (!delta) throw new FieldError('quantity', t('stock.deltaZero'))
     const storeId = client.page.activeStore
     await client.command('stock.adjust', { itemId, ...(variantId && { variantId }), quantity: delta, reason, storeId })
     const now = formatNumber(getStock(client.state, itemId, storeId, variantId))

@@ -5,12 +5,12 @@ import { type ElsewhereStores, POOLED, stockElsewhereOf } from '../../shared/sto
 import type { Client } from '../client/client.ts'
 import { withParams } from '../device/transport.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
-import { countStep } from '../ui/number-field.ts'
+import { quantityStep } from '../ui/number-field.ts'
 
 /** Which other store has what a customer asks for, and a way to have it brought over. */
 
@@ -94,15 +94,15 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     if (!item) return
     const available = Number(quantity)
     const attrs = { 'data-goods': !item.soldByWeight }
-    const own = { min: 0, max: available, step: countStep(item.soldByWeight), required: true, attrs }
+    const own = { min: 0, max: available, step: quantityStep(item.soldByWeight), required: true, attrs }
     const from = `${storeName(store)} · ${inStock(available)}`
     const body = html`${listGroup(listRow({ title: item.name, subtitle: from }))}${field('quantity', t('common.quantity'), 1, 'number', own)}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const asked = Number(formText(form, 'quantity'))
-      if (asked <= 0) throw new FieldRefused('quantity', t('rp.err.nothingToSend'))
+      if (asked <= 0) throw new FieldError('quantity', t('rp.err.nothingToSend'))
       if (asked > available + TOLERANCE) {
-        throw new FieldRefused('quantity', t('rp.err.aboveSource', { name: item?.name, max: formatNumber(available) }))
+        throw new FieldError('quantity', t('rp.err.aboveSource', { name: item?.name, max: formatNumber(available) }))
       }
       await client.command('staff.transfer.request', {
         id: client.uid(),

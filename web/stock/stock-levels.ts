@@ -11,10 +11,10 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { primary, textButton } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
 import { longTable } from '../ui/long-table.ts'
-import { remembered } from '../ui/remembered.ts'
-import { createReserved } from '../ui/reserved.ts'
+import { createMemo } from '../ui/remembered.ts'
+import { createReservedCount } from '../ui/reserved.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
-import { buttonsHead } from '../ui/tables.ts'
+import { actionsHeader } from '../ui/tables.ts'
 import { latestMovements, reasonOf } from './movement-table.ts'
 import { receivesGoods, seesCosts } from './stock-access.ts'
 import { lineName, movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
@@ -28,10 +28,10 @@ const LATEST = 25
 
 export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money' | 'envelope' | 'can'>) {
   let filter: LevelFilter = 'all'
-  const last = remembered<readonly Item[]>()
+  const last = createMemo<readonly Item[]>()
   /** Drawn lines, for as long as nothing else may show in them. */
-  const drawn = remembered<Map<Item, Markup>>()
-  const reserved = createReserved(client)
+  const drawn = createMemo<Map<Item, Markup>>()
+  const reserved = createReservedCount(client)
 
   const slotCosts = (item: Item) => {
     const { state, page } = client
@@ -131,7 +131,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     const costs =
       seesCosts(client) &&
       html`<th class="amount" data-optional>${t('stockcard.average')}</th><th class="amount">${t('inventory.value')}</th>`
-    const head = html`<thead><tr><th>${t('common.item')}</th><th class="amount">${t('inventory.current')}</th><th class="amount">${t('inventory.threshold')}</th>${costs}<th>${t('common.status')}</th>${buttonsHead()}</tr></thead>`
+    const head = html`<thead><tr><th>${t('common.item')}</th><th class="amount">${t('inventory.current')}</th><th class="amount">${t('inventory.threshold')}</th>${costs}<th>${t('common.status')}</th>${actionsHeader()}</tr></thead>`
     const list = longTable(head, shown, rowsNow(), { none: nothing })
     return live('section', { class: 'levels' }, list, showMore(all.length, shown.length))
   }

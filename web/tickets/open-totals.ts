@@ -1,11 +1,11 @@
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client } from '../client/client.ts'
-import { minuteOf, remembered } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/remembered.ts'
 
 /** Totals of the open tickets, cached for each state and minute because several lists show them. */
 export function createOpenTotals(client: Pick<Client, 'state' | 'page' | 'now'>) {
-  const cachedTotals = remembered<Map<Ticket, number>>()
+  const cachedTotals = createMemo<Map<Ticket, number>>()
 
   return function ticketTotal(ticket: Ticket): number {
     const { state, page } = client

@@ -15,7 +15,7 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { listRow } from '../ui/kit.ts'
-import { goneText } from '../ui/order-state.ts'
+import { closedTicketText } from '../ui/order-state.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { incrementalTicket, type SavedTicket } from './added-lines.ts'
@@ -141,7 +141,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     if (!currentTicket || !CONFLICTS.includes((error as { code?: unknown }).code)) return false
     const stored = findById(client.state.tickets, currentTicket)
     // The guests have paid, so there is neither a newer version nor a reason to keep the lines as a new order.
-    if (!stored) throw new Error(goneText(client.state, currentTicket, pendingTicketName))
+    if (!stored) throw new Error(closedTicketText(client.state, currentTicket, pendingTicketName))
     ticketConflict(data ?? ticketData(stored.name ?? ''))
     return true
   }
@@ -159,7 +159,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   function leavePaid(): void {
     const { currentTicket, pendingTicketName: name } = page
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return
-    const gone = goneText(client.state, currentTicket, name)
+    const gone = closedTicketText(client.state, currentTicket, name)
     if (keepNewLines(name)) client.toast(`${gone} ${t('ticket.orderedSince')}`)
   }
 
@@ -167,7 +167,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   function closedNotice(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
-    const closedText = goneText(client.state, currentTicket, name)
+    const closedText = closedTicketText(client.state, currentTicket, name)
     if (keepNewLines(name)) return notice(`${closedText} ${t('ticket.orderedSince')}`, 'warn')
     deps.resetBasket()
     client.render()

@@ -8,23 +8,23 @@ import { pageSearch } from '../ui/states.ts'
 import type { Availability } from './availability.ts'
 import { tileStock } from './tiles.ts'
 
-/** For whoever is not at the till: what is paused or counted today, in any store. */
+/** Lists paused and counted items of any store, for use away from the till. */
 
 type PageClient = Pick<Client, 'state' | 'page' | 't' | 'can' | 'render'>
 
 export function createAvailabilityPage(client: PageClient, { statusText }: Pick<Availability, 'statusText'>) {
   const { t } = client
-  let chosen = ''
+  let chosenStore = ''
 
   function renderPage(): Markup {
     const stores = client.state.stores.filter(isActive)
-    const storeId = stores.some((store) => store.id === chosen) ? chosen : client.page.activeStore
-    const may = client.can('sale.complete')
-    const words = client.page.search.trim().toLowerCase()
+    const storeId = stores.some((store) => store.id === chosenStore) ? chosenStore : client.page.activeStore
+    const canSell = client.can('sale.complete')
+    const query = client.page.search.trim().toLowerCase()
     const items = client.state.items.filter(
-      (item) => item.active !== false && !item.deleted && item.name.toLowerCase().includes(words),
+      (item) => item.active !== false && !item.deleted && item.name.toLowerCase().includes(query),
     )
-    const listed = items.map((item) => {
+    const entries = items.map((item) => {
       const { paused, portions, left } = statusText(storeId, item.id)
       const isOut = (left !== null && left <= 0) || tileStock(client.state, item, storeId).out
       const mark = paused ? t('avail.paused') : isOut && t('avail.ribbonOut')
@@ -32,27 +32,27 @@ export function createAvailabilityPage(client: PageClient, { statusText }: Pick<
         title: item.name,
         subtitle: [paused, portions].filter(Boolean).join(' · ') || t(isOut ? 'till.outOfStock' : 'avail.onSale'),
         trailing: mark && html`<span class="tag orange">${mark}</span>`,
-        ...(may && { action: 'tile-more', id: item.id, attrs: { 'data-store': storeId } }),
+        ...(canSell && { action: 'tile-more', id: item.id, attrs: { 'data-store': storeId } }),
       })
-      // What guests can't have now is what somebody comes here for.
+      // Items that are out come first.
       return { row, limited: Boolean(paused || portions || isOut), rank: isOut ? 0 : paused ? 1 : 2 }
     })
-    listed.sort((a, b) => a.rank - b.rank)
-    const rows = (limited: boolean) => listed.filter((each) => each.limited === limited).map(({ row }) => row)
-    const [today, others] = [rows(true), rows(false)]
+    entries.sort((a, b) => a.rank - b.rank)
+    const rows = (limited: boolean) => entries.filter((entry) => entry.limited === limited).map(({ row }) => row)
+    const [limitedRows, otherRows] = [rows(true), rows(false)]
     const options = stores.map(({ id, name }) => ({ id, label: name || id }))
     return html`<main class="main office">
       ${pageSearch(t('common.search'))}
       ${stores.length > 1 && chips({ label: t('accounts.store'), action: 'avail-page-store', value: storeId, options })}
-      ${fieldGroup(t('avail.pageToday'), today.length ? listGroup(today) : html`<p class="muted">${t(words ? 'list.noResults' : 'avail.pageEmpty')}</p>`, { help: t('avail.pageHelp') })}
-      ${others.length > 0 && fieldGroup(t('avail.pageOthers'), listGroup(others), { className: 'short-rows' })}</main>`
+      ${fieldGroup(t('avail.pageToday'), limitedRows.length ? listGroup(limitedRows) : html`<p class="muted">${t(query ? 'list.noResults' : 'avail.pageEmpty')}</p>`, { help: t('avail.pageHelp') })}
+      ${otherRows.length > 0 && fieldGroup(t('avail.pageOthers'), listGroup(otherRows), { className: 'short-rows' })}</main>`
   }
 
   return {
     pages: { availability: renderPage },
     actions: {
       'avail-page-store': ({ dataset }) => {
-        chosen = dataset.id ?? ''
+        chosenStore = dataset.id ?? ''
         client.render()
       },
     },

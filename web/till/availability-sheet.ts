@@ -12,26 +12,26 @@ import { html } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { clockText } from './limit-words.ts'
 
-/** What a dish that runs out needs: a pause, or a count of what is left today. */
+/** Pauses an item, or sets how many are left today. */
 
 const MINUTE_MS = 60_000
-const CLOCK = /^([01]\d|2[0-3]):([0-5]\d)$/
+const CLOCK_TIME = /^([01]\d|2[0-3]):([0-5]\d)$/
 
 export type SheetClient = Pick<Client, 'state' | 'page' | 't' | 'now' | 'can' | 'command' | 'errorText' | OpensSheets>
 
 export function createAvailabilitySheet(client: SheetClient, page: Document) {
   const { t } = client
-  let open = { itemId: '', storeId: '' }
+  let target = { itemId: '', storeId: '' }
 
   const offsetMs = () => offsetOf(client.state.settings.utcOffsetMinutes) * MINUTE_MS
 
-  /** The next instant at which the shop's clock shows this time. */
+  /** The next time at which the shop's clock shows `text`. */
   function nextInstant(text: string): string | null {
-    const [, hours, minutes] = CLOCK.exec(text) ?? []
+    const [, hours, minutes] = CLOCK_TIME.exec(text) ?? []
     if (hours === undefined) return null
     const now = Date.parse(client.now())
-    const local = now + offsetMs()
-    const midnight = local - (local % DAY_MS)
+    const localNow = now + offsetMs()
+    const midnight = localNow - (localNow % DAY_MS)
     const at = midnight + (Number(hours) * 60 + Number(minutes)) * MINUTE_MS - offsetMs()
     return new Date(at > now ? at : at + DAY_MS).toISOString()
   }
@@ -50,10 +50,10 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
   }
 
   function openSheet(itemId: string, storeId = client.page.activeStore): void {
-    // The basket's own copy of the catalogue holds no stock.
+    // Live rows first: the basket's catalogue has no stock.
     const item = rowById(client.state.items, itemId) ?? rowById(client.page.basketCatalog?.items ?? [], itemId)
     if (!item || !client.can('sale.complete')) return
-    open = { itemId, storeId }
+    target = { itemId, storeId }
     const { paused, portions } = statusText(storeId, itemId)
     const count = portionsLeft(client.state, storeId, itemId, null, client.now())
     const pauseButton = (text: TextKey, id: string) => ghost(t(text), 'avail-pause', { id })
@@ -82,38 +82,41 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     client.showModal(item.name, body, null, { kind: 'sheet', footer: false, name: 'availability' })
   }
 
-  const typed = (name: string) =>
+  const fieldValue = (name: string) =>
     page.querySelector<HTMLInputElement>(`#modal-root [name="${name}"]`)?.value.trim() ?? ''
 
-  function refuse(text: string): void {
+  function showErrorText(text: string): void {
     if (!showInForm(page, text)) client.toast(text, { error: true })
   }
 
-  async function send(change: () => Promise<unknown>, done: string): Promise<void> {
+  async function sendChange(change: () => Promise<unknown>, successText: string): Promise<void> {
     try {
       await change()
     } catch (error) {
-      refuse(client.errorText(error))
+      showErrorText(client.errorText(error))
       return
     }
-    finishSheet(client, done)
+    finishSheet(client, successText)
   }
 
   const pause = (until: string) =>
-    send(() => client.command('availability.pause', { ...open, until }), t('avail.pausedToast'))
-  function setPortions(count: number | null, done: string): Promise<void> {
-    const ordered = ticketQuantity(client.state, open.storeId, open.itemId)
-    return send(() => client.command('availability.portions', { ...open, count, ...(ordered && { ordered }) }), done)
+    sendChange(() => client.command('availability.pause', { ...target, until }), t('avail.pausedToast'))
+  function setPortions(count: number | null, successText: string): Promise<void> {
+    const ordered = ticketQuantity(client.state, target.storeId, target.itemId)
+    return sendChange(
+      () => client.command('availability.portions', { ...target, count, ...(ordered && { ordered }) }),
+      successText,
+    )
   }
 
   function pauseAtTime(): unknown {
-    const until = nextInstant(typed('untilTime'))
-    return until ? pause(until) : refuse(t('avail.timeInvalid'))
+    const until = nextInstant(fieldValue('untilTime'))
+    return until ? pause(until) : showErrorText(t('avail.timeInvalid'))
   }
 
   function savePortions(): unknown {
-    const text = typed('portions').replace(/[.,\s](?=\d{3}\b)/g, '')
-    if (!/^\d+$/.test(text)) return refuse(t('avail.portionsInvalid'))
+    const text = fieldValue('portions').replace(/[.,\s](?=\d{3}\b)/g, '')
+    if (!/^\d+$/.test(text)) return showErrorText(t('avail.portionsInvalid'))
     const count = Number(text)
     return setPortions(count, t('avail.portionsToast', { count: formatNumber(count) }))
   }
@@ -124,7 +127,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     actions: {
       'avail-pause': ({ dataset }: HTMLElement) => pause(dataset.id ?? ''),
       'avail-pause-time': pauseAtTime,
-      'avail-resume': () => send(() => client.command('availability.resume', open), t('avail.resumedToast')),
+      'avail-resume': () => sendChange(() => client.command('availability.resume', target), t('avail.resumedToast')),
       'avail-portions': savePortions,
       'avail-portions-clear': () => setPortions(null, t('avail.unlimitedToast')),
     },

@@ -6,7 +6,7 @@ import type { Markup } from '../ui/html.ts'
 import { createAvailabilityUI } from './availability.ts'
 import { fakeTill } from './fake-till.ts'
 
-/** A till at noon, where the clock of the shop shows 12:00. */
+/** The shop's clock shows 12:00. */
 function bar(...commands: ReturnType<typeof command>[]) {
   const till = fakeTill({ items: [...shop().items, item('cake', 30_000, { availability: { startTime: '15:00' } })] })
   const typed = new Map<string, string>()
@@ -47,10 +47,10 @@ test('the portions of the day are those left after this basket', () => {
   expect(left()).toMatchObject({ left: 1, low: true, reason: '' })
   tap('tea')
   expect(left()).toMatchObject({ left: 0, reason: 'portions' })
-  // The lines of a saved ticket are counted as ordered already.
+  // Lines of a saved ticket are already counted as ordered.
   page.currentTicket = 't1'
   expect(left()).toMatchObject({ left: 3, reason: '' })
-  // What the guests order on top isn't.
+  // Additional ones aren't.
   page.ticketLines = [{ itemId: 'tea', quantity: 1 }]
   expect(left()).toMatchObject({ left: 1, reason: '' })
 })

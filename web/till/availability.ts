@@ -16,28 +16,31 @@ import { itemNote, type TileFacts } from './tile-grid.ts'
 import { installTileHold } from './tile-hold.ts'
 import { createTileOrder } from './tile-order.ts'
 
-/** What is out, what is nearly out, and how the tiles are arranged. The rules are the engine's; a till only warns. */
+/**
+ * Shows on the tiles what is out or running low, and lets them be arranged. The engine has the rules; the till only
+ * warns.
+ */
 
 interface TileView {
-  /** The end of a pause. */
+  /** When a pause ends. */
   until: string | null
-  /** Portions that can still be added to this basket; null without a count. */
+  /** Portions that can still be added to the basket. Null if they aren't counted. */
   left: number | null
   low: boolean
   out: boolean
-  /** Something that it is made of is used up. */
+  /** An ingredient or part has run out. */
   goodsOut: boolean
-  /** Why it can't be sold now; empty when it can. */
+  /** Empty if it can be sold. */
   reason: LimitReason | ''
 }
 
 export interface AvailabilityDeps {
   document: Document
-  /** Asks a manager's PIN; rejects where none is given. */
+  /** Asks for a manager's PIN. Rejects if none is given. */
   askApproval(needs: readonly { action: 'availability' }[]): Promise<unknown>
-  /** What can't be sold beside the basket. */
+  /** The limits on further items, given what the basket holds. */
   limitsBeside(): SellingLimits
-  /** Opens the item form; without an id for a new item. */
+  /** Without an id, the form is for a new item. */
   editItem(id?: string): unknown
   showStock(itemId: string): void
 }
@@ -49,24 +52,24 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   const { document } = deps
   const sheet = createAvailabilitySheet(client, document)
   const order = createTileOrder(client, document)
-  let pause = false
-  /** What a tile shows is kept: only a tile that says something else is drawn again. */
-  let kept = new Map<string, { key: string; facts: TileFacts | null }>()
-  let keptFor = ''
-  /** What the basket leaves, for all tiles that are drawn at once. */
-  let beside: SellingLimits | undefined
+  let canPause = false
+  /** Tiles are only redrawn if their facts are a new object. */
+  let tileCache = new Map<string, { key: string; facts: TileFacts | null }>()
+  let cacheKey = ''
+  /** Shared by all tiles of one drawing. */
+  let sharedLimits: SellingLimits | undefined
 
   function begin(): void {
-    beside = undefined
-    pause = client.can('sale.complete')
+    sharedLimits = undefined
+    canPause = client.can('sale.complete')
     if (!client.can('catalog.write')) order.leave()
-    const now = [getLanguage(), pause, order.editing(), page.activeStore].join()
-    if (keptFor !== now) kept = new Map()
-    keptFor = now
+    const key = [getLanguage(), canPause, order.editing(), page.activeStore].join()
+    if (cacheKey !== key) tileCache = new Map()
+    cacheKey = key
   }
 
-  /** Nothing is asked of the engine for an item that nobody ever limited. */
-  function limited(item: Item): boolean {
+  /** Skips the engine's checks for items without any limit. */
+  function canBeLimited(item: Item): boolean {
     const { days, startTime, endTime } = item.availability ?? {}
     const category = item.categoryId ? findById(client.state.categories, item.categoryId) : undefined
     return Boolean(
@@ -82,18 +85,18 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   }
 
   function view(item: Item, limits: SellingLimits = deps.limitsBeside()): TileView | null {
-    if (!limited(item)) return null
-    const found = limits.tile(item)
-    const one = (reason: LimitReason) => found.find((limit) => limit.reason === reason)
-    const left = one('portions')?.more ?? null
+    if (!canBeLimited(item)) return null
+    const reached = limits.tile(item)
+    const findLimit = (reason: LimitReason) => reached.find((limit) => limit.reason === reason)
+    const left = findLimit('portions')?.more ?? null
     const out = left !== null && left <= 0
     return {
-      until: one('paused')?.until ?? null,
+      until: findLimit('paused')?.until ?? null,
       left,
       out,
       low: left !== null && !out && left <= storePortionAlert(client.state, page.activeStore),
-      reason: found.find(isLimitReached)?.reason ?? '',
-      goodsOut: found.some(
+      reason: reached.find(isLimitReached)?.reason ?? '',
+      goodsOut: reached.some(
         (limit) => limit.reason === 'ingredient' || (isLimitReached(limit) && limit.item.id !== item.id),
       ),
     }
@@ -117,38 +120,38 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     return text ? html`<span class="${classes('ribbon', until && 'timed')}">${text}</span>` : undefined
   }
 
-  function factsOf(item: Item, shown: TileView | null, drawn: readonly string[]): TileFacts | null {
+  function tileFacts(item: Item, status: TileView | null, drawnIds: readonly string[]): TileFacts | null {
     const editing = order.editing()
-    const holds = pause && !editing
-    if (!shown && !holds && !editing) return null
-    const ribbon = shown && ribbonOf(shown)
-    const overlay = [...(ribbon ? [ribbon] : []), ...(editing ? [order.controls(item, drawn)] : [])]
-    const own = shown && noteOf(shown, item)
+    const hasMoreButton = canPause && !editing
+    if (!status && !hasMoreButton && !editing) return null
+    const ribbon = status && ribbonOf(status)
+    const overlay = [...(ribbon ? [ribbon] : []), ...(editing ? [order.controls(item, drawnIds)] : [])]
+    const stockNote = status && noteOf(status, item)
     const label = t('avail.more', { item: item.name })
     return {
-      className: classes(shown?.reason && 'sold-out', editing && 'arranging'),
+      className: classes(status?.reason && 'sold-out', editing && 'arranging'),
       attrs: {
-        // A set still opens, and shows which dish is out.
-        ...(shown?.reason &&
-          !(item.menu && shown.goodsOut) && { 'aria-disabled': 'true', 'data-reason': shown.reason }),
+        // A set menu still opens, to show which dish is out.
+        ...(status?.reason &&
+          !(item.menu && status.goodsOut) && { 'aria-disabled': 'true', 'data-reason': status.reason }),
       },
       overlay,
-      ...(own && { note: own }),
-      ...(holds && {
+      ...(stockNote && { note: stockNote }),
+      ...(hasMoreButton && {
         more: html`<span class="tile-more" role="button" data-no-hold data-action="tile-more" data-id="${item.id}" aria-label="${label}" title="${label}"></span>`,
       }),
     }
   }
 
-  function tile(item: Item, drawn: readonly string[]): TileFacts | null {
-    beside ??= deps.limitsBeside()
-    const shown = view(item, beside)
-    const place = order.editing() ? [drawn.indexOf(item.id), drawn.length, order.isFavorite(item.id)] : []
-    const key = JSON.stringify([item.name, shown, ...place])
-    const known = kept.get(item.id)
-    if (known?.key === key) return known.facts
-    const facts = factsOf(item, shown, drawn)
-    kept.set(item.id, { key, facts })
+  function tile(item: Item, drawnIds: readonly string[]): TileFacts | null {
+    sharedLimits ??= deps.limitsBeside()
+    const status = view(item, sharedLimits)
+    const arrangement = order.editing() ? [drawnIds.indexOf(item.id), drawnIds.length, order.isFavorite(item.id)] : []
+    const key = JSON.stringify([item.name, status, ...arrangement])
+    const cached = tileCache.get(item.id)
+    if (cached?.key === key) return cached.facts
+    const facts = tileFacts(item, status, drawnIds)
+    tileCache.set(item.id, { key, facts })
     return facts
   }
 
@@ -163,13 +166,13 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
 
   // ---------- a tap on an item that is out ----------
 
-  /** True when the tap must stop here; `retry` goes on once a manager lets it pass. */
+  /** Always true, so that the tap stops. `retry` runs once a manager agrees. */
   function check(retry: () => unknown): boolean {
     void deps
       .askApproval([{ action: 'availability' }])
       .then(retry)
       .catch((error) => {
-        // Whoever closed the sheet knows.
+        // No error if the user closed the sheet.
         if (error.code !== 'APPROVAL_CANCELLED') client.toast(client.errorText(error), { error: true })
       })
     return true
@@ -177,7 +180,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
 
   // ---------- around the tiles ----------
 
-  /** Whoever sells nothing sees what the shop has of it. */
+  /** Members who can't sell see the item's stock instead. */
   const installHold = (): void =>
     installTileHold(document, (itemId) => (client.can('sale.complete') ? sheet.openSheet : deps.showStock)(itemId))
 
@@ -202,12 +205,12 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     html`<button type="button" class="item-card new-tile" data-action="tile-item-new">${uiIcon('plus')}<span class="item-name">${t('avail.newItem')}</span></button>`
 
   function favoriteTab(): Markup | false {
-    const chosen = page.category === FAVORITES
-    if (!chosen && !order.editing() && !storeFavorites(client.state, page.activeStore).length) return false
-    return html`<button type="button" class="${classes('chip', chosen && 'active')}" aria-pressed="${String(chosen)}" data-action="category" data-id="${FAVORITES}">${uiIcon('star')}${t('avail.favorites')}</button>`
+    const isChosen = page.category === FAVORITES
+    if (!isChosen && !order.editing() && !storeFavorites(client.state, page.activeStore).length) return false
+    return html`<button type="button" class="${classes('chip', isChosen && 'active')}" aria-pressed="${String(isChosen)}" data-action="category" data-id="${FAVORITES}">${uiIcon('star')}${t('avail.favorites')}</button>`
   }
 
-  const writes = (act: (id?: string) => unknown) => (element: HTMLElement) =>
+  const forEditors = (act: (id?: string) => unknown) => (element: HTMLElement) =>
     client.can('catalog.write') ? act(element.dataset.id || undefined) : undefined
 
   return {
@@ -230,9 +233,9 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     actions: {
       'tile-stock': ({ dataset }) => deps.showStock(dataset.id ?? ''),
       'tile-more': ({ dataset }) => sheet.openSheet(dataset.id ?? '', dataset.store),
-      'tile-item-edit': writes((id) => rowById(client.state.items, id ?? '') && deps.editItem(id)),
-      'tile-item-new': writes(() => deps.editItem()),
-      // Whoever arranges the tiles sells nothing by it.
+      'tile-item-edit': forEditors((id) => rowById(client.state.items, id ?? '') && deps.editItem(id)),
+      'tile-item-new': forEditors(() => deps.editItem()),
+      // Tapping a tile while arranging does nothing.
       'tile-edit-tap': () => undefined,
     },
     parts: [sheet, order],

@@ -20,18 +20,18 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import type { Basket } from './basket.ts'
 
-/** What holds for the whole order: how it is served, its note, and the points that pay for some of it. */
+/** Options of the whole order: dining option, note and points. */
 
 interface OptionsDeps {
   basket: Pick<Basket, 'safeSale' | 'freezeCatalog'>
   checkout(): void
-  /** The order types of the shop, where it set them up; nothing where this store offers none. */
+  /** `optionsFields` returns null if the store has no order types. */
   orderTypes: { optionsFields(): Markup | null; saveOptions(values: FormValues): void }
-  /** What plugins ask about the basket. */
+  /** Fields that plugins add. */
   more(): Content
 }
 
-const DINING = [
+const DINING_OPTIONS = [
   ['takeaway', 'common.takeaway'],
   ['dine_in', 'common.dineIn'],
   ['delivery', 'common.delivery'],
@@ -42,15 +42,15 @@ type OptionsClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'cl
 export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
   const { page } = client
 
-  function dining(): Markup {
-    const seated = page.currentTicket || page.pendingTicketName
+  function diningField(): Markup {
+    const isAtTable = page.currentTicket || page.pendingTicketName
     return field(
       'diningOption',
       t('ticket.diningOption'),
-      page.diningOption || (seated ? 'dine_in' : 'takeaway'),
+      page.diningOption || (isAtTable ? 'dine_in' : 'takeaway'),
       'select',
       {
-        options: DINING.map(([id, name]) => ({ id, name: t(name) })),
+        options: DINING_OPTIONS.map(([id, name]) => ({ id, name: t(name) })),
         full: true,
       },
     )
@@ -59,7 +59,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
   /** @public */
   function basketOptions(): void {
     const types = deps.orderTypes.optionsFields()
-    const body = html`${types ?? dining()}${field('note', t('ticket.note'), page.basketNote, 'textarea', { full: true })}${deps.more()}`
+    const body = html`${types ?? diningField()}${field('note', t('ticket.note'), page.basketNote, 'textarea', { full: true })}${deps.more()}`
     const save = (form: HTMLFormElement) => {
       const values = formValues(form)
       if (types) deps.orderTypes.saveOptions(values)
@@ -80,16 +80,16 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
       attrs: { min: 0, max, step: 1 },
     })
     const body = html`${points}${notice(t('points.available', { count: max, value: client.money(pointsValue) }))}`
-    const use = (form: HTMLFormElement) => {
-      const typed = Number(formValues(form).points)
-      if (!(typed >= 0 && typed <= max)) throw new Error(t('points.insufficient'))
-      // They come off the goods, and what the order adds to its goods goes with them; what is paid, they pay no more.
+    const applyPoints = (form: HTMLFormElement) => {
+      const requested = Number(formValues(form).points)
+      if (!(requested >= 0 && requested <= max)) throw new Error(t('points.insufficient'))
+      // Points pay for goods and their share of the charges, but not for what has been paid already.
       const sale = deps.basket.safeSale(undefined, { discount: 0 })
-      const goods = sum(sale.lines, ({ redeem, subtotal, discount }) => (redeem ? 0 : subtotal - discount))
+      const goodsTotal = sum(sale.lines, ({ redeem, subtotal, discount }) => (redeem ? 0 : subtotal - discount))
       const owed = amountToCollect(sale) - (sale.valueTotal ?? 0)
-      const left = Math.max(0, owed - ticketPaid(client.state, page.currentTicket))
-      const count = Math.min(typed, Math.floor(prorate(goods, left, owed) / pointsValue))
-      // They would take its place.
+      const unpaid = Math.max(0, owed - ticketPaid(client.state, page.currentTicket))
+      const count = Math.min(requested, Math.floor(prorate(goodsTotal, unpaid, owed) / pointsValue))
+      // Points replace the discount, so they must be worth more.
       const { ticketDiscount } = deps.basket.safeSale()
       if (!page.redeemedPoints && ticketDiscount > count * pointsValue) {
         throw new Error(t('points.lessThanDiscount', { amount: client.money(ticketDiscount) }))
@@ -100,10 +100,10 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
       deps.checkout()
     }
     const options = { kind: 'sheet', cta: true, submit: t('points.submit'), name: 'redeem-points' } as const
-    client.showModal(t('points.title'), body, use, options)
+    client.showModal(t('points.title'), body, applyPoints, options)
   }
 
-  /** An order ahead that its customer comes to collect. @public */
+  /** Fills the basket with a preorder that its customer collects. @public */
   function setPickup(lines: readonly BasketLine[], customerId: string): void {
     resetBasket(page)
     replaceBasket(page, [...lines])

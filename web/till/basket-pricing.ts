@@ -24,11 +24,11 @@ import {
 } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
-import { minuteOf, remembered } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/remembered.ts'
 import { changedOrder } from './ordering.ts'
 import type { TillPriceContext } from './tiles.ts'
 
-/** What the basket costs, on the catalogue that was frozen when its first line was rung up. */
+/** Prices the basket with the catalogue that was frozen at its first line. */
 
 export interface OrderTypeChoice {
   orderTypeId?: string
@@ -36,15 +36,15 @@ export interface OrderTypeChoice {
 }
 
 export interface PricingDeps {
-  /** The order type of the basket, for every payload; empty where none is chosen. */
+  /** Added to every payload. Empty if none is chosen. */
   orderType(): OrderTypeChoice
-  /** The lines as they are sold, such as those that a punch card pays. */
+  /** Marks the lines that a punch card pays. */
   soldLines(lines: readonly BasketLine[]): readonly BasketLine[]
 }
 
 export type PricingClient = Pick<Client, 'state' | 'envelope' | 'page' | 't' | 'currentShift' | 'now'>
 
-/** A failed pricing shows as zeros, with its error, so that the till still draws. */
+/** If pricing fails, all amounts are 0 and `error` is set, so that the till can still be drawn. */
 export type TillSale = SalePreview & { error?: unknown }
 
 const ZERO: Omit<SalePreview, 'change'> = {
@@ -88,16 +88,16 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   // ---------- the catalogue ----------
 
-  let built: { state: State; snapshot: CatalogSnapshot; version: string } | null = null
+  let lastSnapshot: { state: State; snapshot: CatalogSnapshot; version: string } | null = null
 
-  /** The shop's catalogue, frozen once for each state: copying thousands of rows takes longer than a tap may. */
+  /** Cached per state, since copying thousands of rows takes too long for a tap. */
   function snapshotOf(state: State) {
-    if (built?.state !== state) {
+    if (lastSnapshot?.state !== state) {
       const { catalogVersion = '', catalogSnapshots } = client.envelope ?? {}
       const snapshot = catalogSnapshots?.[catalogVersion] ?? buildCatalogSnapshot(state)
-      built = { state, snapshot, version: catalogVersion || localCatalogVersion(snapshot) }
+      lastSnapshot = { state, snapshot, version: catalogVersion || localCatalogVersion(snapshot) }
     }
-    return built
+    return lastSnapshot
   }
 
   function freezeCatalog(): void {
@@ -106,31 +106,29 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     freezePrices(page, snapshot, client.envelope?.catalogVersion ?? version)
   }
 
-  /** Does ahead, while nobody waits, what the first tap of the next basket needs. */
+  /** Prepares the first tap of the next basket while the till is idle. */
   function prepareCatalog(): void {
     if (!page.basket.length) pricingState(client.state, snapshotOf(client.state).snapshot)
   }
 
   const catalogState = (): State => pricingState(client.state, page.basketCatalog)
 
-  /** The state that the tiles show. A catalogue made ready for the next basket holds the same as the live one, and stays. */
+  /** The state for the tiles. Reuses a prepared catalogue, which equals the live one. */
   function tileState(): State {
     const { state } = client
-    return pricingState(state, page.basketCatalog ?? (built?.state === state ? built.snapshot : null))
+    return pricingState(state, page.basketCatalog ?? (lastSnapshot?.state === state ? lastSnapshot.snapshot : null))
   }
 
   // ---------- the payload ----------
 
-  function pickup(lines: readonly PickupLine[]): { lines: BasketLine[]; engagementId?: string } {
+  function splitPickup(lines: readonly PickupLine[]): { lines: BasketLine[]; engagementId?: string } {
     const engagementId = pickupOrderId({ basket: lines })
     const copies: PickupLine[] = clone([...lines])
     if (!engagementId) return { lines: copies }
     return { lines: copies.map(({ pickupEngagementId: _, ...line }) => line), engagementId }
   }
 
-  /**
-   * The customer's group. One that was switched off changes no price: naming it would sell at another total than the one shown.
-   */
+  /** Null for an inactive group: sending it would change the total that was shown. */
   function customerGroup(): string | null {
     const groupId = findById(client.state.customers, page.customerId)?.groupId
     const group = findById((page.basketCatalog ?? client.state).customerGroups, groupId)
@@ -139,17 +137,17 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   const diningOption = () => page.diningOption || 'takeaway'
 
-  /** What decides on prices beside the goods. */
-  const terms = () => ({
+  /** Everything that prices depend on besides the items. */
+  const pricingTerms = () => ({
     customerId: page.customerId || null,
     storeId: page.activeStore,
     diningOption: diningOption(),
     ...orderType(),
   })
 
-  /** Lines as they are sold. Where punch cards pay all of them, a discount and points have nothing left to pay. */
-  function asSold(lines: readonly BasketLine[]) {
-    const sold = pickup(soldLines(lines))
+  /** If punch cards pay for all lines, discounts and points are dropped. */
+  function saleTerms(lines: readonly BasketLine[]) {
+    const sold = splitPickup(soldLines(lines))
     const goods = sold.lines.filter(({ itemId }) => rowById(catalogState().items, itemId)?.kind !== 'value')
     const isPaid = goods.length > 0 && goods.every((line) => line.redeem)
     return {
@@ -159,11 +157,11 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     }
   }
 
-  /** The basket as it is sold, or with other lines in it. */
+  /** The payload of a sale, by default with the lines of the basket. */
   function salePayload(lines: readonly BasketLine[] = page.basket): SalePayload {
     const customerGroupId = customerGroup()
     return {
-      ...asSold(lines),
+      ...saleTerms(lines),
       customerId: page.customerId || null,
       ...(customerGroupId && { customerGroupId }),
       storeId: page.activeStore,
@@ -188,35 +186,37 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   // ---------- the price ----------
 
-  /** The time whose prices the basket has: guests who hold a bill pay those of its time. */
-  function pricedAt(totalAt = (at: string) => calculateSale(catalogState(), salePayload(), { at }).total): string {
+  /** The time at whose prices the basket is charged: for guests with a bill, that of the bill. */
+  function basketPriceTime(
+    totalAt = (at: string) => calculateSale(catalogState(), salePayload(), { at }).total,
+  ): string {
     const now = client.now()
     const ticket = findById(client.state.tickets, page.currentTicket)
     if (!ticket) return now
-    // What was rung up here costs the same before it is saved as after.
+    // Treat an edited ticket as just changed, so that saving it doesn't change its price.
     const changed = isBasketUnchanged(page) ? ticket : { ...ticket, updatedAt: now }
     return pricingTime(client.state, changed, now, totalAt)
   }
 
   const priceAsBilled = (priceAt: (at: string) => SalePreview): SalePreview =>
-    priceAt(pricedAt((at) => priceAt(at).total))
+    priceAt(basketPriceTime((at) => priceAt(at).total))
 
-  /** What this comes to in the place of the basket. It throws whatever the sale refuses. */
-  const tried = (payload: SalePayload): SalePreview =>
+  /** Prices a payload like the basket, and throws whatever a sale would. */
+  const priceSale = (payload: SalePayload): SalePreview =>
     priceAsBilled((at) => calculateSale(catalogState(), payload, { at }))
 
-  const saleMemo = remembered<SalePreview>()
+  const saleMemo = createMemo<SalePreview>()
 
-  /** The priced basket, or another list of lines with what `extra` says of it. It never throws. */
+  /** Never throws. `extra` overrides parts of the payload. */
   function safeSale(lines: readonly BasketLine[] = page.basket, extra: object = {}): TillSale {
     if (!lines.length) return zeroSale()
-    const own = lines === page.basket
-    const { redeemedPoints: _, ...sold } = asSold(lines)
+    const isBasket = lines === page.basket
+    const { redeemedPoints: _, ...sold } = saleTerms(lines)
     const payload: SalePayload = {
-      ...(own ? sold : { ...pickup(lines), discount: page.basketDiscount }),
-      ...terms(),
-      // What was ordered on a ticket keeps its price once the item is switched off.
-      ...(own && page.currentTicket && { ticketId: page.currentTicket }),
+      ...(isBasket ? sold : { ...splitPickup(lines), discount: page.basketDiscount }),
+      ...pricingTerms(),
+      // Ordered items keep their price after they are switched off.
+      ...(isBasket && page.currentTicket && { ticketId: page.currentTicket }),
       ...extra,
     }
     const { state } = client
@@ -226,60 +226,61 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
       return calculateSale(catalogState(), priced, { at, frozen: changed?.frozen ?? null })
     }
     try {
-      if (!own) return calculateSale(state, payload, { at: client.now() })
-      // Promotions start and end on the minute.
+      if (!isBasket) return calculateSale(state, payload, { at: client.now() })
       const minute = payload.pricedAt ? '' : minuteOf(client.now())
       const price = () => (payload.pricedAt ? priceAt(payload.pricedAt) : priceAsBilled(priceAt))
       return saleMemo([state, page.basketCatalog, JSON.stringify(payload), minute], price)
     } catch (error) {
-      // A discount may be for more than is rung up so far: the goods keep their price, and the payment says why.
+      // A discount may exceed the items so far. Show their price without it; the payment reports the error.
       return { ...(payload.discount ? safeSale(lines, { ...extra, discount: 0 }) : zeroSale()), error }
     }
   }
 
-  /** Why the goods have no price; nothing where only their discount is too large. */
-  function unpriced(): unknown {
+  /** Undefined if there is none, or only the discount is too large. */
+  function pricingError(): unknown {
     const { error, lines } = safeSale()
     return lines.length ? undefined : error
   }
 
-  /** Says whom the basket is for. A customer who can't have these goods is refused, before the goods lose their prices. */
+  /** Throws if the customer can't have these items, and keeps the earlier customer. */
   function sellTo(customerId: string): void {
-    const goBack = snapshotTerms(page)
-    const wasUnpriced = unpriced()
+    const restore = snapshotTerms(page)
+    const errorBefore = pricingError()
     attachTo(page, customerId)
-    const refused = wasUnpriced ? undefined : unpriced()
-    if (!refused) return
-    goBack()
-    throw refused
+    const error = errorBefore ? undefined : pricingError()
+    if (!error) return
+    restore()
+    throw error
   }
 
   function lineListPrice(item: Item, variantId: string | null = null): number {
     const line = { itemId: item.id, quantity: 1, ...(variantId && { variantId }) }
     try {
-      const [priced] = calculateSale(catalogState(), { lines: [line], ...terms() }, { at: client.now() }).lines
+      const [priced] = calculateSale(catalogState(), { lines: [line], ...pricingTerms() }, { at: client.now() }).lines
       if (priced) return priced.basePrice
     } catch {
-      // An item that can't be sold now still shows its price.
+      // Items that can't be sold now still show a price.
     }
     return findById(item.variants, variantId)?.price ?? item.price
   }
 
-  /** Service charge, taxes and what punch cards pay, with their words; `receipt` takes the language that receipts are printed in. */
+  /** The rows for service charge, taxes and punch cards. With `receipt`, in the language of receipts. */
   function chargeList(sale: SalePreview, receipt = false) {
     const { receiptLanguage } = client.state.settings
     const language = receipt && isLanguage(receiptLanguage) ? receiptLanguage : getLanguage()
-    const words = { t: translator(language), percent: (rate: number) => formatNumber(rate, language) }
+    const format = { t: translator(language), percent: (rate: number) => formatNumber(rate, language) }
     const rows = receiptTaxRows(client.state, sale)
-    const plain = rows.every(({ kind }) => kind === 'tax')
+    const hasOnlyTaxes = rows.every(({ kind }) => kind === 'tax')
     const charges = rows
-      .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount !== 0 || (!receipt && plain))
+      .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount !== 0 || (!receipt && hasOnlyTaxes))
       .map((row) => {
         const { kind, amount, included } = row
-        return { kind, label: taxRowLabel(row, words), amount, ...(included && { included: true }) }
+        return { kind, label: taxRowLabel(row, format), amount, ...(included && { included: true }) }
       })
-    const byCard = amountToCollect(sale) - sale.total - (sale.valueTotal ?? 0)
-    return byCard ? [...charges, { kind: 'card', label: words.t('prepaid.type.units'), amount: byCard }] : charges
+    const punchCardAmount = amountToCollect(sale) - sale.total - (sale.valueTotal ?? 0)
+    return punchCardAmount
+      ? [...charges, { kind: 'card', label: format.t('prepaid.type.units'), amount: punchCardAmount }]
+      : charges
   }
 
   return {
@@ -288,11 +289,11 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     catalogState,
     tileState,
     salePayload,
-    pricedAt,
-    tried,
+    basketPriceTime,
+    priceSale,
     tillPriceContext,
     safeSale,
-    unpriced,
+    pricingError,
     sellTo,
     lineListPrice,
     chargeList,

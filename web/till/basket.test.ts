@@ -13,7 +13,7 @@ test('a tap adds to the plain line, and leaves lines with wishes of their own al
   till.tap('coffee', 'coffee', 'tea')
   Object.assign(till.page.basket[0] ?? {}, { note: 'no sugar' })
   till.tap('coffee', 'tea')
-  // It waits for the next course: who orders one now doesn't.
+  // This line is held for the next course, unlike one that is added now.
   Object.assign(till.page.basket[1] ?? {}, { ext: { production: { held: true } } })
   till.tap('tea')
   expect(quantities(till)).toEqual([
@@ -58,7 +58,7 @@ test('what is set aside for an order can be sold, and the line says so, except w
   const items = [item('cake', 100, { trackStock: true, stockByStore: { main: 5 } })]
   const reservations = [{ lineId: 1, itemId: 'cake', variantId: null, storeId: 'main', quantity: 1 }]
   const till = fakeTill({ items, engagements: [{ id: 'order-1', status: 'to_make', reservations }] as never })
-  const aside = () => till.basket.fromOrders(till.page.basket[0] as never)
+  const aside = () => till.basket.reservedInLine(till.page.basket[0] as never)
   till.tap('cake', 'cake', 'cake', 'cake')
   expect(aside()).toBe(0)
   till.tap('cake')

@@ -12,41 +12,41 @@ import type { ActionTable, Client, NoticeOptions } from '../client/client.ts'
 import { currencySymbol } from '../ui/money-field.ts'
 import { createBasketPricing, type PricingClient, type PricingDeps } from './basket-pricing.ts'
 import { findByCode } from './codes.ts'
-import { assertKept, takesOrders, wishOf } from './ordering.ts'
+import { assertPaidLinesKept, dishKey, takesOrders } from './ordering.ts'
 import { createStockLimits } from './stock-limits.ts'
 import { createVariantPicker } from './variant-picker.ts'
 
-/** The basket being rung up: what a tap on an item does to it, and what it costs. */
+/** Adds, changes and removes the lines of the basket. */
 
 type BasketClient = PricingClient &
   Pick<Client, 'money' | 'toast' | 'render' | 'showModal' | 'closeModal' | 'can' | 'hidden' | 'uid'>
 
 export interface BasketDeps extends PricingDeps {
-  /** Opens the line editor; without an index for a new line of the item. */
+  /** Without an index, the editor adds a new line. */
   editLine(index: number | null, itemId?: string, preset?: Partial<BasketLine>): unknown
-  /** True when a limit that a manager may pass over stops the till; `retry` runs once they agree. */
+  /** True if a manager has to approve. `retry` runs once they do. */
   availabilityCheck(retry: () => unknown): boolean
-  /** Sells a balance, a pass or a gift card, which is asked for first. */
+  /** Opens the sheet for a balance, a pass or a gift card. */
   sellValue(item: Item): unknown
-  /** Saves the basket on the device, shortly after. */
+  /** Saves the basket on the device after a short delay. */
   scheduleCart(): void
   resetBasket(): void
-  /** How much has come for the order at hand, whose sale is yet to be made. */
-  moneyHere(): number
-  /** Dishes that the kitchen got and this basket no longer holds. */
+  /** Money already received for the basket, whose sale isn't booked yet. */
+  unbookedMoney(): number
+  /** Dishes that the kitchen received and that were removed from the basket. */
   pendingVoids(): ReadonlyArray<{ itemId: string }>
   checkout(): void
 }
 
 interface AddOptions {
   variantId?: string | null
-  /** A manager let a paused item pass. */
+  /** A manager approved a paused item. */
   passed?: boolean
-  /** Whoever scans looks at the goods: what stops them is said as an error. */
+  /** Limits are shown as errors, since a scanning user doesn't look at the screen. */
   scanned?: boolean
 }
 
-const isValue = (item: Item | undefined) => item?.kind === 'value'
+const isValueItem = (item: Item | undefined) => item?.kind === 'value'
 
 export function createBasketController(client: BasketClient, deps: BasketDeps) {
   const { t, page, toast } = client
@@ -63,34 +63,34 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   // ---------- adding ----------
 
-  /** The item that a manager let pass, until it lies in this basket: choosing its size or options asks for no second PIN. */
-  let letPass: { itemId: string; basket: readonly BasketLine[] } | null = null
+  /** The approved item, until it is in this basket: choosing its size or options needs no second PIN. */
+  let approved: { itemId: string; basket: readonly BasketLine[] } | null = null
 
-  /** True while a manager has to agree; `go` runs once they did. */
-  function waitsForManager(item: Item, go: () => unknown): boolean {
-    if (letPass?.itemId === item.id && letPass.basket === page.basket) return false
+  /** Returns true if a manager has to approve. `retry` runs once they do. */
+  function needsApproval(item: Item, retry: () => unknown): boolean {
+    if (approved?.itemId === item.id && approved.basket === page.basket) return false
     return deps.availabilityCheck(() => {
-      letPass = { itemId: item.id, basket: page.basket }
-      go()
+      approved = { itemId: item.id, basket: page.basket }
+      retry()
     })
   }
 
-  /** True when a limit stops what was tapped: it says why, or waits for a manager. */
-  function stopped(item: Item, limit: SellingLimit | undefined, again: () => unknown, error = false): boolean {
+  /** Returns true if a limit applies, after showing it or asking a manager. */
+  function stopAtLimit(item: Item, limit: SellingLimit | undefined, retry: () => unknown, error = false): boolean {
     if (!limit) return false
-    if (!isFirm(limit)) return waitsForManager(item, again)
-    toast(limits.limitText(item, limit), { error, ...(limit.reason === 'stock' && orderInstead(again)) })
+    if (!isFirm(limit)) return needsApproval(item, retry)
+    toast(limits.limitText(item, limit), { error, ...(limit.reason === 'stock' && offerOrder(retry)) })
     return true
   }
 
-  /** At a table, lines already sent to the kitchen stay as they are: a new one is added beside them. */
-  function sentLines(): ReadonlySet<string | undefined> {
+  /** Empty unless at a table: there, sent lines aren't changed, and new ones are added beside them. */
+  function sentLineIds(): ReadonlySet<string | undefined> {
     const atTable = page.currentTicket && restaurantOn(client.state, page.activeStore)
     return new Set(atTable ? page.ticketLines?.map((line) => line.id) : [])
   }
 
-  function plainLine(itemId: string, variantId: string | null): BasketLine | undefined {
-    const sent = sentLines()
+  function findPlainLine(itemId: string, variantId: string | null): BasketLine | undefined {
+    const sentIds = sentLineIds()
     return page.basket.find(
       (line) =>
         line.itemId === itemId &&
@@ -103,55 +103,56 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
         !line.unitId &&
         !line.redeem &&
         !lineHeld(line) &&
-        !(line.id && sent.has(line.id)),
+        !(line.id && sentIds.has(line.id)),
     )
   }
 
-  /** Puts lines in the place of others. Where they have no price, or change what an order promised, all stays as it was. */
-  function replace(place: number, count: number, ...lines: BasketLine[]): void {
-    const before = spliceLines(page, place, count, ...lines)
-    const goBack = () => spliceLines(page, place, lines.length, ...before)
+  /** Undoes the change and throws if it breaks what an order promised, or if the basket loses its price by it. */
+  function replaceLines(index: number, count: number, ...lines: BasketLine[]): void {
+    const before = spliceLines(page, index, count, ...lines)
+    const restore = () => spliceLines(page, index, lines.length, ...before)
     try {
-      assertKept(client)
+      assertPaidLinesKept(client)
     } catch (refused) {
-      goBack()
+      restore()
       throw refused
     }
-    const refused = pricing.unpriced()
+    const refused = pricing.pricingError()
     if (!refused) return
-    goBack()
-    if (!pricing.unpriced()) throw refused
-    spliceLines(page, place, count, ...lines)
+    restore()
+    if (!pricing.pricingError()) throw refused
+    spliceLines(page, index, count, ...lines)
   }
 
-  /** More of an ordered dish is a line of its own, since the ordered quantity keeps its price. */
-  function moreOf(line: BasketLine, index: number | null): boolean {
-    const before = index === null ? undefined : page.basket[index]
-    const isDish = (other: BasketLine) => wishOf(other) === wishOf(line)
-    const quantity = roundQuantity(line.quantity - (before?.quantity ?? 0))
-    if (!before?.engagementLineId || quantity <= 0 || !isDish(before)) return false
+  /** Adds the extra quantity of an ordered dish as a separate line, because the ordered quantity keeps its price. */
+  function addBesideOrdered(line: BasketLine, index: number | null): boolean {
+    const ordered = index === null ? undefined : page.basket[index]
+    const isSameDish = (other: BasketLine) => dishKey(other) === dishKey(line)
+    const quantity = roundQuantity(line.quantity - (ordered?.quantity ?? 0))
+    if (!ordered?.engagementLineId || quantity <= 0 || !isSameDish(ordered)) return false
     const { engagementLineId: _ordered, pickupEngagementId: _order, ...more } = line as PickupLine
-    const beside = page.basket.findIndex((other) => !other.engagementLineId && isDish(other))
-    const known = page.basket[beside]
-    if (known) putLine({ ...known, quantity: roundQuantity(known.quantity + quantity) }, beside)
+    const sameDishIndex = page.basket.findIndex((other) => !other.engagementLineId && isSameDish(other))
+    const sameDish = page.basket[sameDishIndex]
+    if (sameDish) putLine({ ...sameDish, quantity: roundQuantity(sameDish.quantity + quantity) }, sameDishIndex)
     else putLine({ ...more, id: client.uid(), quantity }, null)
     return true
   }
 
-  /** Puts a line in its place, a new one at the end. */
+  /** Without an index, the line is added. */
   function putLine(line: BasketLine, index: number | null): void {
-    if (moreOf(line, index)) return
+    if (addBesideOrdered(line, index)) return
     const { basket } = page
-    // Value that is sold stays last: the lines of goods are priced by their place.
-    const value = basket.findIndex((each) => isValue(basketItem(each.itemId)))
-    const place = index ?? (value < 0 || isValue(basketItem(line.itemId)) ? basket.length : value)
-    replace(place, index === null ? 0 : 1, line)
+    // Value items stay last, since other lines are priced by their position.
+    const firstValueIndex = basket.findIndex((each) => isValueItem(basketItem(each.itemId)))
+    const place =
+      index ?? (firstValueIndex < 0 || isValueItem(basketItem(line.itemId)) ? basket.length : firstValueIndex)
+    replaceLines(place, index === null ? 0 : 1, line)
     scrollToLine(page, place)
-    letPass = null
+    approved = null
   }
 
-  /** What the shop lacks today may be ordered for another day. */
-  function orderInstead(add: () => unknown): NoticeOptions {
+  /** Offers to order a sold-out item for another day. */
+  function offerOrder(add: () => unknown): NoticeOptions {
     const run = () => {
       orderAhead(page)
       add()
@@ -161,41 +162,41 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   function addUnit(item: Item, variant: Variant | null): void {
     const variantId = variant?.id ?? null
-    const line = plainLine(item.id, variantId)
-    const added = { id: client.uid(), itemId: item.id, quantity: 1, modifierIds: [], ...(variantId && { variantId }) }
+    const line = findPlainLine(item.id, variantId)
+    const newLine = { id: client.uid(), itemId: item.id, quantity: 1, modifierIds: [], ...(variantId && { variantId }) }
     if (line) putLine({ ...line, quantity: roundQuantity(line.quantity + 1) }, page.basket.indexOf(line))
-    else putLine(added, null)
+    else putLine(newLine, null)
     client.render()
   }
 
   function addItem(itemId: string, options: AddOptions = {}): void {
-    const known = basketItem(itemId)
-    if (known && isValue(known)) {
-      deps.sellValue(known)
+    const tapped = basketItem(itemId)
+    if (tapped && isValueItem(tapped)) {
+      deps.sellValue(tapped)
       return
     }
     const { variantId = null, passed = false } = options
-    if (known) {
-      if (passed) letPass = { itemId, basket: page.basket }
-      const around = limits.limitsBeside().offer(known, variantId)
-      const limit = around.find(isLimitReached)
-      if (stopped(known, limit, () => addItem(itemId, options), options.scanned)) return
-      if (around.some(({ reason }) => reason === 'ingredient')) toast(t('avail.ingredientWarn', { item: known.name }))
+    if (tapped) {
+      if (passed) approved = { itemId, basket: page.basket }
+      const reached = limits.limitsBeside().offer(tapped, variantId)
+      const limit = reached.find(isLimitReached)
+      if (stopAtLimit(tapped, limit, () => addItem(itemId, options), options.scanned)) return
+      if (reached.some(({ reason }) => reason === 'ingredient')) toast(t('avail.ingredientWarn', { item: tapped.name }))
     }
 
     freezeCatalog()
     const item = basketItem(itemId)
     if (!item) return
     const variant = findById(item.variants, variantId) ?? null
-    const undecided = !!item.variants?.length && !variant
+    const needsVariant = !!item.variants?.length && !variant
     const needsEditor = optionGroups(item).length > 0 || !!item.soldByWeight || !!item.variablePrice
-    if (undecided && !needsEditor && !item.menu) picker.pickVariant(item)
-    else if (undecided || needsEditor || item.menu) {
+    if (needsVariant && !needsEditor && !item.menu) picker.pickVariant(item)
+    else if (needsVariant || needsEditor || item.menu) {
       deps.editLine(null, itemId, variant ? { variantId: variant.id } : {})
     } else addUnit(item, variant)
   }
 
-  /** Adds what a barcode or SKU names; false when nothing has that code. */
+  /** Returns false if no item has this code. */
   function addByCode(code: string): boolean {
     const found = findByCode(code, page.basketCatalog?.items ?? client.state.items)
     if (found) addItem(found.item.id, { variantId: found.variantId, scanned: true })
@@ -212,12 +213,12 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   const lineName = (line: BasketLine & { name?: string }): string =>
     basketItem(line.itemId)?.name ?? line.name ?? t('common.item')
 
-  function changed(): void {
+  function renderAndSave(): void {
     client.render()
     deps.scheduleCart()
   }
 
-  /** Refuses to change a line of an order that is picked up: it is handed over whole. */
+  /** An order that is picked up must stay complete. */
   function assertNotOrdered(line: BasketLine): void {
     if (line.engagementLineId && !page.ordering) throw new Error(t('error.ENGAGEMENT_LINES_LOCKED'))
   }
@@ -227,18 +228,18 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const line = basket[index]
     if (!line) return
     assertNotOrdered(line)
-    if (basket.length === 1 && holdsMoney()) return
+    if (basket.length === 1 && askAboutPayment()) return
     const name = lineName(line)
-    replace(index, 1)
-    changed()
+    replaceLines(index, 1)
+    renderAndSave()
     const isCooked = deps.pendingVoids().some(({ itemId }) => itemId === line.itemId)
     undoToast(t(isCooked ? 'till.cookedRemoved' : 'till.lineRemoved', { name }), () => {
-      // Paid, parked or cleared since: the line must not come back in the next customer's basket.
+      // After a payment or a new basket, the line must not appear in the next customer's.
       if (page.basket !== basket || basket.includes(line)) return
       const place = Math.min(index, basket.length)
       spliceLines(page, place, 0, line)
       scrollToLine(page, place)
-      changed()
+      renderAndSave()
     })
   }
 
@@ -247,8 +248,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     if (!line) return
     const more = { ...line, quantity: roundQuantity(line.quantity + 1) }
     const item = basketItem(line.itemId)
-    if (item && stopped(item, limits.limitOn(more, index), () => increase(page.basket.indexOf(line)))) return
-    // This refuses more of a dish that was switched off since: the table only keeps what it has.
+    if (item && stopAtLimit(item, limits.exceededLimit(more, index), () => increase(page.basket.indexOf(line)))) return
+    // Throws if the dish has been switched off: the table only keeps what it has.
     putLine(more, index)
     client.render()
   }
@@ -258,16 +259,16 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     if (!line) return
     assertNotOrdered(line)
     const quantity = roundQuantity(line.quantity - 1)
-    if (quantity <= 0 && page.basket.length === 1 && holdsMoney()) return
+    if (quantity <= 0 && page.basket.length === 1 && askAboutPayment()) return
     if (quantity > 0) putLine({ ...line, quantity }, index)
-    else replace(index, 1)
+    else replaceLines(index, 1)
     client.render()
   }
 
-  /** Before an order is cleared, its guest gets back the money that came for it. True where there is some. */
-  function holdsMoney(): boolean {
-    // A table that was saved keeps its order, and the money with it.
-    const amount = page.currentTicket ? 0 : deps.moneyHere()
+  /** Returns true if money was received for the basket, and opens the payment to return it. */
+  function askAboutPayment(): boolean {
+    // A saved ticket keeps its order and its money.
+    const amount = page.currentTicket ? 0 : deps.unbookedMoney()
     if (!amount) return false
     const text = t('action.clearPaid', { amount: client.money(amount) })
     client.showModal(t('checkout.leavePaid'), text, deps.checkout, { kind: 'dialog', submit: t('action.toPayment') })
@@ -275,7 +276,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   }
 
   function confirmClear(): void {
-    if (holdsMoney()) return
+    if (askAboutPayment()) return
     const clear = () => {
       deps.resetBasket()
       client.closeModal()
@@ -283,9 +284,9 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     }
     const order = pickupOrderId(page) ?? page.ordering?.id
     if (page.currentTicket || order) {
-      // The dishes stay on the table, or ordered: only this till lets go of them.
-      const saved = page.pendingTicketName || t('common.openTicket')
-      const name = order ? `${t('orders.button')} #${orderNumber(order)}` : saved
+      // The dishes stay on the ticket or order; only this till closes it.
+      const savedName = page.pendingTicketName || t('common.openTicket')
+      const name = order ? `${t('orders.button')} #${orderNumber(order)}` : savedName
       const submit = t('ticket.leave', { name })
       client.showModal(submit, t('ticket.left', { name }), clear, { kind: 'dialog', submit })
       return
@@ -327,14 +328,14 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     ...pricing,
     ...limits,
     refuseStock: (item: Item, variantId?: string | null) =>
-      limits.refuseStock(item, variantId, orderInstead(client.render)),
+      limits.refuseStock(item, variantId, offerOrder(client.render)),
     ...picker,
     basketItem,
     optionGroups,
     optionName,
     lineName,
     putLine,
-    waitsForManager,
+    needsApproval,
     addItem,
     addByCode,
     removeLine,

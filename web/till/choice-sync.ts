@@ -5,16 +5,16 @@ import { t } from '../i18n.ts'
 import { missingText, OPTION_FIELD, readChosen } from './choices.ts'
 import { choiceKey, type MenuItems, menuMissing, PICK_FIELD, pickOptions, readMenu } from './set-menu.ts'
 
-/** Keeps an open sheet's chips, its words on what is missing, and its confirm button in step with each tap. */
+/** Updates the chips, status text and confirm button of an open sheet with each tap. */
 
-const NOTE_TIME = 2500
+const NOTE_MS = 2500
 const noteTimers = new WeakMap<Element, ReturnType<typeof setTimeout>>()
 
 const boxesOf = (set: Element, name: string): HTMLInputElement[] =>
   [...set.querySelectorAll<HTMLInputElement>('input')].filter((box) => box.name === name)
 
 function showLimit(set: HTMLElement): void {
-  // Notes of the options of a pick stand in the same set, after its own.
+  // The set's own note comes first, before those of its picks.
   const note = set.querySelector<HTMLElement>('.choice-note')
   if (!note) return
   clearTimeout(noteTimers.get(note))
@@ -24,18 +24,18 @@ function showLimit(set: HTMLElement): void {
     note,
     setTimeout(() => {
       note.hidden = true
-    }, NOTE_TIME),
+    }, NOTE_MS),
   )
 }
 
-/** Where one may be picked, the choice moves to the chip just tapped; elsewhere one too many is taken back. */
-function settle(set: HTMLElement, box: HTMLInputElement, refuses: boolean): void {
+/** In a single choice, deselects the others; otherwise takes back a choice beyond the limit. */
+function enforceLimit(set: HTMLElement, box: HTMLInputElement, isStrict: boolean): void {
   if (!box.checked) return
   const boxes = boxesOf(set, box.name)
   const limit = Number(set.dataset.limit)
   if (limit === 1) {
     for (const other of boxes) if (other !== box) other.checked = false
-  } else if (refuses && limit && boxes.filter((other) => other.checked).length > limit) {
+  } else if (isStrict && limit && boxes.filter((other) => other.checked).length > limit) {
     box.checked = false
     showLimit(set)
   }
@@ -43,7 +43,7 @@ function settle(set: HTMLElement, box: HTMLInputElement, refuses: boolean): void
 
 type Marks = Pick<ReturnType<typeof groupCounts>[number], 'count' | 'missing' | 'over'>
 
-function mark(set: HTMLElement | undefined, { count, missing, over }: Marks): void {
+function markSet(set: HTMLElement | undefined, { count, missing, over }: Marks): void {
   if (!set) return
   const limit = Number(set.dataset.limit)
   set.classList.toggle('missing', missing)
@@ -51,21 +51,21 @@ function mark(set: HTMLElement | undefined, { count, missing, over }: Marks): vo
   set.classList.toggle('full', limit > 1 && count >= limit)
 }
 
-function say(form: HTMLFormElement, kind: 'options' | 'menu', text: string): void {
+function showStatus(form: HTMLFormElement, kind: 'options' | 'menu', text: string): void {
   const line = form.querySelector<HTMLElement>(`[data-status="${kind}"]`)
   if (!line) return
   line.textContent = text
   line.hidden = !text
 }
 
-/** Sold out, a size can't be asked for. */
+/** Sold-out sizes are disabled and can't be required. */
 function lacksVariant(form: HTMLFormElement): boolean {
   const sizes = [...form.querySelectorAll<HTMLInputElement>('[name="variantId"]:enabled')]
   return sizes.length > 0 && !sizes.some(({ checked }) => checked)
 }
 
-/** One rule for the button, whichever part of the sheet has just changed. It can be tapped all the same: it then leads. */
-function syncConfirm(form: HTMLFormElement): void {
+/** Marks the button as disabled while choices are missing. It can still be tapped, which scrolls to them. */
+function updateConfirm(form: HTMLFormElement): void {
   const button = form.querySelector<HTMLButtonElement>('button[type="submit"]')
   if (!button) return
   const options = lacksVariant(form) || form.querySelector(`[data-choices="${OPTION_FIELD}"]:is(.missing, .over)`)
@@ -73,14 +73,14 @@ function syncConfirm(form: HTMLFormElement): void {
   button.setAttribute('aria-disabled', String(Boolean(options || menu)))
 }
 
-/** Whoever confirms too early is brought to the first choice that is missing, or one too many. */
-export function leadToChoice(form: HTMLFormElement): void {
-  const open = [...form.querySelectorAll<HTMLElement>('.choices:is(.missing, .over)')]
-  open.find((set) => set.offsetParent)?.scrollIntoView({ block: 'center' })
+/** Scrolls to the first choice that is missing or over its limit. */
+export function scrollToInvalidChoice(form: HTMLFormElement): void {
+  const invalid = [...form.querySelectorAll<HTMLElement>('.choices:is(.missing, .over)')]
+  invalid.find((set) => set.offsetParent)?.scrollIntoView({ block: 'center' })
 }
 
-/** After a pick that leaves nothing to choose in its set, the next set that still needs one comes into view. */
-export function moveOn(form: HTMLFormElement, box: HTMLInputElement): void {
+/** After a single choice, scrolls to the next set that needs one. */
+export function scrollToNextChoice(form: HTMLFormElement, box: HTMLInputElement): void {
   const set = box.closest<HTMLElement>('.choices')
   if (!box.checked || !set || set.dataset.limit !== '1') return
   const sets = [...form.querySelectorAll<HTMLElement>('.choices')]
@@ -93,7 +93,7 @@ const setsOf = (form: ParentNode, name: string): HTMLElement[] =>
 
 function markGroups(form: HTMLFormElement, name: string, groups: readonly OfferedGroup[], chosen: readonly string[]) {
   const sets = new Map(setsOf(form, name).map((set) => [set.dataset.group, set]))
-  for (const count of groupCounts(groups, chosen)) mark(sets.get(count.group.id), count)
+  for (const count of groupCounts(groups, chosen)) markSet(sets.get(count.group.id), count)
 }
 
 export function mountSheet(form: HTMLFormElement | null, groups: readonly OfferedGroup[]): void {
@@ -101,17 +101,17 @@ export function mountSheet(form: HTMLFormElement | null, groups: readonly Offere
   const refresh = () => {
     const chosen = readChosen(form)
     markGroups(form, OPTION_FIELD, groups, chosen)
-    say(form, 'options', missingText(groups, chosen, lacksVariant(form)))
-    syncConfirm(form)
+    showStatus(form, 'options', missingText(groups, chosen, lacksVariant(form)))
+    updateConfirm(form)
   }
   form.addEventListener('change', ({ target }) => {
     const box = target as HTMLInputElement
     const set = box.closest<HTMLElement>('.choices')
     if (box.name === 'variantId') refresh()
     if (box.name !== OPTION_FIELD || !set) return
-    settle(set, box, true)
+    enforceLimit(set, box, true)
     refresh()
-    moveOn(form, box)
+    scrollToNextChoice(form, box)
   })
   refresh()
 }
@@ -123,21 +123,21 @@ export function mountMenu(form: HTMLFormElement | null, item: Item, options: Men
   const refresh = () => {
     const picks = readMenu(form, item)
     const picked = new Map(picks.map((pick) => [choiceKey(pick.stepId, pick), pick]))
-    for (const count of menuStepCounts(item, picks)) mark(steps.get(count.step.id), count)
+    for (const count of menuStepCounts(item, picks)) markSet(steps.get(count.step.id), count)
     for (const box of optionsOfPicks) box.hidden = !picked.has(box.dataset.pick ?? '')
     for (const [key, { itemId, modifierIds = [] }] of picked) {
       markGroups(form, pickOptions(key), itemModifierGroups(options.state, options.itemOf(itemId)), modifierIds)
     }
-    say(form, 'menu', menuMissing(item, picks, options))
-    syncConfirm(form)
+    showStatus(form, 'menu', menuMissing(item, picks, options))
+    updateConfirm(form)
   }
   form.addEventListener('change', ({ target }) => {
     const box = target as HTMLInputElement
     const set = box.closest<HTMLElement>('.choices')
-    const ofMenu = box.name === PICK_FIELD || box.name.startsWith(pickOptions(''))
-    if (set && ofMenu) settle(set, box, box.name === PICK_FIELD)
+    const isMenuBox = box.name === PICK_FIELD || box.name.startsWith(pickOptions(''))
+    if (set && isMenuBox) enforceLimit(set, box, box.name === PICK_FIELD)
     refresh()
-    if (ofMenu) moveOn(form, box)
+    if (isMenuBox) scrollToNextChoice(form, box)
   })
   refresh()
 }

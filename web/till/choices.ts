@@ -4,9 +4,9 @@ import { t } from '../i18n.ts'
 import { checkedValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 
-/** The options of an item, as rows of large chips that say how many may be picked. */
+/** Draws an item's options as large chips with their limits. */
 
-/** Option boxes of the item itself; those of a set menu's pick have a name of their own. */
+/** The item's own options. Those of a set menu's picks have other names. */
 export const OPTION_FIELD = 'modifiers'
 
 interface ChoiceRule {
@@ -15,7 +15,7 @@ interface ChoiceRule {
   selection?: 'single' | 'multiple'
 }
 
-/** How many may be picked; 0 for any number. */
+/** The maximum number of choices, or 0 for any. */
 const choiceLimit = ({ selection, max = 0 }: ChoiceRule): number => (selection === 'single' ? 1 : max)
 
 export function ruleText(rule: ChoiceRule): string {
@@ -33,15 +33,15 @@ interface Chip {
   value: string
   checked: boolean
   label: Content
-  /** What it adds to the price. */
+  /** The extra price. */
   price?: Content
-  /** Why it can't be had now. */
+  /** Why it isn't available. */
   reason?: string
   disabled?: boolean
   required?: boolean
 }
 
-/** One choice: the box covers the whole chip, so that a thumb never misses it. */
+/** The input covers the whole chip, so that it is easy to hit. */
 export function chip({ label, price, reason, ...box }: Chip): Markup {
   return html`<label class="choice"><input ${attributes(box)}><span class="choice-name"><span>${label}</span>${
     price && html`<small class="choice-price amount">${price}</small>`
@@ -53,15 +53,15 @@ interface ChoiceSet {
   title: Content
   chips: Content
   attrs: Record<string, string>
-  /** Stands under the chips: the options of what was picked. */
+  /** Shown below the chips, such as the options of a pick. */
   more?: Content
 }
 
-/** A titled set of chips with its rule, its limits for the live behaviour, and the place of its refusal. */
+/** Its data attributes hold the limits for `choice-sync.ts`. */
 export function choiceSet({ rule, title, chips, attrs, more }: ChoiceSet): Markup {
   const limit = choiceLimit(rule)
-  const own = attributes({ ...attrs, 'data-min': rule.min ?? 0, 'data-limit': limit, 'data-single': limit === 1 })
-  return html`<fieldset class="choices" ${own}><legend><b>${title}</b><span class="choice-rule">${ruleText(rule)}</span></legend>
+  const ownAttrs = attributes({ ...attrs, 'data-min': rule.min ?? 0, 'data-limit': limit, 'data-single': limit === 1 })
+  return html`<fieldset class="choices" ${ownAttrs}><legend><b>${title}</b><span class="choice-rule">${ruleText(rule)}</span></legend>
     <div class="choice-row">${chips}</div><p class="choice-note" role="status" hidden></p>${more}</fieldset>`
 }
 
@@ -77,7 +77,7 @@ interface GroupsOptions {
   money(amount: number): string
   /** Name of the boxes. */
   field?: string
-  /** Why an option can't be had now; empty when it can. */
+  /** Why an option isn't available, or empty if it is. */
   out(option: ModifierOption): string
 }
 
@@ -112,7 +112,7 @@ export function groupsHtml(
 
 export const readChosen = (form: HTMLFormElement): string[] => checkedValues(form, OPTION_FIELD)
 
-/** What is still to choose; a size comes before the options. */
+/** Names what is still to be chosen, with the size first. */
 export function missingText(groups: readonly OfferedGroup[], chosen: readonly string[], lacksVariant = false): string {
   const missing = groupCounts(groups, chosen).filter((count) => count.missing)
   const names = [...(lacksVariant ? [t('common.variant')] : []), ...missing.map(({ group }) => groupName(group))]

@@ -3,13 +3,12 @@ import { formatNumber, type TextKey, t } from '../i18n.ts'
 
 interface DiscountWords {
   name: TextKey
-  /** What stands behind the field, given the sign of the shop's money. */
+  /** Shown after the field. */
   unit(currency: string): string
   step: number
   worth(value: number, money: (amount: number) => string): string
 }
 
-/** What people read of each kind of discount. */
 export const DISCOUNT_WORDS: Readonly<Record<DiscountType, DiscountWords>> = {
   percent: { name: 'common.percent', unit: () => '%', step: 0.01, worth: (value) => `${formatNumber(value)} %` },
   fixed: { name: 'common.fixedAmount', unit: (currency) => currency, step: 1, worth: (value, money) => money(value) },

@@ -7,7 +7,7 @@ import { setBasketDiscount } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { FieldListener } from '../client/screen.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
@@ -16,12 +16,12 @@ import type { Basket } from './basket.ts'
 import { DISCOUNT_WORDS, discountChoices } from './discount-words.ts'
 import type { createReasons } from './reasons.ts'
 
-/** How much is taken off a line or the whole basket, and why. */
+/** Discounts on a line or the whole basket, with their reasons. */
 
 type DiscountRecord = Exclude<DiscountSpec, number>
 type Kind = DiscountType | 'comp'
 
-const typeOf = (chosen: unknown): DiscountType => DISCOUNT_TYPES.find((type) => type === chosen) ?? 'percent'
+const parseType = (chosen: unknown): DiscountType => DISCOUNT_TYPES.find((type) => type === chosen) ?? 'percent'
 
 const recordOf = (discount: DiscountSpec | null | undefined): DiscountRecord | null =>
   isPlainObject(discount) ? discount : null
@@ -38,16 +38,16 @@ export function discountAmount(discount: DiscountSpec | null | undefined): numbe
   return Number(record ? record.value : discount) || 0
 }
 
-/** Set back to nothing: a line or a basket then has no discount at all. */
-export const isNothing = (discount: DiscountRecord): boolean => !discount.comp && !discount.value
+/** A discount of 0 is stored as none. */
+export const isNoDiscount = (discount: DiscountRecord): boolean => !discount.comp && !discount.value
 
-/** Whether a discount is more than anything costs. */
-export const isTooMuch = ({ type = 'percent', value = 0 }: DiscountRecord): boolean => value > DISCOUNT_KINDS[type].most
+export const exceedsMaximum = ({ type = 'percent', value = 0 }: DiscountRecord): boolean =>
+  value > DISCOUNT_KINDS[type].most
 
-/** The discount as typed, before its reason is known. */
+/** Without the reason. */
 export function typedDiscount(values: FormValues, typeName: string, valueName: string): DiscountRecord {
   if (values[typeName] === 'comp') return { comp: true }
-  return { type: typeOf(values[typeName]), value: Number(values[valueName]) || 0 }
+  return { type: parseType(values[typeName]), value: Number(values[valueName]) || 0 }
 }
 
 interface DiscountDeps
@@ -57,7 +57,7 @@ interface DiscountDeps
 type DiscountClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render'>
 
 export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
-  const unitOf = (kind: string): string => DISCOUNT_WORDS[typeOf(kind)].unit(deps.currencySymbol())
+  const unitOf = (kind: string): string => DISCOUNT_WORDS[parseType(kind)].unit(deps.currencySymbol())
 
   /** @public */
   function discountReasonHTML(
@@ -66,11 +66,11 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     discount: DiscountSpec | null | undefined,
   ): Markup {
     const record = recordOf(discount)
-    const own = record && record.id === undefined && Boolean(record.comp) === (kind === 'comp') ? record : null
-    const current = own ? { reasonId: own.reasonId ?? null, ...(own.name && { reason: own.name }) } : {}
+    const stored = record && record.id === undefined && Boolean(record.comp) === (kind === 'comp') ? record : null
+    const current = stored ? { reasonId: stored.reasonId ?? null, ...(stored.name && { reason: stored.name }) } : {}
     const note =
       kind === 'comp' &&
-      field(`${valueName}Note`, t('comp.note'), own?.note, 'text', {
+      field(`${valueName}Note`, t('comp.note'), stored?.note, 'text', {
         full: true,
         attrs: { maxlength: MAX_REASON_NOTE },
       })
@@ -88,12 +88,12 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     const comp = kind === 'comp'
     const value = discountAmount(discount)
     const options = [...discountChoices(), { id: 'comp', name: t('comp.option') }]
-    // Empty rather than 0, so that what is typed never lands beside a digit.
+    // Empty instead of 0, or typed digits would end up beside it.
     const amount = field(valueName, valueLabel, value || '', 'number', {
       money: true,
       inputmode: 'decimal',
       min: 0,
-      step: DISCOUNT_WORDS[typeOf(kind)].step,
+      step: DISCOUNT_WORDS[parseType(kind)].step,
       placeholder: '0',
       attrs: { 'data-discount-amount': typeName, disabled: comp },
     })
@@ -107,20 +107,20 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
       <div class="discount-reason" ${reason}>${discountReasonHTML(valueName, comp ? 'comp' : 'discount', discount)}</div></div>`
   }
 
-  const marked = (form: HTMLFormElement, name: string, key: string) =>
+  const findMarked = (form: HTMLFormElement, name: string, key: string) =>
     form.querySelector<HTMLElement>(`[data-${name}="${key}"]`)
 
   /** @public */
   function syncDiscountFields(form: HTMLFormElement, typeName: string): void {
-    const amount = marked(form, 'discount-amount', typeName) as HTMLInputElement | null
-    const block = marked(form, 'discount-reason', typeName)
+    const amount = findMarked(form, 'discount-amount', typeName) as HTMLInputElement | null
+    const block = findMarked(form, 'discount-reason', typeName)
     const type = (form.elements.namedItem(typeName) as HTMLSelectElement | null)?.value
     if (!amount || !block) return
     const comp = type === 'comp'
     const kind = comp ? 'comp' : 'discount'
-    // A field out of sight must not hold the form back.
+    // A hidden field must not block the form.
     amount.disabled = comp
-    amount.step = String(DISCOUNT_WORDS[typeOf(type)].step)
+    amount.step = String(DISCOUNT_WORDS[parseType(type)].step)
     const box = amount.closest<HTMLElement>('.discount-amount')
     if (box) box.hidden = comp
     if (block.dataset.kind !== kind) {
@@ -132,7 +132,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
 
   function discountValue(values: FormValues, typeName: string, valueName: string): DiscountRecord {
     const typed = typedDiscount(values, typeName, valueName)
-    if (isNothing(typed)) return typed
+    if (isNoDiscount(typed)) return typed
     const { reason, reasonId } = deps.readReason(values, `${valueName}Reason`)
     const note = typed.comp ? String(values[`${valueName}Note`] || '').trim() : ''
     return { ...typed, name: reason, ...(reasonId && { reasonId }), ...(note && { note }) }
@@ -140,7 +140,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
 
   // ---------- the whole basket ----------
 
-  /** The presets that the basket can be priced with. It doesn't know one that was made after its first line. */
+  /** From the basket's catalogue, which doesn't have later presets. */
   function presets(): Discount[] {
     const { basket, basketCatalog } = client.page
     const rows = (basket.length && basketCatalog?.discounts) || client.state.discounts || []
@@ -151,32 +151,32 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     const { page } = client
     const isPriced = (discount: DiscountSpec) => deps.safeSale(undefined, { discount }).error === undefined
     if (!isPriced(discount) && isPriced(0)) throw new Error(t('error.DISCOUNT_EXCEEDS_AMOUNT'))
-    setBasketDiscount(page, isNothing(discount) ? 0 : discount)
+    setBasketDiscount(page, isNoDiscount(discount) ? 0 : discount)
     client.closeModal()
     client.render()
   }
 
   function presetButton({ id, name, type, value }: Discount): Markup {
-    const on = recordOf(client.page.basketDiscount)?.id === id
-    const worth = DISCOUNT_WORDS[type].worth(value, client.money)
-    return html`<button type="button" class="ghost preset" ${dataAttr('preset-discount', id)} aria-pressed="${String(on)}"><span>${name}</span><span class="amount">${worth}</span></button>`
+    const isApplied = recordOf(client.page.basketDiscount)?.id === id
+    const valueText = DISCOUNT_WORDS[type].worth(value, client.money)
+    return html`<button type="button" class="ghost preset" ${dataAttr('preset-discount', id)} aria-pressed="${String(isApplied)}"><span>${name}</span><span class="amount">${valueText}</span></button>`
   }
 
   function ticketDiscount(): void {
-    const saved = presets()
+    const presetRows = presets()
     const fields = discountFields('type', 'value', client.page.basketDiscount, t('common.type'), t('common.value'))
     const buttons =
-      saved.length > 0 &&
-      html`<h3>${t('ticket.savedDiscounts')}</h3><div class="presets">${saved.map(presetButton)}</div><hr class="divider">`
+      presetRows.length > 0 &&
+      html`<h3>${t('ticket.savedDiscounts')}</h3><div class="presets">${presetRows.map(presetButton)}</div><hr class="divider">`
     const apply = (form: HTMLFormElement) => {
       const discount = discountValue(formValues(form), 'type', 'value')
-      if (isTooMuch(discount)) throw new FieldRefused('value', t('ticket.discountMax'))
+      if (exceedsMaximum(discount)) throw new FieldError('value', t('ticket.discountMax'))
       setDiscount(discount)
     }
     client.showModal(t('ticket.discountTitle'), html`${buttons}${fields}`, apply, {
       kind: 'sheet',
       cta: true,
-      // The saved ones stand above the keyboard.
+      // Keeps the presets visible above the screen keyboard.
       autofocus: '[name="value"]',
     })
   }
@@ -204,9 +204,9 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
       on: '.discount-fields select[name]',
       run: ({ form, name, value }) => {
         if (!form) return
-        const suffix = marked(form, 'discount-suffix', name)
+        const suffix = findMarked(form, 'discount-suffix', name)
         if (suffix) suffix.textContent = unitOf(value)
-        if (marked(form, 'discount-reason', name)) syncDiscountFields(form, name)
+        if (findMarked(form, 'discount-reason', name)) syncDiscountFields(form, name)
       },
     },
   ]

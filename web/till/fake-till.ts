@@ -21,7 +21,7 @@ const ALL_THERE: AvailabilityControls = {
   favoriteTab: () => false,
 }
 
-/** A till without a page, for tests: what it says and opens is written down. */
+/** A till without a page, for tests. Records its notices and sheets. */
 export function fakeTill(more: Partial<State> = {}) {
   const page = createPageMemory()
   const notices: string[] = []
@@ -91,7 +91,7 @@ export function fakeTill(more: Partial<State> = {}) {
     basket,
     screen,
     notices,
-    /** What the kitchen got, and this basket no longer holds. */
+    /** Dishes that the kitchen received and that were removed from the basket. */
     cooked,
     opened,
     clock,

@@ -13,7 +13,7 @@ import { createDiscounts } from './discounts.ts'
 import { createTicketOps } from './line-editor.ts'
 import { createReasons } from './reasons.ts'
 
-/** The till's sheets over a real basket: what a sheet is submitted with, and what then lies in the basket. */
+/** Submits the till's sheets with given values, on a real basket. */
 function till(more: Partial<State> = {}) {
   const page = createPageMemory()
   const sent: unknown[][] = []
@@ -73,7 +73,7 @@ const stock = { trackStock: true, variants: ['s', 'm'].map((id) => ({ id, name: 
 let shirts: ReturnType<typeof till>
 beforeEach(() => {
   shirts = till({ items: [item('shirt', 100, { ...stock, stockByStore: { main: { s: 2, m: 1 } } })] })
-  // The stock fell after these were rung up.
+  // Stock fell after these were added.
   shirts.page.basket = [{ id: 'a', itemId: 'shirt', variantId: 's', quantity: 4 }]
 })
 

@@ -8,24 +8,24 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { itemHasVariants } from '../../shared/stock/ledger.ts'
 import type { Client, OpensSheets, SheetOptions } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldError } from '../shell/form-check.ts'
 import { field, numberInput } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { nameAmount } from '../ui/submit-amount.ts'
+import { setSubmitAmount } from '../ui/submit-amount.ts'
 import type { Basket } from './basket.ts'
-import { leadToChoice, mountMenu, mountSheet, moveOn } from './choice-sync.ts'
+import { mountMenu, mountSheet, scrollToInvalidChoice, scrollToNextChoice } from './choice-sync.ts'
 import { chip, groupsHtml, missingText, readChosen } from './choices.ts'
-import { type createDiscounts, discountAmount, isNothing, isTooMuch, typedDiscount } from './discounts.ts'
-import { limitWords } from './limit-words.ts'
+import { type createDiscounts, discountAmount, exceedsMaximum, isNoDiscount, typedDiscount } from './discounts.ts'
+import { limitReasonText } from './limit-words.ts'
 import { type LineExtrasContext, lineExtrasHtml, readLineExtras, readMenu } from './set-menu.ts'
 import { mountStepper } from './stepper.ts'
 import { negotiableFloor } from './tiles.ts'
 
-/** One line of the basket: what is chosen, how many, at which price, and what the kitchen should know. */
+/** Edits one line of the basket: options, quantity, price and note. */
 
 const MAX_NOTE = 300
 
@@ -38,7 +38,7 @@ type LineEditorClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' 
 
 const sheetForm = () => globalThis.document?.querySelector<HTMLFormElement>('#modal-form') ?? null
 
-/** A new line has no place in the basket yet. */
+/** Null for a new line. */
 type Place = number | null
 
 export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) {
@@ -58,7 +58,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
         name: 'variantId',
         value: row.v.id,
         checked: row.v.id === checked,
-        // The one asked for stays open: the stock check says what is wrong with it.
+        // The checked one stays enabled: the stock check explains what is wrong.
         disabled: row.out && row.v.id !== checked,
         required: true,
         label: deps.variantFace(item, row),
@@ -69,10 +69,10 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
 
   function quantityField(item: Item, quantity: number): Markup {
     const label = t(item.soldByWeight ? 'line.quantityWeight' : 'common.quantity')
-    const least = item.soldByWeight ? 0.001 : 1
-    // A barcode scanned into this field is no quantity: one line that can't be priced takes the total from the basket.
-    const limits = { min: least, max: MAX_QUANTITY, step: least, required: true }
-    const own = {
+    const smallest = item.soldByWeight ? 0.001 : 1
+    // Limited, because a scanned barcode would be a quantity that can't be priced.
+    const limits = { min: smallest, max: MAX_QUANTITY, step: smallest, required: true }
+    const ownAttrs = {
       name: 'quantity',
       'aria-label': label,
       inputmode: item.soldByWeight ? 'decimal' : 'numeric',
@@ -81,7 +81,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const unit = item.soldByWeight && item.unit && html`<span class="quantity-unit">${item.unit}</span>`
     const button = (step: number) =>
       html`<button type="button" data-step="${step}" aria-label="${t(step < 0 ? 'pos.decrease' : 'pos.increase')}">${uiIcon(step < 0 ? 'minus' : 'plus')}</button>`
-    return html`<span class="stepper line-quantity-field">${button(-1)}<span class="quantity-number">${numberInput({ value: quantity, own })}</span>${unit}${button(1)}</span>`
+    return html`<span class="stepper line-quantity-field">${button(-1)}<span class="quantity-number">${numberInput({ value: quantity, ownAttrs })}</span>${unit}${button(1)}</span>`
   }
 
   function summary(item: Item, quantity: number): Markup {
@@ -93,21 +93,20 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
 
   const freePrice = (item: Item): boolean => Boolean(item.variablePrice) && deps.canPrice()
 
-  const floorOf = (item: Item, variantId?: string | null): number | null =>
+  const priceFloor = (item: Item, variantId?: string | null): number | null =>
     item.variablePrice || !item.negotiable ? null : negotiableFloor(item, deps.lineListPrice(item, variantId))
 
-  /** Why a choice can't be had here and now. */
-  function refusals(place: Place): Pick<LineExtrasContext, 'blocked' | 'optionOut'> {
-    const around = deps.limitsBeside(place)
-    const words = (limits: readonly SellingLimit[]) => limitWords(client.state, limits.find(isLimitReached))
+  function unavailableTexts(place: Place): Pick<LineExtrasContext, 'blocked' | 'optionOut'> {
+    const sellingLimits = deps.limitsBeside(place)
+    const reasonText = (limits: readonly SellingLimit[]) => limitReasonText(client.state, limits.find(isLimitReached))
     return {
       blocked(item, variant) {
-        // A choice from before the item came in sizes names none of them: no cook knows which to make.
+        // A choice from before the item had sizes doesn't say which one to make.
         const unsized = !variant && itemHasVariants(item)
         if (item.active === false || variant?.active === false || unsized) return t('menu.unavailable')
-        return words(around.line({ itemId: item.id, variantId: variant?.id ?? null, quantity: 1 }))
+        return reasonText(sellingLimits.line({ itemId: item.id, variantId: variant?.id ?? null, quantity: 1 }))
       },
-      optionOut: (item, option) => words(around.option(item, option)),
+      optionOut: (item, option) => reasonText(sellingLimits.option(item, option)),
     }
   }
 
@@ -115,14 +114,14 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     money,
     itemOf: deps.basketItem,
     groupsOf: deps.optionGroups,
-    ...refusals(place),
-    floorOf: (item) => floorOf(item, line.variantId),
+    ...unavailableTexts(place),
+    floorOf: (item) => priceFloor(item, line.variantId),
   })
 
   function body(item: Item, line: Partial<BasketLine>, place: Place): Markup {
     const { discount, note, variantId } = line
     const context = lineExtrasCtx(line, place)
-    // An open price that starts at nothing is left to type: one tap must not give the item away.
+    // Empty instead of 0, so that one tap doesn't give the item away.
     const price =
       freePrice(item) &&
       field('price', t('line.freePrice'), line.price ?? (item.price || ''), 'number', {
@@ -136,9 +135,9 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       item.variants?.length &&
       html`<div class="field full"><label class="choice-title">${t('common.variant')}</label>${variantChoices(item, { current: variantId, checked: variantId })}</div>`
     const comp = typeof discount === 'object' && discount?.comp
-    const more = Boolean(note || comp || discountAmount(discount))
+    const hasDetails = Boolean(note || comp || discountAmount(discount))
     const fields = deps.discountFields('discountType', 'discount', discount, t('line.discountType'), t('line.discount'))
-    const words = field('note', t('line.note'), note, 'text', {
+    const noteField = field('note', t('line.note'), note, 'text', {
       full: true,
       attrs: { maxlength: MAX_NOTE, autocomplete: 'off' },
     })
@@ -147,7 +146,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       line.modifierIds,
       { money, out: (option) => context.optionOut(item, option) },
     )}${lineExtrasHtml(item, line, context)}
-    <details class="fold" ${more && html`open`}><summary>${t('options.more')}${uiIcon('expand')}</summary><div class="form-grid">${words}${fields}</div></details>${
+    <details class="fold" ${hasDetails && html`open`}><summary>${t('options.more')}${uiIcon('expand')}</summary><div class="form-grid">${noteField}${fields}</div></details>${
       place !== null &&
       textButton(t('till.removeLine'), 'remove-line', {
         id: place,
@@ -160,27 +159,27 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
 
   // ---------- what it comes to ----------
 
-  /** The amount the basket will show for this line: with what stands there, its price may be that of a larger quantity. */
-  function amountOf(line: BasketLine, place: Place): number {
+  /** Priced together with the other lines, since prices may depend on the total quantity. */
+  function amountInBasket(line: BasketLine, place: Place): number {
     const { basket, ordering } = client.page
-    // What was ordered for another day keeps its price beside any other dish.
+    // Preordered items are priced on their own.
     const others = ordering ? [] : basket
-    const at = ordering ? 0 : (place ?? 0)
-    const lines = others.toSpliced(at, place === null ? 0 : 1, line)
+    const index = ordering ? 0 : (place ?? 0)
+    const lines = others.toSpliced(index, place === null ? 0 : 1, line)
     const payload = { ...deps.salePayload(lines), discount: 0, redeemedPoints: 0 }
-    const priced = deps.tried(payload).lines[at]
+    const priced = deps.priceSale(payload).lines[index]
     return priced ? lineAmount(priced) : 0
   }
 
-  /** The line as the form stands, complete or not. */
+  /** The form's current line, possibly incomplete. */
   function draft(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>): BasketLine {
     const values = formValues(form)
     const choices = readMenu(form, item)
-    const agreed = Number(values.negotiatedPrice)
+    const agreedPrice = Number(values.negotiatedPrice)
     const discount = typedDiscount(values, 'discountType', 'discount')
-    const { negotiatedPrice: _, ...kept } = previous
+    const { negotiatedPrice: _, ...previousFields } = previous
     return {
-      ...kept,
+      ...previousFields,
       itemId: item.id,
       quantity: Number(values.quantity),
       variantId: String(values.variantId || '') || null,
@@ -188,51 +187,51 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       discount: discount.comp ? { ...discount, name: '-' } : discount,
       ...(values.price !== undefined && { price: values.price === '' ? Number.NaN : Number(values.price) }),
       ...(item.menu && { choices }),
-      ...(agreed > 0 && { negotiatedPrice: agreed }),
+      ...(agreedPrice > 0 && { negotiatedPrice: agreedPrice }),
     }
   }
 
   function showAmount(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>, place: Place): void {
     try {
       const line = draft(form, item, previous)
-      nameAmount(form, lacksPrice(item, line) ? '' : money(amountOf(line, place)))
+      setSubmitAmount(form, lacksPrice(item, line) ? '' : money(amountInBasket(line, place)))
     } catch {
-      // What is not complete yet has no price.
-      nameAmount(form, '')
+      // An incomplete line has no price.
+      setSubmitAmount(form, '')
     }
   }
 
-  /** The lowest price goes with the variant: another one has another floor. */
-  function syncFloor(form: HTMLFormElement, item: Item, variantId: string): void {
-    const agreed = form.querySelector<HTMLInputElement>('[name="negotiatedPrice"]')
-    const floor = agreed && floorOf(item, variantId)
-    if (!agreed || floor === null) return
-    agreed.min = String(floor)
+  /** The lowest negotiable price depends on the variant. */
+  function updateFloor(form: HTMLFormElement, item: Item, variantId: string): void {
+    const priceField = form.querySelector<HTMLInputElement>('[name="negotiatedPrice"]')
+    const floor = priceField && priceFloor(item, variantId)
+    if (!priceField || floor === null) return
+    priceField.min = String(floor)
     const help = form.querySelector('#field-negotiatedPrice-help')
     if (help) help.textContent = t('price.negoFloor', { amount: money(floor) })
   }
 
   function mount(form: HTMLFormElement, item: Item, line: Partial<BasketLine>, place: Place): void {
-    const variantNow = () => formText(form, 'variantId') || line.variantId
+    const currentVariant = () => formText(form, 'variantId') || line.variantId
     mountSheet(form, deps.optionGroups(item))
     mountMenu(form, item, { itemOf: deps.basketItem, state: deps.catalogState() })
     mountStepper(form, {
-      limit: () => deps.stockRoom(item.id, variantNow(), place),
-      onLimit: () => deps.refuseStock(item, variantNow()),
+      limit: () => deps.stockRoom(item.id, currentVariant(), place),
+      onLimit: () => deps.refuseStock(item, currentVariant()),
     })
 
-    form.addEventListener('submit', () => leadToChoice(form))
+    form.addEventListener('submit', () => scrollToInvalidChoice(form))
 
-    const isBox = (input: HTMLInputElement) => input.type === 'checkbox' || input.type === 'radio'
+    const isChoiceBox = (input: HTMLInputElement) => input.type === 'checkbox' || input.type === 'radio'
     form.addEventListener('input', ({ target }) => {
-      // A box is settled by its change event, which follows.
-      if (!isBox(target as HTMLInputElement)) showAmount(form, item, line, place)
+      // Boxes also fire a change event, handled below.
+      if (!isChoiceBox(target as HTMLInputElement)) showAmount(form, item, line, place)
     })
     form.addEventListener('change', ({ target }) => {
       const input = target as HTMLInputElement
       if (input.name === 'variantId') {
-        syncFloor(form, item, input.value)
-        moveOn(form, input)
+        updateFloor(form, item, input.value)
+        scrollToNextChoice(form, input)
       }
       showAmount(form, item, line, place)
     })
@@ -249,29 +248,29 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
   function readLine(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>): BasketLine {
     const values = formValues(form)
     const quantity = Number(values.quantity)
-    if (!(quantity > 0)) throw new FieldRefused('quantity', t('line.quantityPositive'))
+    if (!(quantity > 0)) throw new FieldError('quantity', t('line.quantityPositive'))
     const variantId = String(values.variantId || '') || null
     const modifierIds = readChosen(form)
     assertOptions(item, modifierIds)
     const discount = deps.discountValue(values, 'discountType', 'discount')
-    if (isTooMuch(discount)) throw new FieldRefused('discount', t('line.discountMax'))
+    if (exceedsMaximum(discount)) throw new FieldError('discount', t('line.discountMax'))
 
     const { negotiatedPrice, ...extras } = readLineExtras(form, item, {
       itemOf: deps.basketItem,
       state: deps.catalogState(),
       listPrice: deps.lineListPrice(item, variantId),
-      floor: floorOf(item, variantId),
+      floor: priceFloor(item, variantId),
     })
-    const { negotiatedPrice: earlier, discount: _, ...kept } = previous
+    const { negotiatedPrice: earlier, discount: _, ...previousFields } = previous
     const agreed = 'negotiatedPrice' in values ? negotiatedPrice : earlier
     return {
-      ...kept,
+      ...previousFields,
       id: previous.id ?? client.uid(),
       itemId: item.id,
       quantity,
       variantId,
       modifierIds,
-      ...(!isNothing(discount) && { discount }),
+      ...(!isNoDiscount(discount) && { discount }),
       note: String(values.note ?? ''),
       ...(freePrice(item) && { price: Number(values.price) }),
       ...extras,
@@ -279,12 +278,12 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     }
   }
 
-  /** `then` goes on with the basket, once the line is in it. */
+  /** `afterSave` runs once the line is in the basket. */
   function editLine(
     place: Place,
     itemId?: string | null,
     preset: Partial<BasketLine> = {},
-    then: () => unknown = () => undefined,
+    afterSave: () => unknown = () => undefined,
   ): void {
     const { page } = client
     if (place === null) deps.freezeCatalog()
@@ -292,53 +291,53 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const item = deps.basketItem(itemId || line.itemId || '')
     if (!item) throw new Error(t('line.notFound'))
 
-    /** Where the line is by now: another window of this till may have sold it. */
-    function placeNow(): Place {
-      const at = place === null ? null : page.basket.indexOf(line as BasketLine)
-      if (at === -1) throw new Error(t('sync.basketEnded'))
-      return at
+    /** Throws if another window of this till has sold the line. */
+    function currentPlace(): Place {
+      const index = place === null ? null : page.basket.indexOf(line as BasketLine)
+      if (index === -1) throw new Error(t('sync.basketEnded'))
+      return index
     }
 
     const save = (form: HTMLFormElement) => {
       const edited = readLine(form, item, line)
-      const limit = deps.limitOn(edited, placeNow())
+      const limit = deps.exceededLimit(edited, currentPlace())
       if (limit && isFirm(limit)) throw new Error(deps.limitText(item, limit))
-      if (!limit || !deps.waitsForManager(item, () => put(edited))) put(edited)
+      if (!limit || !deps.needsApproval(item, () => saveLine(edited))) saveLine(edited)
     }
 
-    function put(edited: BasketLine): void {
-      const at = placeNow()
-      if (at === null) deps.freezeCatalog()
-      deps.putLine(edited, at)
+    function saveLine(edited: BasketLine): void {
+      const index = currentPlace()
+      if (index === null) deps.freezeCatalog()
+      deps.putLine(edited, index)
       client.closeModal()
       client.render()
-      then()
+      afterSave()
     }
-    const choosing = item.variants?.length || item.menu || deps.optionGroups(item).length
-    // A line that a waiter ordered may lack its price, and nothing else.
+    const hasChoices = item.variants?.length || item.menu || deps.optionGroups(item).length
+    // A line that a waiter ordered may lack only its price.
     const isPriced = place !== null && !findUnpricedLine(deps.catalogState(), [line as BasketLine])
-    const typed = isPriced || (place === null && item.soldByWeight) ? 'quantity' : freePrice(item) && 'price'
+    const firstField = isPriced || (place === null && item.soldByWeight) ? 'quantity' : freePrice(item) && 'price'
     const options: SheetOptions = {
       kind: 'sheet',
       cta: true,
       submit: t(place === null ? 'line.addToTicket' : 'line.update'),
-      // Tapping through the sizes of a dish shows what they cost.
+      // Choices alone aren't worth a warning: guests ask what each size costs.
       ...(place === null && { safeToLeave: 'choices' }),
-      // A keyboard that comes up by itself must not hide the choices.
-      ...(typed && !choosing && { autofocus: `[name="${typed}"]` }),
+      // Don't let the screen keyboard cover the choices.
+      ...(firstField && !hasChoices && { autofocus: `[name="${firstField}"]` }),
     }
     client.showModal(item.name, body(item, line, place), save, options)
     const form = sheetForm()
     if (form) mount(form, item, line, place)
   }
 
-  /** Asks for a price that a waiter couldn't name, and then goes on. True when it asked. */
-  function needPrice(then: () => unknown): boolean {
+  /** Asks for a price that a waiter couldn't enter. Returns false if none is missing. */
+  function needPrice(afterSave: () => unknown): boolean {
     const { basket } = client.page
     const line = findUnpricedLine(deps.catalogState(), basket)
     if (!line) return false
     if (!deps.canPrice()) throw new Error(t('line.priceUnnamed', { item: deps.lineName(line) }))
-    editLine(basket.indexOf(line), null, {}, then)
+    editLine(basket.indexOf(line), null, {}, afterSave)
     return true
   }
 

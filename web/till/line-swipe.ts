@@ -1,17 +1,17 @@
-/** On a phone, a line of the open ticket is removed by a swipe to the left. */
+/** Removes a basket line by swiping it to the left. */
 
-/** Pixels before a finger counts as going anywhere. */
-const SLOP = 10
-const SLIDE_OUT = 160
-/** A swipe ends in a click, which would open the line it removed. */
-const CLICK_AFTER = 450
+/** Smaller movements don't start a swipe. */
+const SLOP_PX = 10
+const SLIDE_OUT_MS = 160
+/** A swipe ends with a click, which would open the line. */
+const CLICK_DELAY_MS = 450
 
 interface LineSwipeOptions {
-  /** The lines that can be swiped. */
+  /** The selector of the lines. */
   lines?: string
-  /** Gives what removes the line that a finger is put on: its place may be another one once the finger lets go. */
+  /** Returns a function that removes this line, whose index may change during the swipe. */
   grab(index: number): () => void
-  /** Share of the line's width from which letting go removes it. */
+  /** The share of the line's width that removes it. */
   threshold?: number
 }
 
@@ -25,7 +25,7 @@ interface Swipe {
   started: boolean
 }
 
-/** Once for the page: its listeners outlive every redraw. */
+/** Call once: the listeners are on the document. */
 export function installLineSwipe(
   page: Document,
   { lines = '.basket.expanded .basket-line', grab, threshold = 0.35 }: LineSwipeOptions,
@@ -33,8 +33,8 @@ export function installLineSwipe(
   let swipe: Swipe | null = null
   let endedAt = Number.NEGATIVE_INFINITY
 
-  /** Else the browser takes a quick swipe for a fling, and swallows the tap on "Undo" that follows. */
-  const holdStill = (event: Event) => {
+  /** Otherwise the browser treats a quick swipe as a fling, and ignores the next tap on "Undo". */
+  const preventScroll = (event: Event) => {
     if (swipe?.started && event.cancelable) event.preventDefault()
   }
 
@@ -43,20 +43,20 @@ export function installLineSwipe(
     if (!line || (event.pointerType === 'mouse' && event.button !== 0)) return
     const remove = grab(Number(line.dataset.line))
     swipe = { line, remove, pointer: event.pointerId, x: event.clientX, y: event.clientY, offset: 0, started: false }
-    line.addEventListener('touchmove', holdStill, { passive: false })
+    line.addEventListener('touchmove', preventScroll, { passive: false })
   })
 
   page.addEventListener('pointermove', (event) => {
     if (swipe?.pointer !== event.pointerId) return
-    const [across, down] = [event.clientX - swipe.x, Math.abs(event.clientY - swipe.y)]
+    const [dx, distanceY] = [event.clientX - swipe.x, Math.abs(event.clientY - swipe.y)]
     if (!swipe.started) {
-      if (down > SLOP && down > Math.abs(across)) swipe = null
-      if (!swipe || across >= -SLOP || -across <= down) return
+      if (distanceY > SLOP_PX && distanceY > Math.abs(dx)) swipe = null
+      if (!swipe || dx >= -SLOP_PX || -dx <= distanceY) return
       swipe.started = true
       swipe.line.classList.add('swiping')
       swipe.line.setPointerCapture(swipe.pointer)
     }
-    swipe.offset = Math.min(0, across)
+    swipe.offset = Math.min(0, dx)
     swipe.line.style.transform = `translateX(${swipe.offset}px)`
   })
 
@@ -71,11 +71,11 @@ export function installLineSwipe(
       line.classList.add('removed')
       line.style.transform = 'translateX(-100%)'
       setTimeout(() => {
-        // The next line may be drawn in this very element.
+        // The next line may reuse this element.
         line.classList.remove('removed')
         line.style.transform = ''
         remove()
-      }, SLIDE_OUT)
+      }, SLIDE_OUT_MS)
     } else {
       line.style.transform = ''
     }
@@ -86,7 +86,7 @@ export function installLineSwipe(
   page.addEventListener(
     'click',
     (event) => {
-      if (event.timeStamp - endedAt > CLICK_AFTER || !(event.target as Element).closest?.(lines)) return
+      if (event.timeStamp - endedAt > CLICK_DELAY_MS || !(event.target as Element).closest?.(lines)) return
       event.preventDefault()
       event.stopPropagation()
     },

@@ -21,7 +21,7 @@ test('lines that a cheaper set menu covers become that menu with one tap, and th
   tap('tea', 'coffee', 'cake')
   const [offer] = sets.candidates()
   expect(offer?.saving).toBe(10_000)
-  // Drawn again with nothing changed, nothing is priced again.
+  // Redrawing without a change prices nothing again.
   expect(sets.candidates()[0]).toBe(offer)
   convert()
   expect(page.basket.map(({ itemId, quantity }) => [itemId, quantity])).toEqual([
@@ -37,7 +37,7 @@ test('lines that a cheaper set menu covers become that menu with one tap, and th
 test('what the kitchen has already is not offered as a set', () => {
   const { tap, page, sets, client } = cafe()
   tap('coffee', 'tea')
-  // An order at the counter has a slip without a ticket.
+  // Counter orders have slips without a ticket.
   Object.assign(client, { state: { ...client.state, kitchenOrders: [{ ticketId: null }] } })
   expect(sets.candidates()).toHaveLength(1)
   page.currentTicket = 't1'

@@ -9,46 +9,45 @@ import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { type Content, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { minuteOf, remembered } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/remembered.ts'
 import type { Basket } from './basket.ts'
 
-/** Offers to sell what stands in the basket as a set menu, where that is cheaper for the guest. */
+/** Offers to convert the basket to a set menu if that is cheaper for the guest. */
 
 interface MenuSuggestDeps {
-  basket: Pick<Basket, 'catalogState' | 'salePayload' | 'tried'>
+  basket: Pick<Basket, 'catalogState' | 'salePayload' | 'priceSale'>
   scheduleCart(): void
 }
 
 type SuggestClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'toast' | 'uid' | 'now'>
 
-const NONE: readonly MenuCandidate[] = []
+const NO_CANDIDATES: readonly MenuCandidate[] = []
 
 export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCart }: MenuSuggestDeps) {
   const { page, t } = client
-  const known = remembered<readonly MenuCandidate[]>()
+  const memo = createMemo<readonly MenuCandidate[]>()
 
-  function isOn(priced: State): boolean {
+  function isEnabled(priced: State): boolean {
     const { state } = client
     if (findById(state.stores, page.activeStore)?.menuSuggest === false) return false
-    // What the kitchen has already would have to be cancelled there and sent again.
+    // Dishes that were sent to the kitchen would have to be cancelled and sent again.
     const { currentTicket } = page
     if (currentTicket && state.kitchenOrders.some((order) => order.ticketId === currentTicket)) return false
     return priced.items.some((item) => isMenu(item) && item.active !== false && !item.deleted)
   }
 
   function candidates(): readonly MenuCandidate[] {
-    if (!page.basket.length) return NONE
+    if (!page.basket.length) return NO_CANDIDATES
     const priced = basket.catalogState()
-    if (!isOn(priced)) return NONE
+    if (!isEnabled(priced)) return NO_CANDIDATES
     const at = client.now()
-    // Promotions start and end on the minute.
-    return known([priced, JSON.stringify(basket.salePayload()), minuteOf(at)], () =>
+    return memo([priced, JSON.stringify(basket.salePayload()), minuteOf(at)], () =>
       menuCandidates(priced, page.basket, {
         storeId: page.activeStore,
         at,
         newId: client.uid(),
-        // What the guest pays: a punch card may pay for a dish by itself, and for no set.
-        total: (lines) => amountToCollect(basket.tried(basket.salePayload(lines))),
+        // The amount to pay, since punch cards pay for single dishes but not for sets.
+        total: (lines) => amountToCollect(basket.priceSale(basket.salePayload(lines))),
       }),
     )
   }

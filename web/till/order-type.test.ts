@@ -34,7 +34,7 @@ function till(more: Partial<State> = {}, { usual = '', width = 1280 } = {}) {
     },
   })
   const preferences = {
-    cramped: () => width < 700,
+    isCramped: () => width < 700,
     defaultOrderType: () => saved.usual,
     saveDefaultOrderType: (id: string) => {
       saved.usual = id

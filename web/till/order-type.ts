@@ -17,15 +17,15 @@ import type { Basket } from './basket.ts'
 import type { OrderTypeChoice } from './basket-pricing.ts'
 import type { TillPreferences } from './preferences.ts'
 
-/** How the order is served, which may change its price: chosen with one tap, and never behind the customer's back. */
+/** Chooses the order type. If that changes the price, the user confirms it first. */
 
 const typeName = (type: OrderType): string => orderTypeLabel(type, t)
 
 type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'showModal' | 'closeModal'>
 
 interface OrderTypeDeps {
-  basket: Pick<Basket, 'salePayload' | 'tried'>
-  preferences: Pick<TillPreferences, 'cramped' | 'defaultOrderType' | 'saveDefaultOrderType'>
+  basket: Pick<Basket, 'salePayload' | 'priceSale'>
+  preferences: Pick<TillPreferences, 'isCramped' | 'defaultOrderType' | 'saveDefaultOrderType'>
 }
 
 export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) {
@@ -34,35 +34,32 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   // ---------- which one it is ----------
 
-  /**
-   * The order types that a shop has set up; those that it never touched leave the till as it was. A table whose type was switched
-   * off since stays with it, and with its prices.
-   */
+  /** Empty if the shop has none. Includes a ticket's own type even if it was switched off, so that its prices stay. */
   function types(): OrderType[] {
-    const known = page.basketCatalog?.orderTypes ?? client.state.orderTypes
-    const offered = offeredOrderTypes(known, page.activeStore)
-    const own = findById(known, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
-    return own && !offered.includes(own) ? [...offered, own] : offered
+    const allTypes = page.basketCatalog?.orderTypes ?? client.state.orderTypes
+    const offered = offeredOrderTypes(allTypes, page.activeStore)
+    const ticketType = findById(allTypes, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
+    return ticketType && !offered.includes(ticketType) ? [...offered, ticketType] : offered
   }
 
-  /** What somebody ordered for another day has the price that they were told, however it leaves. */
+  /** Preorders keep the price that the customer was told, whatever the order type. */
   const isOrder = (): boolean => page.ordering !== null || isPickup(page)
 
-  /** The type that the basket is sold as; none for an order, and for a ticket of before the shop had types. */
+  /** Undefined for a preorder, and for a ticket from before the shop had order types. */
   function chosen(): OrderType | undefined {
     if (isOrder()) return undefined
     const offered = types()
-    const raw = page.diningOption
+    const dining = page.diningOption
     const picked = findById(offered, page.orderTypePick)
-    // A ticket or a table that was taken to the till since then decides before this.
-    if (picked && (!raw || raw === orderTypeDining(picked))) return picked
+    // The pick no longer counts if a ticket or table opened since says otherwise.
+    if (picked && (!dining || dining === orderTypeDining(picked))) return picked
     if (page.currentTicket !== null) {
       return findById(offered, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
     }
-    const isOpen = raw === '' && page.pendingTicketName === ''
-    const usual = isOpen ? findById(offered, preferences.defaultOrderType()) : undefined
-    // Where nobody says otherwise, a basket is priced as eaten in.
-    return usual ?? typeOfDining(offered, raw || 'dine_in')
+    const isUnset = dining === '' && page.pendingTicketName === ''
+    const defaultType = isUnset ? findById(offered, preferences.defaultOrderType()) : undefined
+    // By default, prices are those for eating in.
+    return defaultType ?? typeOfDining(offered, dining || 'dine_in')
   }
 
   const shown = (): OrderType | undefined => chosen() ?? typeOfDining(types(), page.diningOption || 'dine_in')
@@ -74,37 +71,39 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   // ---------- changing it ----------
 
-  const owing = (type: OrderType | undefined): string => (type?.kind === 'platform' && type.settlementCustomerId) || ''
+  const platformCustomer = (type: OrderType | undefined): string =>
+    (type?.kind === 'platform' && type.settlementCustomerId) || ''
 
-  /** A platform owes its own orders; who pays the next one is not the platform. */
+  /** Platforms pay for their own orders, so the customer is the platform, and is removed with another type. */
   function customerWith(type: OrderType): string {
-    const platform = owing(type)
+    const platform = platformCustomer(type)
     if (platform) return platform
-    return page.customerId && page.customerId === owing(chosen()) ? '' : page.customerId
+    return page.customerId && page.customerId === platformCustomer(chosen()) ? '' : page.customerId
   }
 
-  function choose(type: OrderType): void {
+  function applyToBasket(type: OrderType): void {
     attachCustomer(page, customerWith(type))
     setDiningOption(page, orderTypeDining(type), type.id)
   }
 
   function apply(type: OrderType): void {
-    choose(type)
+    applyToBasket(type)
     client.closeModal()
     client.render()
   }
 
-  /** What the guest pays. */
-  const totalNow = (): number => amountToCollect(deps.basket.tried({ ...deps.basket.salePayload(), ...payload() }))
+  /** Without what punch cards pay. */
+  const currentTotal = (): number =>
+    amountToCollect(deps.basket.priceSale({ ...deps.basket.salePayload(), ...payload() }))
 
-  /** What the basket would cost with a type. Afterwards it is as it was. */
+  /** Leaves the basket unchanged. */
   function totalWith(type: OrderType): number {
-    const goBack = snapshotTerms(page)
+    const restore = snapshotTerms(page)
     try {
-      choose(type)
-      return totalNow()
+      applyToBasket(type)
+      return currentTotal()
     } finally {
-      goBack()
+      restore()
     }
   }
 
@@ -115,8 +114,8 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     const isPaid = ticketPaid(client.state, page.currentTicket) > 0
     if (type.id === (isPaid ? shown() : chosen())?.id) return
     if (isPaid) throw new Error(t('error.ORDER_TYPE_PAID'))
-    // Where the basket can't be sold as it stands, another type may mend that.
-    const before = page.basket.length ? nullIfRefused(totalNow) : null
+    // Another type may fix a basket that can't be sold.
+    const before = page.basket.length ? nullIfRefused(currentTotal) : null
     const after = page.basket.length ? totalWith(type) : null
     if (before === null || before === after) {
       apply(type)
@@ -137,8 +136,8 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     const offered = types()
     if (!offered.length || isOrder()) return false
     const type = shown()
-    if (!preferences.cramped()) {
-      const options = offered.map((one) => ({ id: one.id, label: typeName(one) }))
+    if (!preferences.isCramped()) {
+      const options = offered.map((option) => ({ id: option.id, label: typeName(option) }))
       return segmented({
         label: t('orderType.title'),
         action: 'order-type-set',
@@ -151,7 +150,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     return html`<button type="button" class="context-button set" aria-label="${t('orderType.change')}: ${label}" ${dataAttr('order-type-sheet')}><span>${label}</span>${uiIcon('expand')}</button>`
   }
 
-  function typeRow(type: OrderType, on: boolean): Markup {
+  function typeRow(type: OrderType, isCurrent: boolean): Markup {
     const { fee, kind, name } = type
     const facts = [
       (kind === 'platform' || name) && t(`orderType.kind.${kind}`),
@@ -160,7 +159,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     return listRow({
       title: typeName(type),
       subtitle: facts.filter(Boolean).join(' · '),
-      trailing: on && uiIcon('check'),
+      trailing: isCurrent && uiIcon('check'),
       chevron: false,
       action: 'order-type-set',
       id: type.id,
@@ -178,12 +177,12 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
   function optionsFields(): Markup | null {
     const offered = types()
     if (!offered.length) return null
-    const usual = offered.filter((type) => type.kind !== 'platform')
+    const shopTypes = offered.filter((type) => type.kind !== 'platform')
     const options = [
       { id: '', name: t('orderType.defaultNone') },
-      ...usual.map((type) => ({ id: type.id, name: typeName(type) })),
+      ...shopTypes.map((type) => ({ id: type.id, name: typeName(type) })),
     ]
-    const value = findById(usual, preferences.defaultOrderType())?.id
+    const value = findById(shopTypes, preferences.defaultOrderType())?.id
     return field('defaultOrderType', t('orderType.default'), value, 'select', {
       options,
       full: true,

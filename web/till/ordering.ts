@@ -6,44 +6,46 @@ import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 
-/** The basket as an order for another day. */
+/** Uses the basket for an order for another day. */
 
 type OrderingClient = Pick<Client, 'state' | 'page'>
 
-/** Whether somebody may take orders here, and finds them again. */
+/** True if the member may take orders, and open them again. */
 export const takesOrders = (client: Pick<Client, 'state' | 'can' | 'hidden'>): boolean =>
   ordersEnabled(client.state) && client.can('sale.complete') && !client.hidden('page', 'orders')
 
-/** What a customer asked for, whatever it costs. */
-export const wishOf = ({ itemId, variantId, unitId, modifierIds, choices, discount, note }: BasketLine): string =>
+/** Equal for lines with the same dish, options and note. Ignores prices. */
+export const dishKey = ({ itemId, variantId, unitId, modifierIds, choices, discount, note }: BasketLine): string =>
   JSON.stringify([itemId, variantId || null, unitId || null, modifierIds ?? [], choices, discount || null, note || ''])
 
-/** A line of the basket as a save of the order sends it: its id is that of the line it goes on with. */
-const sentLine = ({ engagementLineId, ...line }: BasketLine) => ({ ...line, id: engagementLineId })
+/** The line as it is saved with the order, under its id there. */
+const orderLine = ({ engagementLineId, ...line }: BasketLine) => ({ ...line, id: engagementLineId })
 
-/** The order that the basket changes. Years of them are looked through only where there is one. */
-const orderOf = ({ state, page }: OrderingClient) =>
+/** Searches the orders only if the basket belongs to one. */
+const editedOrder = ({ state, page }: OrderingClient) =>
   page.ordering?.id ? findEngagement(state, page.ordering.id) : null
 
-/** The lines of an order that is changed, each beside what it keeps of its price; nothing for any other basket. */
+/** The lines, and what each keeps of its ordered price. Null if the basket changes no order. */
 export function changedOrder(client: OrderingClient, lines: readonly BasketLine[]) {
-  const order = orderOf(client)
+  const order = editedOrder(client)
   if (!order) return null
   const frozen = lines.map((line): EngagementLine | null => {
     const ordered = order.lines.find(({ id }) => id === line.engagementLineId)
-    return ordered ? promisedLine(sentLine(line), ordered) : null
+    return ordered ? promisedLine(orderLine(line), ordered) : null
   })
   return { lines: lines.map(({ engagementLineId: _, ...line }) => line), frozen }
 }
 
-/** What is paid for, or has come for it, stays in an order. What another till added since is no part of this basket. */
-export function assertKept(client: OrderingClient): void {
+/** Throws if lines are removed that the customer has paid for. Lines that another till added since aren't checked. */
+export function assertPaidLinesKept(client: OrderingClient): void {
   const { state, page } = client
-  const order = orderOf(client)
+  const order = editedOrder(client)
   if (!order) return
-  const known = order.lines.filter((line) => page.ordering?.changedFrom?.lines.some((told) => told.id === line.id))
+  const knownLines = order.lines.filter((line) =>
+    page.ordering?.changedFrom?.lines.some((original) => original.id === line.id),
+  )
   try {
-    carriedLines(state, page.basket.map(sentLine), { ...order, lines: known })
+    carriedLines(state, page.basket.map(orderLine), { ...order, lines: knownLines })
   } catch (cause) {
     throw new Error(t('orders.onlyMore'), { cause })
   }

@@ -1,6 +1,6 @@
 import { createNotes, type NoteStore } from '../device/notes.ts'
 
-/** What belongs to one device and is never synced: how its till looks, and what it does without asking. */
+/** Settings of one device, which are never synced. */
 
 export const TILE_SIZES = ['compact', 'normal', 'list'] as const
 export type TileSize = (typeof TILE_SIZES)[number]
@@ -14,22 +14,22 @@ const KEYS = {
   orderType: 'tobrena-till-order-type',
 } as const
 
-const PHONE_WIDTH = 699
-const TABLET_SIDE = 600
-/** A cheap tablet on its side: each row around the order takes one of its lines. */
-const LOW = 640
+const MAX_PHONE_WIDTH = 699
+const MIN_TABLET_SIDE = 600
+/** In pixels, as on cheap tablets in landscape: every extra row would hide a line of the order. */
+const MAX_LOW_HEIGHT = 640
 
 interface PreferenceDeps {
   preferences: NoteStore | undefined
   viewport: Pick<Window, 'innerWidth' | 'innerHeight' | 'addEventListener'> | null | undefined
-  /** The page runs in the Android app. */
+  /** True in the Android app. */
   native(): boolean
 }
 
 export function createTillPreferences({ preferences, viewport, native }: PreferenceDeps) {
   const { read, write: save } = createNotes(preferences)
 
-  /** Read again only after a resize: asking inside a render would lay out the page that is about to go. */
+  /** Cached until the window is resized, since measuring during a render forces a layout. */
   let size: { width: number; height: number } | null = null
   viewport?.addEventListener('resize', () => {
     size = null
@@ -39,20 +39,20 @@ export function createTillPreferences({ preferences, viewport, native }: Prefere
     return size
   }
 
-  const phoneWidth = (): boolean => screen().width > 0 && screen().width <= PHONE_WIDTH
-  /** Nothing but the order has room beside the tiles. */
-  const cramped = (): boolean => phoneWidth() || (screen().height > 0 && screen().height <= LOW)
+  const phoneWidth = (): boolean => screen().width > 0 && screen().width <= MAX_PHONE_WIDTH
+  /** There is room only for tiles and order. */
+  const isCramped = (): boolean => phoneWidth() || (screen().height > 0 && screen().height <= MAX_LOW_HEIGHT)
   /** @public */
-  const tabletApp = (): boolean => native() && Math.min(screen().width, screen().height) >= TABLET_SIDE
+  const tabletApp = (): boolean => native() && Math.min(screen().width, screen().height) >= MIN_TABLET_SIDE
 
-  function usualTileSize(): TileSize {
+  function defaultTileSize(): TileSize {
     if (phoneWidth()) return 'list'
     return tabletApp() ? 'compact' : 'normal'
   }
 
   return {
     phoneWidth,
-    cramped,
+    isCramped,
     tabletApp,
     tillFocus(): boolean {
       const saved = read(KEYS.focus)
@@ -61,7 +61,7 @@ export function createTillPreferences({ preferences, viewport, native }: Prefere
     saveTillFocus: (on: boolean): boolean => save(KEYS.focus, on ? '1' : '0'),
     tileSize(): TileSize {
       const saved = read(KEYS.size)
-      return TILE_SIZES.find((known) => known === saved) ?? usualTileSize()
+      return TILE_SIZES.find((known) => known === saved) ?? defaultTileSize()
     },
     saveTileSize(chosen: string): void {
       if (TILE_SIZES.some((known) => known === chosen)) save(KEYS.size, chosen)

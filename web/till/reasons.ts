@@ -8,47 +8,47 @@ import type { FieldListener } from '../client/screen.ts'
 import { finishSheet } from '../client/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
-import { FieldRefused, neededText } from '../shell/form-check.ts'
+import { FieldError, requiredText } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { chip } from './choices.ts'
 
-/** Why something was taken off, given away or voided: asked at the till, and listed by the owner. */
+/** Reasons for removed, free and voided items: asked at the till, and managed by the owner. */
 
 const OTHER = 'other'
 
 type Translate = (key: TextKey) => string
 
-/** The reason as a command takes it: always with the words that the operator saw. */
+/** Commands always include the text that the operator saw. */
 type ChosenReason = ReasonSpec & { reason: string }
 
 interface ReasonChoicesOptions {
   textName?: string
-  /** Typing is as usual as picking: the text stays in sight. */
+  /** Always shows the text field. */
   open?: boolean
 }
 
 interface AskReasonOptions {
   title: string
   notice?: Content
-  /** Asks for a note as well. */
+  /** Adds a field for a note. */
   note?: boolean
   submit?: string
-  /** The money that goes back, named on the button. */
+  /** The refunded amount, shown on the button. */
   amount?: string
-  /** Leads back to the sheet that it was asked from. */
+  /** Opens above the current sheet, and returns to it. */
   over?: true
 }
 
-/** The owner's own words, else those of the language that reads it. */
+/** The owner's text, or a translated default. */
 export function reasonName(row: Pick<Reason, 'type' | 'name' | 'key'>, translate: Translate = t): string {
   const seeded = `${row.type}.${row.key}`
   return row.name || (isSeededReason(seeded) ? translate(`reasons.seed.${seeded}`) : '')
 }
 
-/** What the page's listeners do for every reason list, whoever drew it. */
+/** Shared by all reason lists. */
 const input: readonly FieldListener[] = [
   {
     in: 'anywhere',
@@ -94,16 +94,16 @@ export function createReasons(client: ReasonsClient) {
     { textName = `${name}Other`, open = false }: ReasonChoicesOptions = {},
   ): Markup {
     const rows = reasonsOf(client.state, type)
-    const other = Boolean(current.reason) && !findById(rows, current.reasonId)
+    const isOther = Boolean(current.reason) && !findById(rows, current.reasonId)
     const choice = (value: string, label: string, checked: boolean) =>
       chip({ type: 'radio', name, value, checked, label })
-    const text = field(textName, t('reasons.otherLabel'), other ? current.reason : '', 'text', {
+    const text = field(textName, t('reasons.otherLabel'), isOther ? current.reason : '', 'text', {
       attrs: { maxlength: MAX_REASON_TEXT, autocomplete: 'off' },
     })
     return html`<div class="choice-row" role="radiogroup" aria-label="${t('reasons.pick')}" data-reason-list="${name}">${rows.map(
       (row) => choice(row.id, reasonName(row), row.id === current.reasonId),
-    )}${choice(OTHER, t('reasons.other'), other)}</div>
-    <div class="reason-other" ${attributes({ 'data-reason-other': name, 'data-open': open, hidden: !open && !other })}>${text}</div>`
+    )}${choice(OTHER, t('reasons.other'), isOther)}</div>
+    <div class="reason-other" ${attributes({ 'data-reason-other': name, 'data-open': open, hidden: !open && !isOther })}>${text}</div>`
   }
 
   function readReason(values: FormValues, name: string, textName = `${name}Other`): ChosenReason {
@@ -111,23 +111,23 @@ export function createReasons(client: ReasonsClient) {
     const text = String(values[textName] || '').trim()
     if (id && id !== OTHER) return { reasonId: id, reason: reasonLabel(id, id) }
     if (text) return { reason: text }
-    throw new FieldRefused(id ? textName : name, t(id ? 'reasons.otherRequired' : 'reasons.pickFirst'))
+    throw new FieldError(id ? textName : name, t(id ? 'reasons.otherRequired' : 'reasons.pickFirst'))
   }
 
-  /** Asks before something is done; the caller closes the sheet once it is. */
+  /** The caller closes the sheet. */
   function askReason(
     type: ReasonType,
     { title, notice, note, submit = t('reasons.confirm'), amount, over }: AskReasonOptions,
     run: (reason: ChosenReason, values?: FormValues) => unknown,
   ): void {
-    const words =
+    const noteField =
       note && field('reasonNote', t('reasons.note'), '', 'text', { full: true, attrs: { maxlength: MAX_REASON_NOTE } })
     const confirm = async (form: HTMLFormElement) => {
       const values = formValues(form)
-      const given = String(values.reasonNote || '').trim()
-      await run({ ...readReason(values, 'reasonId'), ...(given && { note: given }) }, values)
+      const typedNote = String(values.reasonNote || '').trim()
+      await run({ ...readReason(values, 'reasonId'), ...(typedNote && { note: typedNote }) }, values)
     }
-    client.showModal(title, html`${notice}${reasonChoices(type, 'reasonId')}${words}`, confirm, {
+    client.showModal(title, html`${notice}${reasonChoices(type, 'reasonId')}${noteField}`, confirm, {
       kind: over ? 'dialog' : 'sheet',
       cta: true,
       danger: type === 'void',
@@ -171,12 +171,12 @@ export function createReasons(client: ReasonsClient) {
     })}${field('active', t('common.active'), row?.active !== false, 'checkbox')}${remove}`
 
     async function save(form: HTMLFormElement): Promise<void> {
-      const text = neededText(form, 'name', 'reasons.nameRequired')
+      const text = requiredText(form, 'name', 'reasons.nameRequired')
       const { active } = formValues(form)
-      // Only words of the owner's own are stored: a reason that is merely hidden stays in each device's language.
-      const own = row?.key && !row.name && text === reasonName(row) ? '' : text
+      // Stores only a changed name, so that default reasons stay translated.
+      const customName = row?.key && !row.name && text === reasonName(row) ? '' : text
       const id = row?.id ?? `${type}-${client.uid()}`
-      await saveEntity(client, 'reasons', row, { id, type, name: own, active: active === true })
+      await saveEntity(client, 'reasons', row, { id, type, name: customName, active: active === true })
       finishSheet(client, t('reasons.saved'))
     }
     client.showModal(`${t(row ? 'common.edit' : 'common.add')} · ${t(`reasons.type.${type}`)}`, body, save, {
@@ -208,5 +208,4 @@ export function createReasons(client: ReasonsClient) {
 
 export type Reasons = ReturnType<typeof createReasons>
 
-/** The sheet that asks why; whoever opened it closes it once the work is done. */
 export type AskReason = Reasons['askReason']

@@ -5,7 +5,7 @@ import { createScanSources } from '../device/hardware/scan-sources.ts'
 import { fakeTill } from './fake-till.ts'
 import { createScan } from './scan.ts'
 
-/** Fields of a page, as far as a burst of keys needs them. */
+/** Only as much of a page's fields as a scan's key presses need. */
 function fieldOf(marks: string, value = '') {
   return {
     value,
@@ -121,7 +121,7 @@ test('a code goes to the basket, to the sheet that counts goods, or is refused a
     basket: till.basket,
     bridge: { offers: () => false, bridgeCall: () => null },
     sheets: {
-      standsAside: () => false,
+      isAside: () => false,
       modalOpen: () => open.name !== '',
       modalName: () => open.name,
       takesScan: () => (open.name === 'count' ? (code) => counted.push(code) > 0 : undefined),
@@ -133,7 +133,7 @@ test('a code goes to the basket, to the sheet that counts goods, or is refused a
     store: undefined,
   })
   routeScan('8991')
-  // The shelf had one.
+  // Only one was in stock.
   routeScan('8991')
   routeScan('0000')
   open.name = 'count'

@@ -9,13 +9,13 @@ import { field } from '../ui/fields.ts'
 import type { Basket } from './basket.ts'
 import { findByCode } from './codes.ts'
 
-/** Who gets a scanned code: the sheet that counts goods, or the basket. */
+/** Routes scanned codes to the open sheet or the basket. */
 
 interface ScanDeps {
   basket: Pick<Basket, 'addByCode'>
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
-  sheets: Pick<Sheets, 'modalOpen' | 'modalName' | 'takesScan' | 'standsAside'>
-  /** The PIN screen is shown. */
+  sheets: Pick<Sheets, 'modalOpen' | 'modalName' | 'takesScan' | 'isAside'>
+  /** True while the PIN screen is shown. */
   locked(): boolean
   needsShift(): boolean
   scheduleCart(): void
@@ -25,7 +25,7 @@ interface ScanDeps {
 
 interface ScanRoute {
   field?: ScanField | null
-  /** A code that names nothing may stay in its field, to filter a list by it. */
+  /** Unknown codes stay in the field, to filter a list. */
   lenient?: boolean
 }
 
@@ -37,45 +37,45 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
 
   const cameraScan = (): boolean => bridge.offers('scanBarcode')
 
-  function refuse(text: string): true {
+  function showScanError(text: string): true {
     toast(text, { error: true })
     return true
   }
 
-  /** False when nobody used the code: its field then keeps what was typed. */
+  /** Returns false if the code wasn't used, so that the field keeps it. */
   function routeScan(raw: string, { field = null, lenient = false }: ScanRoute = {}): boolean {
     const code = raw.trim()
     if (!code || !client.envelope || deps.locked()) return false
-    if (sheets.standsAside()) client.closeModal()
-    const asked = sheets.modalName() === 'scan'
-    if (sheets.modalOpen() && !asked) {
-      const take = sheets.takesScan()
-      return take ? take(code, { lenient }) : !lenient && refuse(t('scan.closeDialog'))
+    if (sheets.isAside()) client.closeModal()
+    const isCodeSheet = sheets.modalName() === 'scan'
+    if (sheets.modalOpen() && !isCodeSheet) {
+      const handleScan = sheets.takesScan()
+      return handleScan ? handleScan(code, { lenient }) : !lenient && showScanError(t('scan.closeDialog'))
     }
-    if (!deps.tillShown() || (field && field.id !== 'search')) return refuse(t('scan.notHere'))
-    if (deps.needsShift()) return refuse(t('scan.openShift'))
-    if (asked) client.closeModal()
-    const before = sum(page.basket, ({ quantity }) => quantity)
+    if (!deps.tillShown() || (field && field.id !== 'search')) return showScanError(t('scan.notHere'))
+    if (deps.needsShift()) return showScanError(t('scan.openShift'))
+    if (isCodeSheet) client.closeModal()
+    const countBefore = sum(page.basket, ({ quantity }) => quantity)
     try {
-      if (!basket.addByCode(code)) return refuse(t('scan.noCode', { code }))
+      if (!basket.addByCode(code)) return showScanError(t('scan.noCode', { code }))
     } catch (error) {
-      return refuse(client.errorText(error))
+      return showScanError(client.errorText(error))
     }
     deps.scheduleCart()
-    // What was refused, or is still to be chosen, says so itself.
-    if (sum(page.basket, ({ quantity }) => quantity) > before) toast(t('scan.scanned'))
+    // Errors and open choices have their own messages.
+    if (sum(page.basket, ({ quantity }) => quantity) > countBefore) toast(t('scan.scanned'))
     return true
   }
 
   function submitCode(form: HTMLFormElement): void {
     const code = String(new FormData(form).get('code') ?? '')
     if (!findByCode(code, page.basketCatalog?.items ?? client.state.items)) throw new Error(t('scan.noMatch'))
-    // An item with choices opens a sheet of its own.
+    // Close first, since an item with choices opens another sheet.
     client.closeModal()
     basket.addByCode(code)
   }
 
-  function scan(): void {
+  function openScanner(): void {
     if (cameraScan()) {
       callApp(bridge, 'scanBarcode', 'scan.unavailable')
       return
@@ -108,20 +108,20 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
     deviceId: () => client.envelope?.deviceId ?? '',
   })
 
-  /** What the app's camera read. Without a workspace it was the code of a new till. */
-  function fromCamera(event: Event): void {
+  /** Before a till is set up, the setup screen handles the code. */
+  function handleCameraScan(event: Event): void {
     const { text, format, error } = (event as CustomEvent).detail ?? {}
     if (!client.envelope) return
-    if (error) refuse(String(error))
+    if (error) showScanError(String(error))
     else sources.accept({ text, symbology: format }, { source: 'camera' })
   }
 
   function installScans(view: Window): void {
     createScanListener({ onScan: (text, from) => sources.accept(text, { source: 'hid', field: from }) }).attach(view)
-    view.addEventListener('tobrena-barcode', fromCamera)
+    view.addEventListener('tobrena-barcode', handleCameraScan)
   }
 
-  const actions: ActionTable = { scan }
+  const actions: ActionTable = { scan: openScanner }
   return {
     sources,
     installScans,

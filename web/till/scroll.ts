@@ -1,18 +1,18 @@
 import { scrollToLine } from '../client/basket.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 
-/** The till keeps its place when a tap redraws it, and shows the line that the tap changed. */
+/** Keeps scroll positions when the till is redrawn, and shows the changed line. */
 
 const PANES = ['.catalog-pane', '.basket-lines'] as const
 type Pane = (typeof PANES)[number]
-const FLASH = 700
+const FLASH_MS = 700
 
 export function createScrollKeeper(page: Document, memory: PageMemory) {
-  /** Taken from scroll events: measuring inside a render would lay out the page that is about to go. */
-  const seen = new Map<Pane, number>()
+  /** Recorded from scroll events, since measuring during a render forces a layout. */
+  const offsets = new Map<Pane, number>()
   let toRestore: Map<Pane, number> | null = null
   let lastKey = ''
-  let touched: HTMLElement | null = null
+  let changedLine: HTMLElement | null = null
   let frame = 0
 
   page.defaultView?.addEventListener(
@@ -20,18 +20,18 @@ export function createScrollKeeper(page: Document, memory: PageMemory) {
     (event) => {
       const target = event.target as Element
       const pane = PANES.find((selector) => target.matches?.(selector))
-      if (pane) seen.set(pane, target.scrollTop)
+      if (pane) offsets.set(pane, target.scrollTop)
     },
     { capture: true, passive: true },
   )
 
-  /** At once, so that the browser works out its looks with all else that the tap changed. */
+  /** Immediately, so that the browser computes styles only once per tap. */
   function markLine(index: number): void {
     const line = page.querySelector<HTMLElement>(`.basket-line[data-line="${index}"]`)
     if (!line) return
     line.classList.toggle('touched', true)
-    setTimeout(() => line.classList.toggle('touched', false), FLASH)
-    touched = line
+    setTimeout(() => line.classList.toggle('touched', false), FLASH_MS)
+    changedLine = line
   }
 
   function showLine(line: HTMLElement): void {
@@ -47,28 +47,28 @@ export function createScrollKeeper(page: Document, memory: PageMemory) {
     for (const [pane, offset] of toRestore ?? []) {
       const element = page.querySelector(pane)
       if (element) element.scrollTop = offset
-      seen.set(pane, element?.scrollTop ?? 0)
+      offsets.set(pane, element?.scrollTop ?? 0)
     }
     toRestore = null
-    if (touched !== null) showLine(touched)
-    touched = null
+    if (changedLine !== null) showLine(changedLine)
+    changedLine = null
   }
 
-  /** Runs after the new page is in place: before its first paint, the lists are back where they were. @public */
+  /** Runs after the redraw, and restores scroll positions before the first paint. @public */
   function revealLine(): void {
     if (memory.touchedLine !== null) markLine(memory.touchedLine)
     scrollToLine(memory, null)
-    if (!frame && (toRestore || touched !== null)) frame = requestAnimationFrame(restore)
+    if (!frame && (toRestore || changedLine !== null)) frame = requestAnimationFrame(restore)
   }
 
-  /** Runs before the page is replaced, and gives the step to run after. */
+  /** Runs before the redraw. Returns the step to run after it. */
   function keepScroll(): () => void {
     const key = [memory.view, memory.category, memory.search].join('|')
     if (key !== lastKey) {
       toRestore = null
-      seen.clear()
+      offsets.clear()
     } else if (!toRestore) {
-      const moved = [...seen].filter(([, offset]) => offset !== 0)
+      const moved = [...offsets].filter(([, offset]) => offset !== 0)
       toRestore = moved.length ? new Map(moved) : null
     }
     lastKey = key

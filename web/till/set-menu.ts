@@ -12,11 +12,11 @@ import { checkedValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { chip, choiceSet, choiceStatus, groupsHtml, supplement } from './choices.ts'
 
-/** What a line may hold beyond its options: the picks of a set menu, and a price agreed with the customer. */
+/** Set menu picks and negotiated prices of a line. */
 
 export const PICK_FIELD = 'menuChoice'
 
-/** Options of one pick are boxes of their own, named after it. */
+/** The field name for the options of a pick. */
 export const pickOptions = (key: string): string => `cm:${key}`
 
 export const choiceKey = (stepId: string, { itemId, variantId }: Pick<MenuPick, 'itemId' | 'variantId'>): string =>
@@ -24,7 +24,7 @@ export const choiceKey = (stepId: string, { itemId, variantId }: Pick<MenuPick, 
 
 export interface MenuItems {
   itemOf(id: string): Item | undefined
-  /** The catalogue that the basket is priced on. */
+  /** With the catalogue that the basket is priced with. */
   state: State
 }
 
@@ -32,16 +32,16 @@ export interface LineExtrasContext {
   money(amount: number): string
   itemOf(id: string): Item | undefined
   groupsOf(item: Item): OfferedGroup[]
-  /** Why a choice can't be sold here and now; empty when it can. */
+  /** Why a choice isn't available, or empty if it is. */
   blocked(item: Item, variant?: Variant): string
-  /** The same of an option: its ingredient may be used up. */
+  /** The same for an option, whose ingredient may have run out. */
   optionOut(item: Item, option: ModifierOption): string
   floorOf(item: Item): number | null
 }
 
 interface LineExtras {
   choices?: MenuPick[]
-  /** Present and undefined: the line loses the price agreed earlier. */
+  /** If present but undefined, the line's earlier price is removed. */
   negotiatedPrice?: number | undefined
 }
 
@@ -54,7 +54,7 @@ function stepHtml(
   const { money, itemOf, groupsOf } = context
   const rows = step.choices.flatMap((choice) => {
     const item = itemOf(choice.itemId)
-    // Deleted since: nobody can order it, nor read the id that is left of it.
+    // Skip deleted items.
     if (!item) return []
     const variant = findById(item.variants, choice.variantId)
     const key = choiceKey(step.id, choice)
@@ -64,12 +64,12 @@ function stepHtml(
   const options = rows.map(({ item, key, name, pick }) => {
     const groups = groupsOf(item)
     if (!groups.length) return null
-    const inside = groupsHtml(groups, pick?.modifierIds, {
+    const choices = groupsHtml(groups, pick?.modifierIds, {
       money,
       field: pickOptions(key),
       out: (option) => context.optionOut(item, option),
     })
-    return html`<div class="pick-options stack" data-pick="${key}" ${!pick && html`hidden`}><b>${t('menu.optionsOf', { name })}</b>${inside}</div>`
+    return html`<div class="pick-options stack" data-pick="${key}" ${!pick && html`hidden`}><b>${t('menu.optionsOf', { name })}</b>${choices}</div>`
   })
   return choiceSet({
     rule: { min: step.min, max: step.max },
@@ -91,7 +91,7 @@ function stepHtml(
   })
 }
 
-/** A choice that can't be sold is never picked for the cashier, even when it is the usual one. */
+/** Default picks leave out unavailable choices. */
 function openingPicks(item: Item, line: Partial<BasketLine>, context: LineExtrasContext): MenuPick[] {
   if (Array.isArray(line.choices)) return line.choices
   return defaultChoices(item).filter((pick) => {
@@ -104,7 +104,8 @@ function menuHtml(item: Item, line: Partial<BasketLine>, context: LineExtrasCont
   if (!isMenu(item)) return null
   const { steps } = item.menu
   const picks = new Map(openingPicks(item, line, context).map((pick) => [choiceKey(pick.stepId, pick), pick]))
-  const title = (step: MenuStep, at: number) => t('menu.step', { index: at + 1, count: steps.length, name: step.name })
+  const title = (step: MenuStep, index: number) =>
+    t('menu.step', { index: index + 1, count: steps.length, name: step.name })
   return html`${steps.map((step, at) => stepHtml(step, title(step, at), picks, context))}${choiceStatus('menu')}`
 }
 
@@ -126,14 +127,14 @@ export function readMenu(form: HTMLFormElement, item: Item): MenuPick[] {
   return checkedValues(form, PICK_FIELD).map((key) => {
     const [stepId = '', itemId = '', variantId] = key.split('|')
     const step = isMenu(item) ? findById(item.menu.steps, stepId) : undefined
-    // A box of six with one kind of bread has one chip, which stands for all six.
+    // If a step has a single choice, its chip stands for the whole quantity, as in a box of six rolls.
     const quantity = step?.choices.length === 1 ? step.min : 1
     const modifierIds = checkedValues(form, pickOptions(key))
     return { stepId, itemId, ...(variantId && { variantId }), modifierIds, ...(quantity > 1 && { quantity }) }
   })
 }
 
-/** What a set menu still lacks, step by step, then in the options of its picks. */
+/** Names the incomplete steps, or else the first pick with missing options. */
 export function menuMissing(item: Item, picks: readonly MenuPick[], { itemOf, state }: MenuItems): string {
   if (!isMenu(item)) return ''
   const steps = menuStepCounts(item, picks).filter(({ missing, over }) => missing || over)
@@ -153,7 +154,7 @@ interface PriceLimits {
   floor?: number | null
 }
 
-/** The price agreed with the customer; none when the field is empty or names the list price. */
+/** Undefined if the field is empty or has the list price. */
 function agreedPrice(text: string, { listPrice, floor = null }: PriceLimits): number | undefined {
   if (!text.trim()) return undefined
   const price = Number(text)

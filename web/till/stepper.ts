@@ -1,13 +1,13 @@
 import { roundQuantity } from '../../shared/core/validate.ts'
 
 interface StepperOptions {
-  /** The highest quantity that may be reached. */
+  /** Returns the highest allowed quantity. */
   limit?: () => number
-  /** Says why a step was refused. */
+  /** Called instead of a step beyond the limit. */
   onLimit?: () => unknown
 }
 
-/** Wires the "−" and "+" buttons beside the quantity of a sheet: their `data-step` is −1 or 1. */
+/** Connects the "−" and "+" buttons to the quantity field. Their `data-step` is −1 or 1. */
 export function mountStepper(form: HTMLFormElement, { limit, onLimit }: StepperOptions = {}): void {
   for (const button of form.querySelectorAll<HTMLElement>('[data-step]')) {
     button.addEventListener('click', () => {
@@ -19,8 +19,8 @@ export function mountStepper(form: HTMLFormElement, { limit, onLimit }: StepperO
         onLimit?.()
         return
       }
-      const least = field.min === '' ? Number.NEGATIVE_INFINITY : Number(field.min)
-      field.value = String(Math.max(least, next))
+      const smallest = field.min === '' ? Number.NEGATIVE_INFINITY : Number(field.min)
+      field.value = String(Math.max(smallest, next))
       field.dispatchEvent(new Event('input', { bubbles: true }))
     })
   }

@@ -15,23 +15,23 @@ import { pickupOrderId } from '../client/basket.ts'
 import type { Client, NoticeOptions } from '../client/client.ts'
 import { formatNumber } from '../i18n.ts'
 
-/** A limit is the same one though other goods lie beside it. */
+/** Identifies a limit independently of the other lines. */
 const limitKey = ({ reason, item, variantId }: SellingLimit): string => JSON.stringify([reason, item.id, variantId])
 
-/** What can't be sold now, or no more of it. Stock, pauses and portions are always the live ones. */
+/** Checks what can still be sold, always with live stock, pauses and portions. */
 export function createStockLimits(
   client: Pick<Client, 'state' | 'page' | 't' | 'toast' | 'now'>,
   { basketItem, catalogState }: { basketItem(id: string): Item | undefined; catalogState(): State },
 ) {
   const { t } = client
   const storeId = () => client.page.activeStore
-  const tracked = (item: Item | undefined): item is Item => !!item && item.trackStock !== false
+  const isTracked = (item: Item | undefined): item is Item => !!item && item.trackStock !== false
 
   const negativeStock = (): boolean => client.state.settings.allowNegativeStock === true
   /** What somebody orders for another day doesn't have to be here yet. */
-  const unlimited = (): boolean => negativeStock() || client.page.ordering !== null
+  const ignoresStock = (): boolean => negativeStock() || client.page.ordering !== null
 
-  /** The limits beside what the basket holds, or beside all of its lines but one. */
+  /** The limits on further items, given the basket's lines, or all but one of them. */
   function limitsBeside(except: number | null = null): SellingLimits {
     const { basket, currentTicket, ticketLines, ordering } = client.page
     const limits = sellingLimits(client.state, {
@@ -39,40 +39,40 @@ export function createStockLimits(
       at: client.now(),
       catalogue: catalogState(),
       basket: except === null ? basket : basket.filter((_, index) => index !== except),
-      // What a saved ticket had when it was taken to the till is counted among the open tickets already.
+      // The saved lines of a ticket are already counted among the open tickets.
       ordered: currentTicket ? (ticketLines ?? basket) : [],
     })
     if (!ordering) return limits
     // What somebody orders for another day doesn't have to be here yet.
-    const lasting = (found: readonly SellingLimit[]) => found.filter(({ reason }) => reason === 'store')
+    const storeLimits = (found: readonly SellingLimit[]) => found.filter(({ reason }) => reason === 'store')
     return {
-      line: (line) => lasting(limits.line(line)),
-      offer: (item, variantId) => lasting(limits.offer(item, variantId)),
-      option: (item, option) => lasting(limits.option(item, option)),
-      tile: (item) => lasting(limits.tile(item)),
+      line: (line) => storeLimits(limits.line(line)),
+      offer: (item, variantId) => storeLimits(limits.offer(item, variantId)),
+      option: (item, option) => storeLimits(limits.option(item, option)),
+      tile: (item) => storeLimits(limits.tile(item)),
       ranOut: () => false,
     }
   }
 
-  /** The limit that a line would pass. What it already holds can stay, also where there is less of it by now. */
-  function limitOn(line: BasketLine, place: number | null = null): SellingLimit | undefined {
-    const beside = limitsBeside(place)
-    const passed = (one: BasketLine) => beside.line(one).filter(({ more }) => one.quantity > more)
+  /** Undefined if the line is within its limits. Its current quantity may stay even if there is less by now. */
+  function exceededLimit(line: BasketLine, place: number | null = null): SellingLimit | undefined {
+    const limits = limitsBeside(place)
+    const exceeded = (candidate: BasketLine) => limits.line(candidate).filter(({ more }) => candidate.quantity > more)
     const before = place === null ? undefined : client.page.basket[place]
-    const kept = new Set(before && line.quantity <= before.quantity ? passed(before).map(limitKey) : [])
-    return passed(line).find((limit) => !kept.has(limitKey(limit)))
+    const acceptedKeys = new Set(before && line.quantity <= before.quantity ? exceeded(before).map(limitKey) : [])
+    return exceeded(line).find((limit) => !acceptedKeys.has(limitKey(limit)))
   }
 
   function stockSlot(itemId: string, variantId?: string | null, except: number | null = null) {
-    if (!tracked(basketItem(itemId))) return null
+    if (!isTracked(basketItem(itemId))) return null
     const item = rowById(client.state.items, itemId)
-    const ofVariant = item && variantId && !pooledAt(item, storeId()) ? variantId : null
+    const stockVariantId = item && variantId && !pooledAt(item, storeId()) ? variantId : null
     let taken = 0
     for (const [index, line] of client.page.basket.entries()) {
       if (index === except || line.itemId !== itemId) continue
-      if (!ofVariant || line.variantId === ofVariant) taken += line.quantity
+      if (!stockVariantId || line.variantId === stockVariantId) taken += line.quantity
     }
-    return { stock: item ? stockOf(item, storeId(), ofVariant) : 0, taken: roundQuantity(taken) }
+    return { stock: item ? stockOf(item, storeId(), stockVariantId) : 0, taken: roundQuantity(taken) }
   }
 
   /** @public */
@@ -81,7 +81,7 @@ export function createStockLimits(
     return slot ? roundQuantity(slot.stock - slot.taken) : Number.POSITIVE_INFINITY
   }
 
-  /** The tightest limit that nobody may pass over. */
+  /** The tightest limit that a manager can't override. */
   function firmLimit(itemId: string, variantId: string | null, except?: number | null): SellingLimit | undefined {
     const limits = limitsBeside(except).line({ itemId, variantId, quantity: 1 })
     return limits.filter(isFirm).sort((a, b) => a.more - b.more)[0]
@@ -93,17 +93,17 @@ export function createStockLimits(
 
   const stockMinus = (line: BasketLine): boolean => negativeStock() && stockLeft(line.itemId, line.variantId) < 0
 
-  /** How many of a line are set aside for others. They can still be sold: whoever sells them should know. */
-  function fromOrders({ itemId, variantId, quantity }: BasketLine): number {
+  /** The quantity of a line that is reserved for orders. It can still be sold, with a warning. */
+  function reservedInLine({ itemId, variantId, quantity }: BasketLine): number {
     const item = rowById(client.state.items, itemId)
-    if (!tracked(item) || client.page.ordering) return 0
-    const own = pickupOrderId(client.page)
-    const engagements = (client.state.engagements ?? []).filter(({ id }) => id !== own)
-    const kept = reservedQuantity({ engagements }, itemId, storeId(), pooledAt(item, storeId()) ? null : variantId)
-    return roundQuantity(Math.min(quantity, Math.max(0, kept - Math.max(0, stockLeft(itemId, variantId)))))
+    if (!isTracked(item) || client.page.ordering) return 0
+    const pickedUpId = pickupOrderId(client.page)
+    const engagements = (client.state.engagements ?? []).filter(({ id }) => id !== pickedUpId)
+    const reserved = reservedQuantity({ engagements }, itemId, storeId(), pooledAt(item, storeId()) ? null : variantId)
+    return roundQuantity(Math.min(quantity, Math.max(0, reserved - Math.max(0, stockLeft(itemId, variantId)))))
   }
 
-  /** The variants on sale, and the one a line already has. */
+  /** Includes the line's current variant even if it is inactive. */
   function variantRows(item: Item, current: string | null = null) {
     const live = rowById(client.state.items, item.id)
     return (item.variants ?? [])
@@ -111,7 +111,7 @@ export function createStockLimits(
       .map((v) => {
         const stock = live ? stockOf(live, storeId(), pooledAt(live, storeId()) ? null : v.id) : 0
         const reserved = reservedQuantity(client.state, item.id, storeId(), v.id)
-        return { v, stock, reserved, out: tracked(item) && stock <= 0 && !unlimited() && v.id !== current }
+        return { v, stock, reserved, out: isTracked(item) && stock <= 0 && !ignoresStock() && v.id !== current }
       })
   }
 
@@ -130,7 +130,7 @@ export function createStockLimits(
       : `${t('till.soldOut', { item: name })} ${t('till.maybeService')}`
   }
 
-  /** Why an item can't be sold, for a whole sentence. */
+  /** Explains in a full sentence why an item can't be sold. */
   function limitText(item: Item, { reason, item: goods, stock = 0, left = 0 }: SellingLimit): string {
     if (reason !== 'stock') return t(reason === 'hours' ? 'till.notNow' : 'till.notHere', { item: goods.name })
     if (goods.id === item.id) return soldOutText(item, stock)
@@ -148,10 +148,10 @@ export function createStockLimits(
     stockLeft,
     stockRoom,
     limitsBeside,
-    limitOn,
+    exceededLimit,
     limitText,
     stockMinus,
-    fromOrders,
+    reservedInLine,
     variantRows,
     soldOut,
     soldOutText,

@@ -1,16 +1,16 @@
 import { flipTiles, type TileRects, tileIds, tileRects } from './tile-slides.ts'
 
-/** Tiles are put in order by dragging them. */
+/** Reorders tiles by dragging. */
 
-const SLOP = 8
-/** A finger that rests lifts the tile; one that moves first scrolls the page. */
+const SLOP_PX = 8
+/** Resting a finger this long lifts the tile. Moving earlier scrolls. */
 const LIFT_MS = 260
 const BUZZ_MS = 10
 
 interface DragOptions {
-  /** Whether tiles can be moved now. */
+  /** True while tiles can be moved. */
   on(): boolean
-  /** The tiles stand in a new order; `before` tells where they were. */
+  /** Called after a change of order. `before` has the earlier positions. */
   dropped(before: TileRects): unknown
 }
 
@@ -21,12 +21,12 @@ interface Drag {
   y: number
   lifted: boolean
   order: string
-  /** The tile passed over last: it is passed again only after the pointer has left it. */
+  /** The last tile swapped with. The pointer has to leave it before it is swapped again. */
   over: Element | null
   timer?: ReturnType<typeof setTimeout>
 }
 
-/** Once for the page: its listeners outlive every redraw. */
+/** Call once: the listeners are on the document. */
 export function installDrag(page: Document, { on, dropped }: DragOptions): void {
   let drag: Drag | null = null
 
@@ -39,20 +39,20 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
     page.defaultView?.navigator.vibrate?.(BUZZ_MS)
   }
 
-  /** The layout box: a running slide must not make a tile seem elsewhere. */
-  function under(clientX: number, clientY: number): HTMLElement | null {
+  /** Uses layout positions, which ignore running animations. */
+  function tileUnder(clientX: number, clientY: number): HTMLElement | null {
     const grid = drag?.tile.parentElement
     if (!grid) return null
     const box = grid.getBoundingClientRect()
     const [x, y] = [clientX - box.left + grid.offsetLeft, clientY - box.top + grid.offsetTop]
     const tiles = [...grid.querySelectorAll<HTMLElement>(':scope > .item-card[data-id]')]
-    const holds = ({ offsetLeft, offsetTop, offsetWidth, offsetHeight }: HTMLElement) =>
+    const contains = ({ offsetLeft, offsetTop, offsetWidth, offsetHeight }: HTMLElement) =>
       x >= offsetLeft && x < offsetLeft + offsetWidth && y >= offsetTop && y < offsetTop + offsetHeight
-    return tiles.find((tile) => tile !== drag?.tile && holds(tile)) ?? null
+    return tiles.find((tile) => tile !== drag?.tile && contains(tile)) ?? null
   }
 
-  /** Keeps the point where it was taken under the pointer, wherever the tile stands in the grid by now. */
-  function follow(clientX: number, clientY: number): void {
+  /** Keeps the grabbed point under the pointer, even if the tile's place in the grid has changed. */
+  function moveTile(clientX: number, clientY: number): void {
     if (!drag) return
     const { tile, x, y } = drag
     tile.style.transform = ''
@@ -65,8 +65,8 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
     const tile = target.closest?.<HTMLElement>('.items-grid > .item-card[data-id]')
     if (!tile || event.button !== 0 || target.closest('[data-no-hold]') || !on()) return
     const { left, top } = tile.getBoundingClientRect()
-    const grab = { x: event.clientX - left, y: event.clientY - top }
-    drag = { tile, pointer: event.pointerId, ...grab, lifted: false, order: '', over: null }
+    const grabPoint = { x: event.clientX - left, y: event.clientY - top }
+    drag = { tile, pointer: event.pointerId, ...grabPoint, lifted: false, order: '', over: null }
     if (event.pointerType === 'touch') drag.timer = setTimeout(lift, LIFT_MS)
   })
 
@@ -74,7 +74,7 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
     if (drag?.pointer !== pointerId) return
     const { left, top } = drag.tile.getBoundingClientRect()
     if (!drag.lifted) {
-      if (Math.hypot(clientX - left - drag.x, clientY - top - drag.y) < SLOP) return
+      if (Math.hypot(clientX - left - drag.x, clientY - top - drag.y) < SLOP_PX) return
       clearTimeout(drag.timer)
       if (pointerType === 'touch') {
         drag = null
@@ -82,7 +82,7 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
       }
       lift()
     }
-    const target = under(clientX, clientY)
+    const target = tileUnder(clientX, clientY)
     if (target && target !== drag.over) {
       const before = tileRects(page)
       const earlier = drag.tile.compareDocumentPosition(target) & Node.DOCUMENT_POSITION_PRECEDING
@@ -90,7 +90,7 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
       flipTiles(page, before, drag.tile)
     }
     drag.over = target
-    follow(clientX, clientY)
+    moveTile(clientX, clientY)
   })
 
   function end({ pointerId }: PointerEvent): void {
@@ -102,7 +102,7 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
     const before = tileRects(page)
     tile.classList.remove('dragging')
     tile.style.transform = ''
-    // The click that ends the drag still belongs to it.
+    // Wait for the click that ends the drag.
     setTimeout(() => delete page.documentElement.dataset.dragging)
     if (tileIds(page).join() === order) flipTiles(page, before)
     else dropped(before)
@@ -110,7 +110,7 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
   page.addEventListener('pointerup', end)
   page.addEventListener('pointercancel', end)
 
-  /** By keys, one place at a time. */
+  /** Arrow keys move a tile by one place. */
   page.addEventListener('keydown', (event) => {
     const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[event.key]
     const tile = (event.target as Element).closest?.<HTMLElement>('.items-grid > .item-card[data-id]')
@@ -123,9 +123,9 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
     tile.focus()
   })
 
-  const hold = (event: Event) => {
+  const preventWhileDragging = (event: Event) => {
     if (page.documentElement.dataset.dragging && event.cancelable) event.preventDefault()
   }
-  page.addEventListener('touchmove', hold, { passive: false })
-  page.addEventListener('click', hold, { capture: true })
+  page.addEventListener('touchmove', preventWhileDragging, { passive: false })
+  page.addEventListener('click', preventWhileDragging, { capture: true })
 }

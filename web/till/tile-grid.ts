@@ -8,11 +8,11 @@ import type { State } from '../../shared/state/model.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage } from '../i18n.ts'
-import { type Content, classes, html, joined, type Markup } from '../ui/html.ts'
+import { type Content, classes, html, joinFacts, type Markup } from '../ui/html.ts'
 import { initialsTile, type TileStyle, tileTint } from '../ui/item-tile.ts'
 import { live } from '../ui/live.ts'
-import { minuteOf, remembered } from '../ui/remembered.ts'
-import { createReserved } from '../ui/reserved.ts'
+import { createMemo, minuteOf } from '../ui/remembered.ts'
+import { createReservedCount } from '../ui/reserved.ts'
 import type { Basket } from './basket.ts'
 import type { TillPreferences } from './preferences.ts'
 import { categoryOf, createTileCatalogue } from './tile-catalogue.ts'
@@ -20,13 +20,13 @@ import { type TileListPrice, tilePricer, tileStock, unavailableReason } from './
 
 export type TileClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'mediaSrc' | 'now'>
 
-/** What the controls of pauses, portions and the tile order add to a tile. */
+/** Added to a tile by availability and arranging. */
 export interface TileFacts {
   className?: string
   attrs?: Readonly<Record<string, string>>
-  /** On the picture: why the item is out, and the controls that arrange it. */
+  /** Drawn over the picture. */
   overlay?: readonly Markup[]
-  /** Takes the place of the stock note. */
+  /** Replaces the stock note. */
   note?: Content
   /** The button that opens the item's availability. */
   more?: Markup
@@ -37,8 +37,8 @@ interface TileDeps {
   preferences: Pick<TillPreferences, 'tileColorMode'>
 }
 
-/** All that the tiles of one screen share. While this stays the same object, tiles that were drawn stay. */
-interface Surroundings {
+/** Shared by all tiles. Drawn tiles are reused while this is the same object. */
+interface TileContext {
   state: State
   price: (item: Item | undefined) => TileListPrice | null
   promotions: readonly Promotion[]
@@ -53,18 +53,18 @@ export const itemNote = (text: string, kind: 'low' | 'out' | '' = '') =>
 export function createTileGrid(client: TileClient, { basket, preferences }: TileDeps) {
   const { t, page, money } = client
   const catalogue = createTileCatalogue()
-  const known = remembered<Surroundings>()
-  const reserved = createReserved(client)
+  const memo = createMemo<TileContext>()
+  const reserved = createReservedCount(client)
 
-  /** Prices and hours are judged once a minute; everything else hangs on the state and what was chosen. */
-  function surroundings(): Surroundings {
+  /** Renewed each minute for prices and hours, and whenever the state or a choice changes. */
+  function tileContext(): TileContext {
     const state = basket.tileState()
-    const context = basket.tillPriceContext()
-    const { at } = context
-    const asked = { ...context, at: minuteOf(at), ordering: page.ordering !== null }
-    return known([client.state, state, getLanguage(), preferences.tileColorMode(), JSON.stringify(asked)], () => {
+    const priceContext = basket.tillPriceContext()
+    const { at } = priceContext
+    const inputs = { ...priceContext, at: minuteOf(at), ordering: page.ordering !== null }
+    return memo([client.state, state, getLanguage(), preferences.tileColorMode(), JSON.stringify(inputs)], () => {
       const promotions = runningPromotions(state, { at, storeId: page.activeStore })
-      return { state, price: tilePricer(state, context), promotions, tiles: new Map() }
+      return { state, price: tilePricer(state, priceContext), promotions, tiles: new Map() }
     })
   }
 
@@ -76,12 +76,12 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     }
   }
 
-  /** The item's photo, else its emoji, else its coloured initials: never a picture that stands for nothing. */
+  /** Falls back to the emoji, and then to coloured initials. */
   function itemVisual(item: Item): Markup {
     const style = tileStyle(item)
-    const face = item.emoji ? html`<span>${item.emoji}</span>` : initialsTile(item, style)
+    const placeholder = item.emoji ? html`<span>${item.emoji}</span>` : initialsTile(item, style)
     const photo = item.imageUrl && client.mediaSrc(item.imageUrl)
-    return html`<span class="item-picture" style="${tileTint(item, style.category)}">${photo && html`<img src="${photo}" alt="" loading="lazy" decoding="async">`}${face}</span>`
+    return html`<span class="item-picture" style="${tileTint(item, style.category)}">${photo && html`<img src="${photo}" alt="" loading="lazy" decoding="async">`}${placeholder}</span>`
   }
 
   function pricesOf(item: Item): number[] {
@@ -96,26 +96,25 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     return prices.some((price) => price !== lowest) ? t('pos.fromPrice', { price: money(lowest) }) : money(lowest)
   }
 
-  function priceIn({ price }: Surroundings, item: Item): Content {
-    const listed = price(item)
-    if (!listed || listed.hidden) return priceLabel(item)
-    return html`<s>${money(listed.catalogPrice)}</s> ${money(listed.price)}`
+  function listPriceLabel({ price }: TileContext, item: Item): Content {
+    const listPrice = price(item)
+    if (!listPrice || listPrice.hidden) return priceLabel(item)
+    return html`<s>${money(listPrice.catalogPrice)}</s> ${money(listPrice.price)}`
   }
 
-  const tilePriceHtml = (item: Item): Content => priceIn(surroundings(), item)
+  const tilePriceHtml = (item: Item): Content => listPriceLabel(tileContext(), item)
 
-  /** The promotions of an item, in a few words; `running` are all of now. Balances and cards cost what they are worth. */
+  /** `running` are the current promotions. Value items have none. */
   function tileBadge(item: Item, running: readonly Promotion[]): Markup | false {
     if (item.kind === 'value') return false
-    const own = running.filter((promotion) => promotionTargets(promotion, item))
-    const [first] = own
+    const applied = running.filter((promotion) => promotionTargets(promotion, item))
+    const [first] = applied
     if (!first) return false
-    const names = own.map((promotion) => promotion.name).join(' + ')
-    const others = own.length > 1 && ` +${own.length - 1}`
+    const names = applied.map((promotion) => promotion.name).join(' + ')
+    const others = applied.length > 1 && ` +${applied.length - 1}`
     return html`<span class="promo-badge" data-promotion="${first.id}" title="${names}">${promotionLabel(first, money)} ${first.name}${others}</span>`
   }
 
-  /** The promotions that a line received. */
   function lineBadge({ promotions }: Pick<SaleLine, 'promotions'>): Markup | false {
     if (!promotions?.length) return false
     const labels = promotions.map((promotion) => `${promotion.name} ${promotionLabel(promotion, money)}`)
@@ -134,10 +133,10 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
       const row = rowById(client.state.items, item.id)
       const count = row ? stockOf(row, storeId) : 0
       if (count > 0) {
-        const kept = reserved(item.id)
-        const isLow = kept >= count || tileStock(client.state, row ?? item, storeId).low
-        const orders = kept > 0 && t('pos.reserved', { count: formatNumber(kept) })
-        return itemNote(joined([t('pos.inStock', { count }), orders]), isLow ? 'low' : '')
+        const reservedCount = reserved(item.id)
+        const isLow = reservedCount >= count || tileStock(client.state, row ?? item, storeId).low
+        const orders = reservedCount > 0 && t('pos.reserved', { count: formatNumber(reservedCount) })
+        return itemNote(joinFacts([t('pos.inStock', { count }), orders]), isLow ? 'low' : '')
       }
       return itemNote(basket.negativeStock() ? t('pos.stockOut', { count }) : t('till.outOfStock'), 'out')
     }
@@ -145,14 +144,14 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     return item.variablePrice && itemNote(t('pos.perUnit'))
   }
 
-  function drawTile(shared: Surroundings, item: Item, count: number, facts: TileFacts, action: string): Markup {
+  function drawTile(context: TileContext, item: Item, count: number, facts: TileFacts, action: string): Markup {
     const kind = item.imageUrl ? 'has-photo' : item.emoji ? 'has-emoji' : 'has-initials'
-    const names = classes('item-card', kind, count > 0 && 'in-cart', facts.className)
+    const classNames = classes('item-card', kind, count > 0 && 'in-cart', facts.className)
     return live(
       'button',
       {
         type: 'button',
-        class: names,
+        class: classNames,
         'data-action': action,
         'data-id': item.id,
         ...facts.attrs,
@@ -160,32 +159,33 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
       itemVisual(item),
       facts.overlay,
       count > 0 && html`<span class="item-count">${formatNumber(count)}</span>`,
-      html`<span class="item-text"><span class="item-name">${item.name}</span>${tileBadge(item, shared.promotions)}<span class="${classes('item-price amount', Math.min(...pricesOf(item)) >= 10_000_000 && 'long')}">${priceIn(shared, item)}</span>${
+      html`<span class="item-text"><span class="item-name">${item.name}</span>${tileBadge(item, context.promotions)}<span class="${classes('item-price amount', Math.min(...pricesOf(item)) >= 10_000_000 && 'long')}">${listPriceLabel(context, item)}</span>${
         facts.note || tileNote(item)
       }</span>`,
       facts.more,
     )
   }
 
-  /** How much of each item the basket holds, in any line and variant. */
-  function counts(): Map<string, number> {
+  /** The quantity of each item in the basket, over all variants. */
+  function basketCounts(): Map<string, number> {
     const sums = new Map<string, number>()
     for (const { itemId, quantity } of page.basket) sums.set(itemId, roundQuantity((sums.get(itemId) ?? 0) + quantity))
     return sums
   }
 
-  /** The tiles of these items. `factsOf` speaks for what changes without the state: a tile is drawn again when it gives another object. */
+  /** Redraws a tile only if its item, count or the object returned by `factsOf` has changed. */
   function drawTiles(items: readonly Item[], factsOf: (item: Item) => TileFacts | null, action: string): Markup[] {
-    const shared = surroundings()
-    const { tiles } = shared
-    const inBasket = counts()
+    const context = tileContext()
+    const { tiles } = context
+    const inBasket = basketCounts()
     return items.map((item) => {
       const count = inBasket.get(item.id) ?? 0
       const facts = factsOf(item) ?? NO_FACTS
-      const drawn = tiles.get(item.id)
-      const same = drawn?.item === item && drawn.count === count && drawn.facts === facts && drawn.action === action
-      if (same) return drawn.markup
-      const markup = drawTile(shared, item, count, facts, action)
+      const cached = tiles.get(item.id)
+      const isUnchanged =
+        cached?.item === item && cached.count === count && cached.facts === facts && cached.action === action
+      if (isUnchanged) return cached.markup
+      const markup = drawTile(context, item, count, facts, action)
       tiles.set(item.id, { item, count, facts, action, markup })
       return markup
     })
@@ -193,7 +193,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
 
   function matching(category = page.category): readonly Item[] {
     const frozen = page.basketCatalog?.items?.length ?? null
-    return catalogue.matching(surroundings().state, { category, search: page.search, frozen })
+    return catalogue.matching(tileContext().state, { category, search: page.search, frozen })
   }
 
   return {

@@ -1,22 +1,22 @@
-/** Holding an item's tile at the till opens what there is to know and to set about it, and rings nothing up. */
+/** Holding a tile opens the item's details instead of adding it. */
 
 export const HOLD_MS = 500
-/** Pixels that a resting finger may move. */
+/** In pixels: a resting finger still moves a little. */
 export const HOLD_SLOP = 10
 
 const TILE = '[data-action="add-item"][data-id]'
-/** Controls on a tile answer for themselves. */
-const OWN = '[data-no-hold]'
+/** Controls on a tile have their own actions. */
+const OWN_CONTROLS = '[data-no-hold]'
 
-/** Once for the page: its listeners outlive every redraw. */
+/** Call once: the listeners are on the document. */
 export function installTileHold(page: Document, onHold: (itemId: string) => unknown): void {
   let press: { x: number; y: number; timer: ReturnType<typeof setTimeout> } | undefined
-  /** The release of a long press is a click too. */
-  let swallow = false
+  /** Releasing a long press also fires a click. */
+  let skipsClick = false
 
   function tileAt({ target }: Event): HTMLElement | null {
     const element = target as Element
-    return (!element.closest?.(OWN) && element.closest?.<HTMLElement>(TILE)) || null
+    return (!element.closest?.(OWN_CONTROLS) && element.closest?.<HTMLElement>(TILE)) || null
   }
 
   function end(): void {
@@ -26,13 +26,13 @@ export function installTileHold(page: Document, onHold: (itemId: string) => unkn
 
   function open(tile: HTMLElement): void {
     end()
-    swallow = true
+    skipsClick = true
     onHold(tile.dataset.id ?? '')
   }
 
   page.addEventListener('pointerdown', (event) => {
     end()
-    swallow = false
+    skipsClick = false
     const tile = tileAt(event)
     if (!tile || event.button !== 0) return
     press = { x: event.clientX, y: event.clientY, timer: setTimeout(() => open(tile), HOLD_MS) }
@@ -46,14 +46,14 @@ export function installTileHold(page: Document, onHold: (itemId: string) => unkn
     const tile = tileAt(event)
     if (!tile) return
     event.preventDefault()
-    // On a phone it comes while the finger is still down, a little before the hold is over.
-    if (!swallow) open(tile)
+    // Phones fire this while the finger is still down, shortly before the hold ends.
+    if (!skipsClick) open(tile)
   })
   page.addEventListener(
     'click',
     (event) => {
-      if (!swallow) return
-      swallow = false
+      if (!skipsClick) return
+      skipsClick = false
       event.preventDefault()
       event.stopImmediatePropagation()
     },

@@ -6,11 +6,11 @@ import type { ActionTable } from '../client/client.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import type { SheetClient } from './availability-sheet.ts'
-import { ALL_ITEMS, asPlaced, FAVORITES } from './tile-catalogue.ts'
+import { ALL_ITEMS, FAVORITES, sortByPlace } from './tile-catalogue.ts'
 import { installDrag } from './tile-drag.ts'
 import { flipTiles, type TileRects, tileIds, tileRects } from './tile-slides.ts'
 
-/** The order of the tiles, and each store's favourites. */
+/** Arranges the tiles and each store's favourites. */
 
 export function createTileOrder(client: SheetClient, document: Document) {
   const { t, page } = client
@@ -22,18 +22,18 @@ export function createTileOrder(client: SheetClient, document: Document) {
 
   function arrange(items: readonly Item[]): readonly Item[] {
     if (onFavorites()) {
-      return favorites().flatMap((row, at, all) => {
-        // An item may be a favourite in several variants: it has one tile.
-        const first = all.findIndex((other) => other.itemId === row.itemId) === at
-        return first ? (findById(items, row.itemId) ?? []) : []
+      return favorites().flatMap((row, index, all) => {
+        // Favourites may include several variants of an item, which has one tile.
+        const isFirst = all.findIndex((other) => other.itemId === row.itemId) === index
+        return isFirst ? (findById(items, row.itemId) ?? []) : []
       })
     }
-    return asPlaced(items)
+    return sortByPlace(items)
   }
 
   // ---------- storing ----------
 
-  /** Draws the tiles anew and lets them slide from where they were. */
+  /** Animates the tiles from their earlier positions. */
   function redraw(before: TileRects): void {
     client.render()
     flipTiles(document, before)
@@ -51,7 +51,7 @@ export function createTileOrder(client: SheetClient, document: Document) {
   const setFavorites = (rows: ReturnType<typeof favorites>, before: TileRects) =>
     reorder({ target: 'favorites', storeId: page.activeStore, favorites: rows }, before)
 
-  /** Stores the order in which the tiles stand. */
+  /** Saves the order of the tiles. */
   function commitOrder(ids: readonly string[], before: TileRects): Promise<void> {
     if (onFavorites()) {
       const rows = ids.flatMap((id) => favorites().filter((row) => row.itemId === id))
@@ -89,12 +89,12 @@ export function createTileOrder(client: SheetClient, document: Document) {
     redraw(before)
   }
 
-  /** On the picture of a tile that can be moved. */
-  function controls(item: Item, drawn: readonly string[]): Markup {
+  /** Drawn over the picture while arranging. */
+  function controls(item: Item, drawnIds: readonly string[]): Markup {
     const button = (icon: IconName, label: string, action: string, attrs: Markup | false = false, mark = '') =>
       html`<span role="button" tabindex="0" class="${classes('tile-control', mark)}" data-no-hold data-action="${action}" data-id="${item.id}" aria-label="${label}" title="${label}" ${attrs}>${uiIcon(icon)}</span>`
     const favorite = isFavorite(item.id)
-    const movable = !page.search && drawn.includes(item.id)
+    const movable = !page.search && drawnIds.includes(item.id)
     return html`<span class="tile-controls">${button('edit', t('avail.editItem', { item: item.name }), 'tile-item-edit')}${button(
       'star',
       t('avail.favorite'),

@@ -1,4 +1,4 @@
-/** Tiles that change places slide there, so that the eye can follow. */
+/** Animates tiles that change places. */
 
 const TILES = '.items-grid > .item-card[data-id]'
 const EASING = 'cubic-bezier(.22, 1, .36, 1)'
@@ -12,7 +12,7 @@ export const tileIds = (page: Document): string[] => tilesOf(page).map((tile) =>
 export const tileRects = (page: Document): TileRects =>
   new Map(tilesOf(page).map((tile) => [tile.dataset.id ?? '', tile.getBoundingClientRect()]))
 
-/** Moves the tiles on screen from where they stood before to where they are now. */
+/** Animates the tiles from their earlier to their current positions. */
 export function flipTiles(page: Document, before: TileRects, except?: Element): void {
   if (page.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches) return
   for (const tile of tilesOf(page)) {

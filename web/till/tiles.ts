@@ -13,25 +13,25 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { State } from '../../shared/state/model.ts'
 
-/** What the till asks of one item, answered by the engine's own rules. */
+/** Answers the till's questions about single items, with the engine's rules. */
 
 export type TillPriceContext = PriceContext & { orderTypeId?: string }
 
 export type TileListPrice = { hidden: true } | { hidden?: undefined; price: number; catalogPrice: number; name: string }
 
-/** Answers for a screen of tiles in one context: which lists apply is the same question for all of them. */
+/** Determines the price lists once for all tiles. */
 export function tilePricer(state: State, context: TillPriceContext): (item: Item | undefined) => TileListPrice | null {
   if (!state.priceLists?.length) return () => null
   const type = findById<OrderType>(state.orderTypes, context.orderTypeId)
-  const own = type ? orderTypePriceList(state, type) : null
-  const reserved = typeListIds(state)
-  const general = eligibleLists(state, context).filter((list) => !reserved.has(list.id))
-  const lists = own ? [own, ...general] : general
+  const typeList = type ? orderTypePriceList(state, type) : null
+  const orderTypeListIds = typeListIds(state)
+  const generalLists = eligibleLists(state, context).filter((list) => !orderTypeListIds.has(list.id))
+  const lists = typeList ? [typeList, ...generalLists] : generalLists
 
   return (item) => {
     if (!item || item.variablePrice || item.variants?.length) return null
     try {
-      if (own && listUnitPrice(own, item, null)?.hidden) return { hidden: true }
+      if (typeList && listUnitPrice(typeList, item, null)?.hidden) return { hidden: true }
       const found = resolveLinePrice(lists, item, null)
       if (!found || found.price === item.price) return null
       return { price: found.price, catalogPrice: item.price, name: found.priceList.name }
@@ -41,10 +41,7 @@ export function tilePricer(state: State, context: TillPriceContext): (item: Item
   }
 }
 
-/**
- * The price of one unit where a list changes it; null where the catalogue's own holds.
- * @public
- */
+/** Null if no price list changes the item's price. @public */
 export const tileListPrice = (state: State, item: Item, context: TillPriceContext): TileListPrice | null =>
   tilePricer(state, context)(item)
 
@@ -63,7 +60,7 @@ export function unavailableReason(
 
 export const tileStock = (state: State, item: Item, storeId: string): StockLevel => stockLevel(state, item, storeId)
 
-/** The lowest price at which the item may be sold; null when its price is not negotiable. */
+/** Null if the price isn't negotiable. */
 export function negotiableFloor(item: Item, listPrice: number): number | null {
   const percent = item.negotiable?.maxPercent
   return percent ? Math.min(listPrice, negotiationFloor(listPrice, percent)) : null

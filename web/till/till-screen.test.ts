@@ -5,7 +5,7 @@ import { fakeTill } from './fake-till.ts'
 
 const many = (count: number) => Array.from({ length: count }, (_, at) => item(`i${at}`, 100, { name: `Thing ${at}` }))
 
-/** The markup of one tile, or of whatever else matches. */
+/** The first match in the till's markup. */
 function piece(till: ReturnType<typeof fakeTill>, pattern: RegExp): string {
   return pattern.exec(till.screen.pages.pos().text)?.[0] ?? ''
 }

@@ -20,20 +20,20 @@ import { installTileTouch } from './tile-touch.ts'
 import { createBasketPane, type PaneClient, type PaneDeps } from './till-basket-pane.ts'
 import { createTillTools } from './till-tools.ts'
 
-/** The page a cashier looks at all day: the catalogue as tiles, and the ticket beside it. */
+/** The till: tiles and basket. */
 
-/** The least that a tile takes, with its gap. */
-const LEAST: Readonly<Record<TileSize, Size>> = {
+/** In pixels, including the gap. */
+const MIN_TILE_SIZES: Readonly<Record<TileSize, Size>> = {
   normal: { width: 144, height: 170, above: 112 },
   compact: { width: 112, height: 140, above: 112 },
   list: { height: 64, above: 112 },
 }
 
-/** Typing is drawn once the fingers pause. */
-const SEARCH_PAUSE = 90
-const IDLE_PAUSE = 200
+/** Waits for a pause in typing before redrawing. */
+const SEARCH_PAUSE_MS = 90
+const IDLE_PAUSE_MS = 200
 
-/** The controls of pauses, portions, favourites and the order of the tiles. */
+/** The part of `Availability` that the tiles need. */
 export type AvailabilityControls = Pick<
   Availability,
   | ('editing' | 'arrange' | 'tile' | 'installHold')
@@ -41,20 +41,20 @@ export type AvailabilityControls = Pick<
 >
 
 export interface PosDeps extends Pick<PaneDeps, 'orderTypeControl' | 'menuChip' | 'aboutLine'> {
-  /** What others add to the till's rarer tools, a row each. */
+  /** Rows that other parts add to the menu of tools. */
   moreTools(): Content
   basket: Basket
   preferences: TillPreferences
-  /** None where markup is made without a page. */
+  /** Undefined if markup is created without a page. */
   document: Document | undefined
-  /** The catalogue waits until a shift is open. */
+  /** True while a shift must be opened first. */
   needsShift(): boolean
   shiftGate(): Markup | false
   scheduleCart(): void
   availability: AvailabilityControls
-  /** Moves new tiles into their place. */
+  /** Animates new tiles. */
   tilesIn(): void
-  /** What plugins show under the tiles, one element each. */
+  /** Elements that plugins add below the tiles. */
   panels(): readonly Markup[]
 }
 
@@ -67,9 +67,9 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   const tools = createTillTools(client, { ...availability, preferences, moreTools: deps.moreTools, countText })
   const categories = createCategoryRow(client, deps.tilesIn, document)
   const pane = createBasketPane(client, { ...deps, tiles })
-  let listens = false
-  let preparing = false
-  let searching: ReturnType<typeof setTimeout> | undefined
+  let hasListeners = false
+  let isPreparing = false
+  let searchTimer: ReturnType<typeof setTimeout> | undefined
 
   function countText(): string {
     const count = tiles.countActive(client.state.items)
@@ -79,8 +79,8 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function searchField(): Markup {
     const placeholder = t('pos.searchPlaceholder')
-    const own = attributes({ id: 'search', placeholder, 'aria-label': placeholder })
-    return html`<label class="search">${uiIcon('search')}<input type="search" ${own} data-scan-capture autocomplete="off" enterkeyhint="search"><span class="search-short" aria-hidden="true">${t('common.search')}</span></label>`
+    const attrs = attributes({ id: 'search', placeholder, 'aria-label': placeholder })
+    return html`<label class="search">${uiIcon('search')}<input type="search" ${attrs} data-scan-capture autocomplete="off" enterkeyhint="search"><span class="search-short" aria-hidden="true">${t('common.search')}</span></label>`
   }
 
   function head(): Markup {
@@ -95,76 +95,78 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     return empty(t('pos.emptyCatalog'), hint, { icon: page.search ? 'search' : 'catalog', action })
   }
 
-  function grid() {
-    const found = tiles.matching()
-    const inCategory = availability.arrange(found)
-    // Whoever searches wants the item, wherever it stands.
-    const elsewhere = !inCategory.length && page.search !== '' && page.category !== ALL_ITEMS
-    const ordered = elsewhere ? tiles.matching(ALL_ITEMS) : inCategory
-    const drawn = ordered.slice(0, page.listLimit)
-    const ids = drawn.map((item) => item.id)
+  function gridParts() {
+    const matching = tiles.matching()
+    const inCategory = availability.arrange(matching)
+    // If the category has no match, search all items.
+    const isOtherCategory = !inCategory.length && page.search !== '' && page.category !== ALL_ITEMS
+    const ordered = isOtherCategory ? tiles.matching(ALL_ITEMS) : inCategory
+    const drawnItems = ordered.slice(0, page.listLimit)
+    const ids = drawnItems.map((item) => item.id)
     const facts = (item: Item) => availability.tile(item, ids)
-    const hasPhotos = drawn.some((item) => item.imageUrl)
-    const names = classes('items-grid', `is-${preferences.tileSize()}`, !hasPhotos && 'no-photos')
+    const hasPhotos = drawnItems.some((item) => item.imageUrl)
+    const classNames = classes('items-grid', `is-${preferences.tileSize()}`, !hasPhotos && 'no-photos')
     const action = availability.editing ? 'tile-edit-tap' : 'add-item'
     const extra = availability.editing && availability.newTile()
-    const shown = tiles.drawTiles(drawn, facts, action)
+    const tileMarkup = tiles.drawTiles(drawnItems, facts, action)
     const list = extra
-      ? live('div', { class: names }, shown, extra)
-      : longList('div', { class: names }, shown, (tile) => tile, LEAST[preferences.tileSize()])
+      ? live('div', { class: classNames }, tileMarkup, extra)
+      : longList('div', { class: classNames }, tileMarkup, (tile) => tile, MIN_TILE_SIZES[preferences.tileSize()])
     return [
       availability.editBanner(),
-      elsewhere && drawn.length > 0 && html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
-      (drawn.length > 0 || extra) && list,
+      isOtherCategory &&
+        drawnItems.length > 0 &&
+        html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
+      (drawnItems.length > 0 || extra) && list,
       deps.panels(),
       showMore(ordered.length, page.listLimit),
       !ordered.length && nothingFound(),
     ]
   }
 
-  /** Does ahead, while nobody waits, what the first tap of the next sale would do. */
-  function prepare(): void {
-    preparing = false
+  /** Prepares the first tap of the next sale while the till is idle. */
+  function prepareNextSale(): void {
+    isPreparing = false
     if (page.view !== 'pos' || page.basket.length) return
     basket.prepareCatalog()
-    grid()
+    gridParts()
   }
 
   function prepareWhenIdle(): void {
     const view = document?.defaultView
-    if (!view || preparing || page.basket.length) return
-    preparing = true
-    if (view.requestIdleCallback) view.requestIdleCallback(prepare)
-    else setTimeout(prepare, IDLE_PAUSE)
+    if (!view || isPreparing || page.basket.length) return
+    isPreparing = true
+    if (view.requestIdleCallback) view.requestIdleCallback(prepareNextSale)
+    else setTimeout(prepareNextSale, IDLE_PAUSE_MS)
   }
 
-  function grabLine(index: number): () => void {
+  function lineRemover(index: number): () => void {
     const line = page.basket[index]
     return () => line && basket.removeLine(page.basket.indexOf(line))
   }
 
-  /** What needs the page in place: this runs right after the markup was put there. */
+  /** Runs right after the markup was inserted. */
   function afterRender(): void {
     document?.querySelector('.layout')?.classList.toggle('till-focus', preferences.tillFocus())
     showSearch()
     categories.markCategoryOverflow()
     prepareWhenIdle()
-    if (!document || listens) return
-    listens = true
+    if (!document || hasListeners) return
+    hasListeners = true
     availability.installHold()
     installTileTouch(document)
-    installLineSwipe(document, { grab: grabLine })
+    installLineSwipe(document, { grab: lineRemover })
   }
 
   function drawCatalogue(): Markup {
-    const shown = deps.needsShift() ? [deps.shiftGate()] : [head(), ...grid()]
+    const shown = deps.needsShift() ? [deps.shiftGate()] : [head(), ...gridParts()]
     return live('section', { class: 'catalog-pane' }, shown)
   }
 
   let catalogue: Markup | undefined
 
   function renderPos(): Markup {
-    // Who rings something up looks at the basket: the tiles follow in a moment.
+    // During fast input, only the basket is redrawn at once. The tiles follow.
     if (!page.isTapRender || !catalogue) {
       catalogue = drawCatalogue()
       queueMicrotask(afterRender)
@@ -174,7 +176,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   // ---------- the search field ----------
 
-  /** Writes the search text into its field, and not into the markup: so the field stays while somebody types or scans. */
+  /** The search text isn't part of the markup, so that redrawing doesn't replace the field during input. */
   function showSearch(): void {
     const field = document?.querySelector<HTMLInputElement>('#search')
     if (field && field.value !== page.search) field.value = page.search
@@ -182,22 +184,22 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function onSearch(field: HTMLInputElement): void {
     searchFor(page, field.value)
-    clearTimeout(searching)
-    searching = setTimeout(client.render, SEARCH_PAUSE)
+    clearTimeout(searchTimer)
+    searchTimer = setTimeout(client.render, SEARCH_PAUSE_MS)
   }
 
-  /** Enter on a whole barcode or SKU adds what it names; true when it did. */
+  /** Adds the item with this code. Returns false if there is none. */
   function onSearchEnter(field: HTMLInputElement): boolean {
     if (deps.needsShift()) return false
     const typed = field.value
     searchFor(page, '')
     if (!basket.addByCode(typed)) {
       searchFor(page, typed)
-      // The next code scanned replaces the one that nothing has.
+      // Select the unknown code, so that the next scan replaces it.
       field.select()
       return false
     }
-    clearTimeout(searching)
+    clearTimeout(searchTimer)
     client.render()
     deps.scheduleCart()
     return true

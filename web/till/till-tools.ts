@@ -7,24 +7,24 @@ import { TILE_SIZES, type TileSize, type TillPreferences } from './preferences.t
 
 const SIZE_ICONS: Readonly<Record<TileSize, IconName>> = { compact: 'grid', normal: 'tiles', list: 'list' }
 
-const DROP = raw(
+const DROP_ICON = raw(
   '<svg class="ui-icon" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="1.8" stroke-linejoin="round" aria-hidden="true"><path d="M12 3.5c3.6 4 6 7.1 6 10.4a6 6 0 0 1-12 0c0-3.3 2.4-6.4 6-10.4zM6.2 13h11.6"/></svg>',
 )
 
 interface ToolsDeps {
   preferences: TillPreferences
-  /** Rows of others among the rarer tools. */
+  /** Rows that other parts add. */
   moreTools(): Content
-  /** Both begin to arrange the tiles, for those who may: the button where it has room. */
+  /** Both start arranging the tiles. The button is shown if there is room. */
   editButton(): Content
   editRow(): Content
-  /** How many items there are, and where. */
+  /** The number of items, and the store. */
   countText(): string
 }
 
 type ToolsClient = Pick<Client, 't' | 'page' | 'render' | 'showModal' | 'closeModal'>
 
-/** How this device shows its tiles: one button for the layout, and behind the dots what is rarely needed. */
+/** Sets how this device shows the tiles. Rare settings are behind the "more" button. */
 export function createTillTools(client: ToolsClient, deps: ToolsDeps) {
   const { t } = client
   const { preferences } = deps
@@ -35,7 +35,7 @@ export function createTillTools(client: ToolsClient, deps: ToolsDeps) {
     return html`${iconButton(SIZE_ICONS[next], layout, 'tile-view', { id: next })}${deps.editButton()}${ghost(t('pos.scan'), 'scan', { icon: 'scan' })}${iconButton('more-vert', t('till.moreTools'), 'till-more')}`
   }
 
-  function showMore(): void {
+  function openMoreTools(): void {
     const sizes = segmented({
       label: t('till.tileSize'),
       action: 'tile-size',
@@ -48,14 +48,14 @@ export function createTillTools(client: ToolsClient, deps: ToolsDeps) {
       deps.editRow(),
       deps.moreTools(),
       listRow({
-        leading: DROP,
+        leading: DROP_ICON,
         title: t('till.colorByCategory'),
         trailing: byCategory && uiIcon('check'),
         chevron: false,
         action: 'tile-colors',
         attrs: { 'aria-pressed': String(byCategory) },
       }),
-      // A phone has nothing beside the till.
+      // On phones, the till always fills the screen.
       !preferences.phoneWidth() &&
         listRow({
           leading: uiIcon(focus ? 'focus-exit' : 'focus'),
@@ -68,29 +68,28 @@ export function createTillTools(client: ToolsClient, deps: ToolsDeps) {
     client.showModal(t('till.moreTools'), body, null, { kind: 'sheet', footer: false, name: 'till-more' })
   }
 
-  /** Whoever chose wants to see the till. */
-  function show(): void {
+  function showTill(): void {
     client.closeModal()
     client.render()
   }
 
   function setTileSize({ dataset }: HTMLElement): void {
     preferences.saveTileSize(dataset.id ?? '')
-    show()
+    showTill()
   }
 
   const actions: ActionTable = {
-    'till-more': showMore,
+    'till-more': openMoreTools,
     'tile-size': setTileSize,
     'tile-view': setTileSize,
     'tile-colors': () => {
       preferences.saveTileColorMode(preferences.tileColorMode() === 'category' ? 'item' : 'category')
-      show()
+      showTill()
     },
     'till-focus': () => {
       preferences.saveTillFocus(!preferences.tillFocus())
       openMenu(client.page, false)
-      show()
+      showTill()
     },
   }
 

@@ -1,10 +1,10 @@
-/** Milliseconds until what was drawn is on the glass: the browser puts it there after the page is done with it. */
-export const ON_GLASS = 16
+/** About one frame: the browser shows a drawing only after the script that made it has ended. */
+export const PAINT_DELAY_MS = 16
 
-/** Does what nobody waits for once the browser has drawn what was made so far; where none draws, in a moment. */
-export function onceSeen(work: () => unknown, wait = 0): void {
-  const later = () => void setTimeout(work, wait)
-  // A window in the background is not drawn before somebody comes back to it.
-  if (globalThis.document?.hidden === false) requestAnimationFrame(later)
-  else later()
+/** Runs work once the browser has drawn the page. */
+export function afterPaint(work: () => unknown, delayMs = 0): void {
+  const schedule = () => void setTimeout(work, delayMs)
+  // A window in the background isn't drawn.
+  if (globalThis.document?.hidden === false) requestAnimationFrame(schedule)
+  else schedule()
 }

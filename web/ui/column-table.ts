@@ -1,18 +1,18 @@
 import { formatNumber, t } from '../i18n.ts'
 import { attributes, type Content, classes, html, type Markup } from './html.ts'
 
-/** Tables for someone who reads figures all day: made from columns, with bars, and cards on a phone. */
+/** Tables of figures, drawn from a list of columns: with bars, and as cards on a phone. */
 
 export interface Column<Row> {
   label: string
   value(row: Row): string | number | null | undefined
   type: 'text' | 'number' | 'money'
-  /** The figure that a phone writes at the end of a card's first line. */
+  /** Ends the first line of a card on a phone. */
   main?: boolean
-  /** A card names this text, which doesn't speak for itself. */
+  /** Cards show the label too, because the text alone isn't clear. */
   named?: boolean
   help?: string
-  /** What a cell shows where its figure alone doesn't say enough. */
+  /** Replaces the plain value in the cell. */
   shown?(row: Row): Content
 }
 
@@ -22,50 +22,50 @@ interface ColumnTable<Row> {
   columns: readonly Column<Row>[]
   rows: readonly Row[]
   money(amount: number): string
-  /** Draws a bar by this figure, against the highest one. */
+  /** Adds a column of bars, relative to the highest value. */
   bar?: ((row: Row) => number) | undefined
-  /** A last cell for what can be done with a row, and the words for it. */
+  /** A last column for a button, with its header. */
   action?: { label: string; cell(row: Row): Content } | undefined
-  /** By which a row is found again. */
+  /** Written to `data-id`. */
   id?(row: Row): string
 }
 
-const isFigure = <Row>({ type }: Column<Row>) => type !== 'text'
+const isFigureColumn = <Row>({ type }: Column<Row>) => type !== 'text'
 
-function headCell<Row>(column: Column<Row>, at: number): Markup {
-  const own = attributes({ class: at > 0 && isFigure(column) ? 'amount' : null, title: column.help })
-  return html`<th scope="col" ${own}>${column.label}</th>`
+function headCell<Row>(column: Column<Row>, index: number): Markup {
+  const attrs = attributes({ class: index > 0 && isFigureColumn(column) ? 'amount' : null, title: column.help })
+  return html`<th scope="col" ${attrs}>${column.label}</th>`
 }
 
-function shareCell(part: number, highest: number): Markup {
-  const look = part < 0 ? 'is-negative' : part === highest && 'is-highest'
-  const share = Math.round((Math.abs(part) / highest) * 100) / 100
-  return html`<td class="share"><i class="${classes('share-line', look)}" style="--share:${share}"></i></td>`
+function shareCell(value: number, highest: number): Markup {
+  const className = value < 0 ? 'is-negative' : value === highest && 'is-highest'
+  const share = Math.round((Math.abs(value) / highest) * 100) / 100
+  return html`<td class="share"><i class="${classes('share-line', className)}" style="--share:${share}"></i></td>`
 }
 
 export function columnTable<Row>({ caption, columns, rows, money, bar, action, id }: ColumnTable<Row>): Markup {
   const highest = bar ? Math.max(1, ...rows.map((row) => Math.abs(bar(row)))) : 1
 
   function textOf(row: Row, { value, type }: Column<Row>): string {
-    const given = value(row)
-    if (type === 'text') return String(given ?? '')
-    return type === 'money' ? money(Number(given ?? 0)) : formatNumber(Number(given ?? 0))
+    const cellValue = value(row)
+    if (type === 'text') return String(cellValue ?? '')
+    return type === 'money' ? money(Number(cellValue ?? 0)) : formatNumber(Number(cellValue ?? 0))
   }
 
-  const cell = (row: Row) => (column: Column<Row>, at: number) => {
+  const cell = (row: Row) => (column: Column<Row>, index: number) => {
     const text = textOf(row, column)
-    if (at === 0) return html`<th scope="row" data-cell="title">${text}</th>`
-    const figure = isFigure(column)
-    const own = attributes({
+    if (index === 0) return html`<th scope="row" data-cell="title">${text}</th>`
+    const isNumeric = isFigureColumn(column)
+    const attrs = attributes({
       class: classes(
-        figure && 'amount',
-        figure && !Number(column.value(row)) && 'nil',
+        isNumeric && 'amount',
+        isNumeric && !Number(column.value(row)) && 'nil',
         !text.includes(' ') && 'one-word',
       ),
       'data-cell': column.main ? 'amount' : 'meta',
-      'data-label': !column.main && (figure || column.named) ? column.label : null,
+      'data-label': !column.main && (isNumeric || column.named) ? column.label : null,
     })
-    return html`<td ${own}>${column.shown?.(row) ?? text}</td>`
+    return html`<td ${attrs}>${column.shown?.(row) ?? text}</td>`
   }
 
   const head = html`<tr>${columns.map(headCell)}${bar && html`<th scope="col" class="share">${t('reports.col.share')}</th>`}${
@@ -77,12 +77,12 @@ export function columnTable<Row>({ caption, columns, rows, money, bar, action, i
         action && html`<td data-cell="action">${action.cell(row)}</td>`
       }</tr>`,
   )
-  // Without a button in it, the keys reach what a narrow screen scrolls by the table itself.
-  const reached = !action && attributes({ tabindex: 0, role: 'group', 'aria-label': caption })
-  return html`<div class="table-wrap as-cards dense" ${reached}><table><caption class="visually-hidden">${caption}</caption><thead>${head}</thead><tbody>${body}</tbody></table></div>`
+  // Without a focusable cell, the keyboard can scroll the table only if it takes the focus itself.
+  const focusAttributes = !action && attributes({ tabindex: 0, role: 'group', 'aria-label': caption })
+  return html`<div class="table-wrap as-cards dense" ${focusAttributes}><table><caption class="visually-hidden">${caption}</caption><thead>${head}</thead><tbody>${body}</tbody></table></div>`
 }
 
-/** Figures of one card side by side: what a panel is about, before its table. */
+/** One of the key figures above a table. */
 export interface Figure {
   label: Content
   value: Content

@@ -1,23 +1,23 @@
 /**
- * A date that is typed is one only at its end: "2026" passes the years 2, 20 and 202, and a list that followed each of
- * them would take the field away under the fingers. What is picked from the calendar counts at once.
+ * Browsers report each key in a date field: typing "2026" passes the years 2, 20 and 202. Listeners get the finished
+ * date only; one picked from the calendar is reported at once.
  */
 
-const DATES = 'input:is([type="date"], [type="time"], [type="datetime-local"], [type="month"])'
-/** These change a part of the date; any other key leaves it. */
-const EDITS = /^(\d|Arrow.*|Backspace|Delete|Home|End|Shift)$/
+const DATE_INPUTS = 'input:is([type="date"], [type="time"], [type="datetime-local"], [type="month"])'
+/** Any other key ends the typing. */
+const EDITING_KEYS = /^(\d|Arrow.*|Backspace|Delete|Home|End|Shift)$/
 
 export const isDateField = (target: unknown): target is HTMLInputElement =>
-  (target as Element | null)?.matches?.(DATES) === true
+  (target as Element | null)?.matches?.(DATE_INPUTS) === true
 
 export function installDateFields(page: Document): void {
-  let typing: HTMLInputElement | null = null
-  let said = ''
+  let editedField: HTMLInputElement | null = null
+  let valueBefore = ''
 
-  function finish(): void {
-    const field = typing
-    typing = null
-    if (!field || field.value === said) return
+  function reportChange(): void {
+    const field = editedField
+    editedField = null
+    if (!field || field.value === valueBefore) return
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
   }
 
@@ -25,18 +25,18 @@ export function installDateFields(page: Document): void {
     'keydown',
     ({ target, key }) => {
       if (!isDateField(target)) return
-      if (!EDITS.test(key)) finish()
-      else if (typing !== target) {
-        typing = target
-        said = target.value
+      if (!EDITING_KEYS.test(key)) reportChange()
+      else if (editedField !== target) {
+        editedField = target
+        valueBefore = target.value
       }
     },
     true,
   )
   for (const type of ['input', 'change']) {
-    page.addEventListener(type, (event) => typing === event.target && event.stopImmediatePropagation(), true)
+    page.addEventListener(type, (event) => editedField === event.target && event.stopImmediatePropagation(), true)
   }
   for (const type of ['focusout', 'pointerdown']) {
-    page.addEventListener(type, ({ target }) => target === typing && finish(), true)
+    page.addEventListener(type, ({ target }) => target === editedField && reportChange(), true)
   }
 }

@@ -1,29 +1,29 @@
 import { type Content, classes, html, type Markup } from './html.ts'
 import { uiIcon } from './icons.ts'
 
-/** A part of a long form, folded to one line that tells what it holds; empty, it is only a chip that offers it. */
+/** A part of a long form, folded to one line with a summary. Without content it shrinks to a chip. */
 
 interface Facet {
   title: string
   help?: string | undefined
-  /** Stays a line even while it holds nothing. */
+  /** Stays a line even without content. */
   always?: boolean
 }
 
-export function facet({ title, help, always }: Facet, inside: Content): Markup {
-  const look = classes('facet', !always && 'is-unused')
-  return html`<details class="${look}" ${always && html`data-always`}><summary>${uiIcon('plus', 'facet-plus')}<span class="facet-title">${title}</span><span class="facet-note"></span>${uiIcon('expand', 'facet-caret')}</summary><div class="facet-body stack">${
+export function facet({ title, help, always }: Facet, content: Content): Markup {
+  const className = classes('facet', !always && 'is-unused')
+  return html`<details class="${className}" ${always && html`data-always`}><summary>${uiIcon('plus', 'facet-plus')}<span class="facet-title">${title}</span><span class="facet-note"></span>${uiIcon('expand', 'facet-caret')}</summary><div class="facet-body stack">${
     help && html`<p class="field-group-help">${help}</p>`
-  }${inside}</div></details>`
+  }${content}</div></details>`
 }
 
 /**
- * On a control that speaks for its facet: with its value, or with its label while it is on. `data-on` and `data-off`
- * say something else.
+ * Marks a control whose value, or label while it is on, appears in the summary. `data-on` and `data-off` replace that
+ * text.
  */
-export const TELLS = { 'data-tells': true }
+export const SHOWN_WHEN_FOLDED = { 'data-tells': true }
 
-function wordsOf(control: HTMLInputElement | HTMLSelectElement): string {
+function summaryOf(control: HTMLInputElement | HTMLSelectElement): string {
   if (control.closest('[hidden]')) return ''
   if (control instanceof HTMLSelectElement) return control.value && (control.selectedOptions[0]?.text ?? '')
   if (control.type !== 'checkbox') return control.value.trim()
@@ -33,14 +33,14 @@ function wordsOf(control: HTMLInputElement | HTMLSelectElement): string {
   return (control.closest('label')?.querySelector('.switch-label') ?? control.closest('label'))?.textContent ?? ''
 }
 
-/** Writes into the closed line of each facet what its controls say now. */
-export function tellFacets(form: HTMLElement): void {
-  for (const one of form.querySelectorAll<HTMLElement>('.facet')) {
-    const controls = one.querySelectorAll<HTMLInputElement>('[data-tells]')
-    const words = [...new Set([...controls].map(wordsOf))].filter(Boolean).join(', ')
-    const note = one.querySelector('.facet-note')
-    if (note && note.textContent !== words) note.textContent = words
-    if ('always' in one.dataset) continue
-    one.classList.toggle('is-unused', !words)
+/** Updates the summary in the closed line of each facet. */
+export function updateFacetNotes(form: HTMLElement): void {
+  for (const section of form.querySelectorAll<HTMLElement>('.facet')) {
+    const controls = section.querySelectorAll<HTMLInputElement>('[data-tells]')
+    const summary = [...new Set([...controls].map(summaryOf))].filter(Boolean).join(', ')
+    const note = section.querySelector('.facet-note')
+    if (note && note.textContent !== summary) note.textContent = summary
+    if ('always' in section.dataset) continue
+    section.classList.toggle('is-unused', !summary)
   }
 }

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** A form as its handlers read it, for tests without a page. */
+/** As much of a form as handlers read, for tests without a page. */
 
 interface FakeField {
   name: string
@@ -9,7 +9,10 @@ interface FakeField {
   checked: boolean
 }
 
-/** A text for a text field or the picked radio, a boolean for a switch, a list for the ticked boxes of one name. */
+/**
+ * Takes a text for a text field or radio button, a boolean for a switch, and a list for ticked boxes with the same
+ * name.
+ */
 export function fakeForm(values: Readonly<Record<string, string | boolean | readonly string[]>>): HTMLFormElement {
   const elements = Object.entries(values).flatMap(([name, value]): FakeField[] => {
     if (typeof value === 'string') return [{ name, value, type: 'text', checked: false }]

@@ -1,7 +1,7 @@
 import { getLanguage, languageOptions } from '../i18n.ts'
 import { type Attributes, attributes, type Content, classes, html, type Markup } from './html.ts'
 import { uiIcon } from './icons.ts'
-import { currencySymbol, moneyKeyboard, shownNumber } from './money-field.ts'
+import { currencySymbol, moneyKeyboard, readableNumber } from './money-field.ts'
 import { isFraction } from './number-field.ts'
 
 /** A number field with one of these names holds an amount, unless its screen says otherwise. */
@@ -74,21 +74,26 @@ interface NumberBox {
   value: FieldValue
   /** An amount: its digits are grouped. */
   money?: boolean
-  own: Readonly<Record<string, FieldValue>>
+  ownAttrs: Readonly<Record<string, FieldValue>>
   attrs?: Attributes | undefined
 }
 
-/** The control of a number, which holds it as the code reads it; over it lie the digits as people do. */
-export function numberInput({ value, money = false, own, attrs }: NumberBox): Markup {
+/** Holds the plain number. A mirror on top shows it with grouped digits. */
+export function numberInput({ value, money = false, ownAttrs, attrs }: NumberBox): Markup {
   const text = String(value ?? '')
-  const live = money || isFraction(own.step)
-  const kind = { type: 'text', class: live && 'tf-live-input', value: text, 'data-number': money ? 'money' : 'plain' }
-  return html`<input ${attributes({ ...kind, autocomplete: 'off', ...own })} ${attributes(attrs)}>${
-    live && html`<span class="tf-mirror" aria-hidden="true">${shownNumber(text, money)}</span>`
+  const hasMirror = money || isFraction(ownAttrs.step)
+  const defaults = {
+    type: 'text',
+    class: hasMirror && 'tf-live-input',
+    value: text,
+    'data-number': money ? 'money' : 'plain',
+  }
+  return html`<input ${attributes({ ...defaults, autocomplete: 'off', ...ownAttrs })} ${attributes(attrs)}>${
+    hasMirror && html`<span class="tf-mirror" aria-hidden="true">${readableNumber(text, money)}</span>`
   }`
 }
 
-/** One form field: its label, its control (`field-<name>`) and a line of help. */
+/** A label, its control (`field-<name>`) and a line of help. */
 export function field(
   name: string,
   label: string,
@@ -101,7 +106,7 @@ export function field(
   const helpId = `${id}-help`
   const isMoney = type === 'number' && (options.money ?? MONEY_FIELDS.has(name))
   const keyboard = isMoney ? moneyKeyboard() : type === 'number' && 'decimal'
-  const own = {
+  const ownAttrs = {
     name,
     id,
     required,
@@ -113,9 +118,9 @@ export function field(
     ...(autocomplete && { autocomplete }),
     'aria-describedby': help && helpId,
   }
-  const control = html`${attributes(own)} ${attributes(attrs)}`
-  const wrap = (kind: string, inside: Markup) =>
-    html`<div class="${classes('field', kind, options.full && 'full', options.className)}">${inside}</div>`
+  const control = html`${attributes(ownAttrs)} ${attributes(attrs)}`
+  const wrap = (kind: string, content: Markup) =>
+    html`<div class="${classes('field', kind, options.full && 'full', options.className)}">${content}</div>`
 
   if (type === 'checkbox') {
     return wrap(
@@ -125,30 +130,30 @@ export function field(
   }
 
   const text = String(value ?? '')
-  const boxed = (kind: string, inside: Markup, prefix?: Markup) =>
+  const wrapInBox = (kind: string, content: Markup, prefix?: Markup) =>
     wrap(
       kind,
-      html`<div class="tf-box">${inside}</div><label for="${id}">${label}</label>${prefix}${helpLine(help, helpId)}`,
+      html`<div class="tf-box">${content}</div><label for="${id}">${label}</label>${prefix}${helpLine(help, helpId)}`,
     )
-  if (type === 'select') return boxed('tf tf-select', selectBox(text, options.options ?? [], control))
-  // A text area drops the first line feed of its content, so it gets one to drop.
-  if (type === 'textarea') return boxed('tf tf-area', html`<textarea rows="2" ${control}>\n${text}</textarea>`)
-  if (type !== 'number') return boxed('tf tf-input', html`<input type="${type}" value="${text}" ${control}>`)
-  const number = numberInput({ value: text, money: isMoney, own, attrs })
-  if (!isMoney) return boxed('tf tf-input', number)
-  const sign = html`<span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span>`
-  return boxed('tf tf-input tf-money tf-live', number, sign)
+  if (type === 'select') return wrapInBox('tf tf-select', selectBox(text, options.options ?? [], control))
+  // Browsers drop the first line feed in a text area.
+  if (type === 'textarea') return wrapInBox('tf tf-area', html`<textarea rows="2" ${control}>\n${text}</textarea>`)
+  if (type !== 'number') return wrapInBox('tf tf-input', html`<input type="${type}" value="${text}" ${control}>`)
+  const number = numberInput({ value: text, money: isMoney, ownAttrs, attrs })
+  if (!isMoney) return wrapInBox('tf tf-input', number)
+  const currencyPrefix = html`<span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span>`
+  return wrapInBox('tf tf-input tf-money tf-live', number, currencyPrefix)
 }
 
-/** A line in somebody's own words, no longer than it is stored; no browser fills it with what stood there last time. */
+/** A free text. Browsers don't offer earlier entries, and `maxLength` is what the shop stores. */
 export const textField = (
   name: string,
   label: string,
   value: FieldValue,
-  longest: number,
+  maxLength: number,
   options: FieldOptions = {},
 ): Markup => {
-  const attrs = html`maxlength="${longest}" ${attributes(options.attrs)}`
+  const attrs = html`maxlength="${maxLength}" ${attributes(options.attrs)}`
   return field(name, label, value, 'text', { full: true, autocomplete: 'off', ...options, attrs })
 }
 
@@ -162,10 +167,10 @@ export interface SwitchRow {
   attrs?: Attributes | undefined
 }
 
-/** A switch that code finds by its attributes instead of reading it from a form. */
+/** A switch outside a form, found by its attributes. */
 export function switchRow({ label, name, help, checked, disabled, id, attrs }: SwitchRow): Markup {
-  const own = attributes({ name, id: id ?? (name && `field-${name}`), checked, disabled })
-  return switchLine(label, helpLine(help), html`${own} ${attributes(attrs)}`)
+  const ownAttrs = attributes({ name, id: id ?? (name && `field-${name}`), checked, disabled })
+  return switchLine(label, helpLine(help), html`${ownAttrs} ${attributes(attrs)}`)
 }
 
 interface TickChips {
@@ -176,15 +181,14 @@ interface TickChips {
   ticked: readonly (string | number)[]
 }
 
-/** Any number of choices, each one tap. */
+/** Several may be ticked. */
 export function tickChips({ label, name, options, ticked }: TickChips): Markup {
   const chip = ({ id, name: text }: TickChips['options'][number]) =>
     html`<label class="chip"><input type="checkbox" ${attributes({ name, value: id, checked: ticked.includes(id) })}>${text}</label>`
   return html`<div class="chips tick-chips" role="group" aria-label="${label}">${options.map(chip)}</div>`
 }
 
-/** One choice of several, which stand side by side. */
-export const pickChip = (name: string, value: string, label: string, checked: boolean): Markup =>
+export const radioChip = (name: string, value: string, label: string, checked: boolean): Markup =>
   html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
 
 interface GroupOptions {
@@ -193,14 +197,14 @@ interface GroupOptions {
   attrs?: Attributes | undefined
 }
 
-/** A titled card of fields; in a form it spans both columns. Some stand on a page too, where only its own title is above. */
-export function fieldGroup(title: string, inside: Content, { help, className, attrs }: GroupOptions = {}): Markup {
+/** A titled card of fields, as wide as the form. Also used on pages. */
+export function fieldGroup(title: string, content: Content, { help, className, attrs }: GroupOptions = {}): Markup {
   return html`<section class="${classes('field-group', className)}" ${attributes(attrs)}>${
     title && html`<h2 class="field-group-title">${title}</h2>`
-  }${help && html`<p class="field-group-help">${help}</p>`}<div class="field-group-body">${inside}</div></section>`
+  }${help && html`<p class="field-group-help">${help}</p>`}<div class="field-group-body">${content}</div></section>`
 }
 
-/** The languages of a device or a shop: what was chosen is the shell's to hear, or the form's. */
+/** The caller listens for the choice by `attrs`. */
 export const languageSelect = (attrs: Attributes): Markup =>
   html`<select ${attributes(attrs)}>${selectOptions(languageOptions(), getLanguage())}</select>`
 

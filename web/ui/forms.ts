@@ -1,7 +1,6 @@
-/** What a form says: text by field, boxes as ticked. */
 export type FormValues = Readonly<Record<string, string | boolean>>
 
-/** The named fields of a form as texts; an unchecked box reads false instead of being absent. */
+/** Includes unticked boxes as false, which `FormData` leaves out. */
 export function formValues(form: HTMLFormElement): Record<string, string | boolean> {
   const values: Record<string, string | boolean> = {}
   for (const [name, value] of new FormData(form)) if (typeof value === 'string') values[name] = value
@@ -11,29 +10,29 @@ export function formValues(form: HTMLFormElement): Record<string, string | boole
   return values
 }
 
-/** Whether somebody still has the form before them. One that closes is drawn for a moment longer, outside the page. */
+/** False for a form that is closing: it is drawn outside the page for a moment longer. */
 export const isFormOpen = (form: Element): boolean => form.ownerDocument?.contains(form) !== false
 
-/** What was typed or chosen in one field, without the spaces around it; empty where the form has no such field. */
+/** The trimmed value, or an empty text if the form has no such field. */
 export function formText(form: HTMLFormElement, name: string): string {
   const value = formValues(form)[name]
   return typeof value === 'string' ? value.trim() : ''
 }
 
-/** What was refused, or is a secret, is typed again. */
-export function emptyField(form: ParentNode, name: string): void {
+/** For secrets and refused values, which have to be typed again. */
+export function clearField(form: ParentNode, name: string): void {
   const field = form.querySelector<HTMLInputElement>(`[name="${name}"]`)
   if (field) field.value = ''
 }
 
-/** What was chosen of a closed list; nothing where the form says none of it. */
+/** Undefined if the value is none of `choices`. */
 export const formChoice = <const T extends string>(
   form: HTMLFormElement,
   name: string,
   choices: readonly T[],
 ): T | undefined => choices.find((choice) => choice === formText(form, name))
 
-/** The checked values of one field, in the order of the screen, each once. */
+/** In the order of the screen, without duplicates. */
 export function checkedValues(form: HTMLFormElement, name: string): string[] {
   const boxes = [...form.elements] as HTMLInputElement[]
   return [...new Set(boxes.filter((box) => box.name === name && box.checked).map((box) => box.value))]

@@ -1,4 +1,4 @@
-/** Markup that is safe to show. Only `html` and `raw` make it, so a name with a `<` in it never does. */
+/** Markup that is safe to insert. Only `html` and `raw` create it, so typed text is always escaped. */
 export class Markup {
   readonly text: string
   constructor(text: string) {
@@ -10,68 +10,63 @@ export class Markup {
 }
 
 /**
- * What may stand in markup. `true` is left out on purpose: it would write nothing where a person reading the
- * template expects "true" (`aria-pressed="${String(on)}"`).
+ * Allowed in a template. `true` is excluded on purpose: it would write nothing where the template suggests "true" (use
+ * `aria-pressed="${String(on)}"`).
  */
 export type Content = Markup | string | number | false | null | undefined | readonly Content[]
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
 export function esc(value: unknown): string {
-  return String(value ?? '').replace(/[&<>"']/g, (sign) => ENTITIES[sign] as string)
+  return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character] as string)
 }
 
-function write(content: Content): string {
+function contentText(content: Content): string {
   if (content instanceof Markup) return content.text
-  if (Array.isArray(content)) return content.map(write).join('')
+  if (Array.isArray(content)) return content.map(contentText).join('')
   return content === false ? '' : esc(content)
 }
 
-/** Markup from a template: texts are escaped; markup and lists of it stay; false, null and undefined write nothing. */
+/** Escapes texts, keeps markup and lists of it, and leaves out false, null and undefined. */
 export function html(strings: TemplateStringsArray, ...contents: Content[]): Markup {
   let text = strings[0] ?? ''
-  for (let at = 0; at < contents.length; at++) text += write(contents[at]) + strings[at + 1]
+  for (let index = 0; index < contents.length; index++) text += contentText(contents[index]) + strings[index + 1]
   return new Markup(text)
 }
 
-const SIGNS = Object.fromEntries(Object.entries(ENTITIES).map(([sign, entity]) => [entity, sign]))
+const CHARACTERS = Object.fromEntries(Object.entries(ENTITIES).map(([sign, entity]) => [entity, sign]))
 
-/** What stands between two tags, as a person reads it. */
 export const unescaped = (escaped: string): string =>
-  escaped.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => SIGNS[entity] ?? entity)
+  escaped.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => CHARACTERS[entity] ?? entity)
 
-/**
- * What a reader sees of a piece of markup, for comparing and for initials.
- * @public
- */
+/** The visible text, for comparisons and initials. @public */
 export const plainText = (content: string | Markup): string =>
   typeof content === 'string' ? content.trim() : unescaped(content.text.replace(/<[^>]*>/g, '').trim())
 
-/** For markup that was made elsewhere and is known to be safe, such as a drawing. Never for what a person typed. */
+/** Only for markup that is known to be safe, such as a drawing. Never for typed text. */
 export const raw = (text: string): Markup => new Markup(text)
 
-/** Attributes by name, or a piece of markup. True writes the bare name; false, null and undefined leave it out. */
+/** True writes the bare name. False, null and undefined leave the attribute out. */
 export type Attributes = Readonly<Record<string, string | number | boolean | null | undefined>> | Markup
 
-export function attributes(given: Attributes | undefined): Markup {
-  if (given instanceof Markup) return given
-  const present = Object.entries(given ?? {}).filter(([, value]) => value != null && value !== false)
+export function attributes(values: Attributes | undefined): Markup {
+  if (values instanceof Markup) return values
+  const present = Object.entries(values ?? {}).filter(([, value]) => value != null && value !== false)
   return raw(present.map(([name, value]) => (value === true ? name : `${name}="${esc(value)}"`)).join(' '))
 }
 
-/** Class names in order, without the absent ones. */
 export const classes = (...names: readonly (string | false | null | undefined)[]): string =>
   names.filter(Boolean).join(' ')
 
-/** Puts what there is in one line. */
-export const joined = (facts: ReadonlyArray<string | number | false | null | undefined>): string =>
+/** Separated by dots, without absent ones. */
+export const joinFacts = (facts: ReadonlyArray<string | number | false | null | undefined>): string =>
   facts.filter(Boolean).join(' · ')
 
-/** Facts with dots between them. A dot stays with the one before it: no line begins with it. */
-export const dotted = (facts: Content): Markup =>
+/** Keeps each dot with the fact before it, so that no line begins with a dot. */
+export const factLine = (facts: Content): Markup =>
   raw(html`${facts}`.text.replace(/ ·(?= )(?![^<>]*>)/g, '<span class="dot-between"> ·</span>'))
 
-/** The one way of a screen's markup into the page. */
+/** The only place where markup enters the page. */
 export function fill(element: Element, markup: Markup): void {
   element.innerHTML = markup.text
 }

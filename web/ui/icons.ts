@@ -1,6 +1,6 @@
 import { classes, type Markup, raw } from './html.ts'
 
-// Outlines on a 24 by 24 grid, as path data. Round and square parts are written by these three.
+// Outlines on a 24 by 24 grid, as path data. These three write round and square parts.
 const circle = (x: number, y: number, r: number) =>
   `M${x - r} ${y}a${r} ${r} 0 1 0 ${2 * r} 0a${r} ${r} 0 1 0-${2 * r} 0z`
 const box = (x: number, y: number, width: number, height: number, r: number) =>
@@ -48,7 +48,7 @@ const DOOR_OUT = 'M10 4H5v16h5M10 12h10M16 8l4 4-4 4'
 const DRAWER = `${box(3, 12, 18, 8, 2)}M6 12V5h12v7M10 16h4`
 const EYE = `M2.5 12S6 5.5 12 5.5 21.5 12 21.5 12 18 18.5 12 18.5 2.5 12 2.5 12z${circle(12, 12, 2.8)}`
 
-/** Every drawing by the names that screens, pages and stored kinds ask for. */
+/** Named as screens, pages and stored kinds refer to them. */
 export const ICON_PATHS = {
   // The kit's own
   back: 'M20 12H4M10 6l-6 6 6 6',
@@ -209,17 +209,17 @@ function draw(name: IconName, className: string, width: number): Markup {
   )
 }
 
-/** Icons named by stored data, where an unknown name shows the family's own stand-in. */
-const family =
-  (standIn: IconName, width = 1.8) =>
+/** Stored data may name an unknown icon: then the fallback is drawn. */
+const iconWithFallback =
+  (fallback: IconName, width = 1.8) =>
   (name: string, className = '') =>
-    draw(isIcon(name) ? name : standIn, className, width)
+    draw(isIcon(name) ? name : fallback, className, width)
 
-export const uiIcon: (name: IconName, className?: string) => Markup = family('chevron')
-export const icon = family('catalog', 1.6)
+export const uiIcon: (name: IconName, className?: string) => Markup = iconWithFallback('chevron')
+export const icon = iconWithFallback('catalog', 1.6)
 /** @public */
-export const tillIcon = family('plus')
-export const payIcon = family('other')
-export const glyph = family('task')
+export const tillIcon = iconWithFallback('plus')
+export const payIcon = iconWithFallback('other')
+export const glyph = iconWithFallback('task')
 /** @public */
-export const officeIcon = family('general')
+export const officeIcon = iconWithFallback('general')

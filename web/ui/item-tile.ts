@@ -5,23 +5,23 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { html, type Markup, raw } from './html.ts'
 import { tag } from './states.ts'
 
-/** How an item without a picture looks, wherever it is shown. */
+/** The look of an item without a picture. */
 
 export interface TileStyle {
   label?: string | undefined
   category?: Pick<Category, 'id'> | null | undefined
 }
 
-/** Colours for the style sheet, which takes them as `--tile` and `--tile-ink`. */
+/** Sets `--tile` and `--tile-ink` for the style sheet. */
 export function tileTint(item: Item, category?: TileStyle['category']): string {
   const { bg, fg } = tileColors(item, category)
   return `--tile:${bg};--tile-ink:${fg}`
 }
 
-/** The face of an item without a picture. Label and colours hold no sign that markup could take for its own. */
+/** Labels and colours contain no characters that need escaping. */
 export function initialsTile(item: Item, { label = tileLabel(item.name), category }: TileStyle = {}): Markup {
-  const long = [...label].length > 2 ? ' long' : ''
-  return raw(`<span class="item-initials${long}" style="${tileTint(item, category)}">${label}</span>`)
+  const sizeClass = [...label].length > 2 ? ' long' : ''
+  return raw(`<span class="item-initials${sizeClass}" style="${tileTint(item, category)}">${label}</span>`)
 }
 
 export const stockMark = (label: string): Markup | false =>

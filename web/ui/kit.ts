@@ -1,12 +1,11 @@
-import { type Attributes, attributes, type Content, classes, dotted, html, Markup } from './html.ts'
+import { type Attributes, attributes, type Content, classes, factLine, html, Markup } from './html.ts'
 import { type IconName, payIcon, uiIcon } from './icons.ts'
 
 type Id = string | number
 
-/** The attributes by which a click finds its action. */
+/** Connects a control to its action. */
 export const dataAttr = (action: string, id: Id = ''): Markup => attributes({ 'data-action': action, 'data-id': id })
 
-/** What a status, a notice or a tag says beside its words: all is well, have a look, something failed, or nothing. */
 export type Tone = 'ok' | 'warn' | 'error' | 'off'
 
 export function initialsOf(text: string | null | undefined): string {
@@ -24,7 +23,7 @@ export function statusLine(text: Content, kind: Tone = 'ok', className = ''): Ma
 
 // ---------- buttons ----------
 
-/** It knows whether it is the next step: a page that folds its buttons keeps that one in sight. */
+/** Remembers whether it is primary: a phone folds all other buttons of a page away. */
 export class Button extends Markup {
   readonly isPrimary: boolean
   constructor(markup: Markup, kind: string) {
@@ -48,40 +47,43 @@ export interface ButtonOptions {
 
 function actionButton(kind: string, label: Content, action: string, options: ButtonOptions): Button {
   const { id, icon, danger, small, disabled, className, attrs } = options
-  const names = classes(kind, danger && 'danger', small && 'small', className)
-  const drawn = html`<button type="button" class="${names}" ${dataAttr(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`
-  return new Button(drawn, kind)
+  const classNames = classes(kind, danger && 'danger', small && 'small', className)
+  const button = html`<button type="button" class="${classNames}" ${dataAttr(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`
+  return new Button(button, kind)
 }
 
-/** The next step. One a screen. */
+/** The main action. One per screen. */
 export const primary = (label: Content, action: string, id: Id = '', options: ButtonOptions = {}): Button =>
   actionButton('primary', label, action, { ...options, id })
 
-/** Everything else that can be done here. */
+/** Any other action. */
 export const ghost = (label: Content, action: string, options: ButtonOptions = {}): Button =>
   actionButton('ghost', label, action, options)
 
-/** What can be done at once, side by side. */
+/** A large button with an icon, in a row of them. */
 export const tile = (icon: string, label: Content, action: string, id: Id, attrs?: Attributes): Button =>
   ghost(html`${payIcon(icon)}<span>${label}</span>`, action, { id, attrs })
 
-/** The quietest kind, for what stands inside a line or a row. */
+/** For use inside a line or a row. */
 export const textButton = (label: Content, action: string, options: ButtonOptions = {}): Markup =>
   actionButton('text-button', label, action, options)
 
-/** A picture only: the label is read aloud and shown as a tooltip. */
+/** The label is read aloud and shown as a tooltip. */
 export function iconButton(
   icon: IconName,
   label: string,
   action: string,
   { pressed, attrs, ...options }: ButtonOptions & { pressed?: boolean | undefined } = {},
 ): Markup {
-  const own = attributes({
+  const ownAttrs = attributes({
     'aria-label': label,
     title: label,
     'aria-pressed': pressed === undefined ? null : `${pressed}`,
   })
-  return actionButton('icon-button', uiIcon(icon), action, { ...options, attrs: html`${own} ${attributes(attrs)}` })
+  return actionButton('icon-button', uiIcon(icon), action, {
+    ...options,
+    attrs: html`${ownAttrs} ${attributes(attrs)}`,
+  })
 }
 
 interface StepperButton {
@@ -98,7 +100,6 @@ interface Stepper {
   more: StepperButton
 }
 
-/** One less, one more. */
 export function stepper({ value, id, less, more }: Stepper): Markup {
   const button = ({ action, label, attrs }: StepperButton, icon: IconName) =>
     html`<button type="button" aria-label="${label}" ${dataAttr(action, id)} ${attributes(attrs)}>${uiIcon(icon)}</button>`
@@ -128,8 +129,8 @@ const optionRow =
   (rowClass: string, optionClass: string) =>
   ({ label, action, value, options, className }: OptionRow): Markup => {
     const buttons = options.map(({ id, label: text, icon, count, attrs }) => {
-      const on = id === value
-      return html`<button type="button" class="${classes(optionClass, on && 'active')}" aria-pressed="${String(on)}" ${dataAttr(action, id)} ${attributes(attrs)}>${icon && uiIcon(icon)}${text}${count !== undefined && html`<span class="option-count">${count}</span>`}</button>`
+      const isChosen = id === value
+      return html`<button type="button" class="${classes(optionClass, isChosen && 'active')}" aria-pressed="${String(isChosen)}" ${dataAttr(action, id)} ${attributes(attrs)}>${icon && uiIcon(icon)}${text}${count !== undefined && html`<span class="option-count">${count}</span>`}</button>`
     })
     return html`<div class="${classes(rowClass, className)}" role="group" aria-label="${label}">${buttons}</div>`
   }
@@ -137,7 +138,7 @@ const optionRow =
 /** Filters that scroll sideways on a phone. */
 export const chips = optionRow('chips', 'chip')
 
-/** Two to five settings of one thing, all in sight. */
+/** A choice of two to five. */
 export const segmented = optionRow('segmented', 'segment')
 
 /** The parts of one page. */
@@ -147,18 +148,18 @@ export const tabs = optionRow('tabs', 'tab')
 
 interface ListRow {
   title: Content
-  /** Each of a list stands in a line of its own. */
+  /** A list gets one line each. */
   subtitle?: Content
   leading?: Content
   /** A name whose initials lead the row when nothing else does. */
   avatar?: string | undefined
   trailing?: Content
-  /** By default whatever can be tapped has one. */
+  /** By default on rows that can be tapped. */
   chevron?: boolean | undefined
-  /** What a tap does, in a word, in the place of the chevron. */
+  /** A word for the action, instead of the chevron. */
   go?: string | undefined
   action?: string | undefined
-  /** A tap that whoever drew the row listens for, by these attributes. */
+  /** Attributes for a caller that listens for the tap itself. */
   tap?: Attributes | undefined
   id?: Id | undefined
   attrs?: Attributes | undefined
@@ -169,32 +170,31 @@ export function listRow(row: ListRow): Markup {
   const { title, subtitle, leading, trailing, go, action, id = '', className } = row
   const tap = action ? { 'data-action': action, 'data-id': id === '' ? null : id } : row.tap
   const lines = Array.isArray(subtitle) ? subtitle : [subtitle]
-  const face =
+  const leadingCell =
     leading || row.avatar === undefined
       ? leading && html`<span class="list-leading">${leading}</span>`
       : html`<span class="list-leading list-avatar" aria-hidden="true">${initialsOf(row.avatar)}</span>`
-  const inside = html`${face}<span class="list-text"><span class="list-title">${title}</span>${lines.map(
-    (line) => line && html`<span class="list-subtitle">${dotted(line)}</span>`,
+  const content = html`${leadingCell}<span class="list-text"><span class="list-title">${title}</span>${lines.map(
+    (line) => line && html`<span class="list-subtitle">${factLine(line)}</span>`,
   )}</span>${trailing && html`<span class="list-trailing">${trailing}</span>`}${
     go ? html`<span class="row-go">${go}</span>` : (row.chevron ?? tap) && uiIcon('chevron', 'list-chevron')
   }`
-  const names = classes('list-row', className)
-  if (!tap) return html`<div class="${names}" ${attributes(row.attrs)}>${inside}</div>`
-  return html`<button type="button" class="${names}" ${attributes(tap)} ${attributes(row.attrs)}>${inside}</button>`
+  const classNames = classes('list-row', className)
+  if (!tap) return html`<div class="${classNames}" ${attributes(row.attrs)}>${content}</div>`
+  return html`<button type="button" class="${classNames}" ${attributes(tap)} ${attributes(row.attrs)}>${content}</button>`
 }
 
 export const listGroup = (rows: Content, className = ''): Markup =>
   html`<div class="${classes('list-group', className)}">${rows}</div>`
 
-/** One line of a sum: what it is on the left, how much on the right. */
+/** Label on the left, amount on the right. */
 export const summaryRow = (label: Content, amount: Content, className = ''): Markup =>
   html`<div class="${classes('summary-row', className)}"><span>${label}</span><span class="amount">${amount}</span></div>`
 
-/** A part of a page under its title. */
 export const panel = (title: string, content: Content, more?: Content): Markup =>
   html`<section class="panel"><header class="panel-head"><h2>${title}</h2>${more}</header>${content}</section>`
 
-/** A figure to look at from afar, with what it is and how it moved. */
+/** A large figure with a label, and a line on its change. */
 export const stat = (label: Content, value: Content, foot?: Content): Markup =>
   html`<div class="panel stat"><small>${label}</small><b class="amount">${value}</b>${foot && html`<small>${foot}</small>`}</div>`
 
@@ -207,9 +207,9 @@ interface AppBar {
   attrs?: Attributes | undefined
 }
 
-/** The bar of a full-screen view: a way back, the title, and what can be done. */
+/** The top bar of a full-screen view. */
 export function appBar({ title, subtitle, leading, actions, className, attrs }: AppBar): Markup {
-  const back =
+  const leadingButton =
     leading && 'text' in leading
       ? leading
       : leading &&
@@ -217,7 +217,7 @@ export function appBar({ title, subtitle, leading, actions, className, attrs }: 
           'data-action': leading.action,
           'aria-label': leading.label ?? '',
         })} ${attributes(leading.attrs)}>${uiIcon(leading.icon ?? 'back')}</button>`
-  return html`<header class="${classes('app-bar', className)}" ${attributes(attrs)}>${back}<div class="app-bar-title"><h2>${title}</h2>${
+  return html`<header class="${classes('app-bar', className)}" ${attributes(attrs)}>${leadingButton}<div class="app-bar-title"><h2>${title}</h2>${
     subtitle && html`<small>${subtitle}</small>`
   }</div>${actions && html`<div class="app-bar-actions">${actions}</div>`}</header>`
 }

@@ -1,2 +1,2 @@
-/** Tells whoever listens to a list that its rows are others now. */
-export const tellChanged = (list: Element): void => void list.dispatchEvent(new Event('change', { bubbles: true }))
+/** Reports that the rows of a list changed. */
+export const dispatchChange = (list: Element): void => void list.dispatchEvent(new Event('change', { bubbles: true }))

@@ -2,8 +2,8 @@ import { type Attributes, attributes, Markup } from './html.ts'
 import { pageWidth } from './page-width.ts'
 
 /**
- * Markup in pieces, for a screen that is redrawn at every tap: only the pieces that changed are touched, so a till with
- * hundreds of tiles answers at once, and pictures, focus and scroll places stay.
+ * An element whose children are compared one by one when the screen is drawn again. Only changed ones are touched, so a
+ * till with hundreds of tiles responds at once, and focus and scroll positions stay.
  */
 export class LiveMarkup extends Markup {
   readonly tag: string
@@ -15,7 +15,7 @@ export class LiveMarkup extends Markup {
     this.tag = tag
     this.attrs = attrs
     this.rows = rows
-    // Most pieces are never written again: their text is made when somebody asks for it.
+    // Created on demand: most pieces are never written again.
     let text: string | undefined
     const get = () => {
       text ??= `<${tag} ${attributes(attrs)}>${this.children.map((child) => child.text).join('')}</${tag}>`
@@ -24,123 +24,122 @@ export class LiveMarkup extends Markup {
     Object.defineProperty(this, 'text', { get })
   }
 
-  /** Each is one element. */
+  /** One element each. */
   get children(): readonly Markup[] {
     if (typeof this.rows === 'function') this.rows = this.rows()
     return this.rows
   }
 }
 
-/** Each markup in it is one element. */
+/** Each markup must be exactly one element. */
 export type Piece = Markup | false | null | undefined | '' | readonly Piece[]
 
-/** Whether a piece writes anything. A live piece always does: its text isn't made only to find out. */
-const isElement = (piece: Markup) => piece instanceof LiveMarkup || piece.text !== ''
+/** Always true for live markup, whose text isn't created just to find out. */
+const hasElement = (piece: Markup) => piece instanceof LiveMarkup || piece.text !== ''
 
-function flat(pieces: readonly Piece[]): Markup[] {
+function flatten(pieces: readonly Piece[]): Markup[] {
   return pieces.flatMap((piece) => {
     if (!piece) return []
-    if (!(piece instanceof Markup)) return flat(piece)
-    return isElement(piece) ? [piece] : []
+    if (!(piece instanceof Markup)) return flatten(piece)
+    return hasElement(piece) ? [piece] : []
   })
 }
 
-/** An element whose children are compared one by one; each of them must be one element. */
+/** Each child must be exactly one element. */
 export const live = (tag: string, attrs: Attributes, ...children: readonly Piece[]): LiveMarkup =>
-  new LiveMarkup(tag, attrs, flat(children))
+  new LiveMarkup(tag, attrs, flatten(children))
 
-/** The least room that a row or tile of a list takes, in pixels. */
+/** The minimum size of a row or tile, in pixels. */
 export interface Size {
-  /** Without a width, each has a line of its own. */
+  /** Undefined for rows across the whole width. */
   width?: number
   height: number
-  /** The list stands beside others, each of which has the whole height. */
+  /** The list is a column beside others, each as high as the page. */
   beside?: boolean
-  /** The height of what the page has above the list. */
+  /** The height of the content above the list. */
   above?: number
 }
 
-/** A page, and how many screens of it are left for further lists. */
+/** The size of a page, and how many screens of it may still be filled. */
 interface Space {
   readonly width: number
   readonly height: number
   left: number
 }
 
-/** A list that may be longer than the screen: what is out of sight is drawn once the page stands. */
+/** A list whose rows beyond the first screens are drawn later. */
 class LongList extends LiveMarkup {
-  /** The list as far as the screen has room, which all lists on it share. */
+  /** The rows that fit. All lists of a page share the space. */
   readonly first: (room: Space) => LiveMarkup
 
-  constructor(tag: string, attrs: Attributes, count: number, draw: (at: number) => Markup, size: Size) {
+  constructor(tag: string, attrs: Attributes, count: number, draw: (index: number) => Markup, size: Size) {
     const drawn: Markup[] = []
-    const row = (at: number) => {
-      drawn[at] ??= draw(at)
-      return drawn[at]
+    const rowAt = (index: number) => {
+      drawn[index] ??= draw(index)
+      return drawn[index]
     }
     super(tag, attrs, () => {
-      for (let at = 0; at < count; at++) row(at)
+      for (let index = 0; index < count; index++) rowAt(index)
       return drawn
     })
     this.first = (page) => {
       const room = size.beside ? { ...page } : page
-      // A low window, as over the keyboard of a phone, still shows some rows.
+      // Leaves room for some rows in a low window, as above a phone's keyboard.
       room.left -= Math.min((size.above ?? 0) / room.height, room.left / 2)
-      const share = 1 / mostOn(room, size)
+      const share = 1 / rowsPerScreen(room, size)
       const rows: Markup[] = []
-      for (let at = 0; at < count && room.left > 0; at++) {
+      for (let index = 0; index < count && room.left > 0; index++) {
         room.left -= share
-        rows.push(atFirst(row(at), room))
+        rows.push(firstScreens(rowAt(index), room))
       }
-      const whole = rows.length === count && rows.every((one, at) => one === drawn[at])
-      return whole ? this : new LiveMarkup(tag, attrs, rows)
+      const isComplete = rows.length === count && rows.every((row, index) => row === drawn[index])
+      return isComplete ? this : new LiveMarkup(tag, attrs, rows)
     }
   }
 }
 
-/** A row of a table. */
-const ROW: Size = { height: 44 }
+const TABLE_ROW: Size = { height: 44 }
 
 export const longList = <Row>(
   tag: string,
   attrs: Attributes,
   rows: readonly Row[],
   draw: (row: Row) => Markup,
-  size = ROW,
-): LiveMarkup => new LongList(tag, attrs, rows.length, (at) => draw(rows[at] as Row), size)
+  size = TABLE_ROW,
+): LiveMarkup => new LongList(tag, attrs, rows.length, (index) => draw(rows[index] as Row), size)
 
-/** The largest screen that is filled at once: a larger one gets the rest a moment later. */
-const LARGEST = { innerWidth: 1920, innerHeight: 1440 }
-const TOP_BAR = 56
+/** Larger windows get the remaining rows a moment later. */
+const LARGEST_WINDOW = { innerWidth: 1920, innerHeight: 1440 }
+const TOP_BAR_HEIGHT = 56
 
-/** Tiles are drawn in whole lines. */
-function mostOn({ width, height }: Space, size: Size): number {
-  const [across, lines] = [Math.floor(width / (size.width ?? width)), height / size.height]
-  return across > 1 ? across * Math.ceil(lines) : lines
+/** Rounds up to whole lines of tiles. */
+function rowsPerScreen({ width, height }: Space, size: Size): number {
+  const [columns, lines] = [Math.floor(width / (size.width ?? width)), height / size.height]
+  return columns > 1 ? columns * Math.ceil(lines) : lines
 }
 
-const pageOn = ({ innerWidth, innerHeight }: typeof LARGEST) => ({
-  width: pageWidth(Math.min(innerWidth, LARGEST.innerWidth)),
-  height: Math.min(innerHeight, LARGEST.innerHeight) - TOP_BAR,
+const pageSize = ({ innerWidth, innerHeight }: typeof LARGEST_WINDOW) => ({
+  width: pageWidth(Math.min(innerWidth, LARGEST_WINDOW.innerWidth)),
+  height: Math.min(innerHeight, LARGEST_WINDOW.innerHeight) - TOP_BAR_HEIGHT,
 })
 
-/** The window is measured again only after it changed: within a render, that would lay out a page which is about to go. */
-export function watchSpace(view: Window | null | undefined): (screens: number) => Space {
-  let known: ReturnType<typeof pageOn> | null = null
+/** Measures the window only after it was resized: doing so within a render would force a layout. */
+export function createSpaceMeter(view: Window | null | undefined): (screens: number) => Space {
+  let measured: ReturnType<typeof pageSize> | null = null
   view?.addEventListener('resize', () => {
-    known = null
+    measured = null
   })
   return (screens) => {
-    known ??= pageOn(view ?? LARGEST)
-    return { ...known, left: screens }
+    measured ??= pageSize(view ?? LARGEST_WINDOW)
+    return { ...measured, left: screens }
   }
 }
 
-/** A page as far as one sees it when it opens. */
-export function atFirst(markup: Markup, room: Space): Markup {
-  if (markup instanceof LongList) return markup.first(room)
+/** Leaves out list rows that are beyond the available space. */
+export function firstScreens(markup: Markup, space: Space): Markup {
+  if (markup instanceof LongList) return markup.first(space)
   if (!(markup instanceof LiveMarkup)) return markup
-  const children = markup.children.map((child) => atFirst(child, room))
-  const whole = children.every((child, at) => child === markup.children[at])
-  return whole ? markup : new LiveMarkup(markup.tag, markup.attrs, children)
+  const children = markup.children.map((child) => firstScreens(child, space))
+  const isComplete = children.every((child, index) => child === markup.children[index])
+  return isComplete ? markup : new LiveMarkup(markup.tag, markup.attrs, children)
 }

@@ -1,15 +1,15 @@
 import { classes, type Markup } from './html.ts'
 import { type LiveMarkup, live, longList } from './live.ts'
 
-/** A long table whose page draws its head and its rows itself. `none` takes its place where it has no row. */
+/** For pages that draw the header and rows themselves. `none` replaces an empty table. */
 export const longTable = <Row>(
   head: Markup,
   rows: readonly Row[],
   draw: (row: Row) => Markup,
-  { look, none }: { look?: string; none?: () => Markup } = {},
+  { look: className, none }: { look?: string; none?: () => Markup } = {},
 ): LiveMarkup =>
   live(
     'div',
-    { class: classes('table-wrap as-cards', look) },
+    { class: classes('table-wrap as-cards', className) },
     rows.length ? live('table', {}, head, longList('tbody', {}, rows, draw)) : none?.(),
   )

@@ -11,56 +11,58 @@ import { html, type Markup } from './html.ts'
 import { methodName } from './method-name.ts'
 import { staffName } from './staff-name.ts'
 
-/** What a refund or a void gives back: said before it is done, and again once it is. */
+/** Describes the money that a refund or void returns, before and after it. */
 
-type BackClient = Pick<Client, 'state' | 'money'>
+type RefundClient = Pick<Client, 'state' | 'money'>
 
-/** The card or the account, where a payment names one: a guest may have several. */
-function wayName({ state }: BackClient, row: PaymentRow): string {
+/** Includes the card or account, since a guest may have several. */
+function paidByLabel({ state }: RefundClient, row: PaymentRow): string {
   const card = row.code ?? accountCode(row.account)
   if (card) return t('receipt.value.card', { last4: cardTail(card) })
   const [name, account] = [methodName(state, row), chargedLabel(state, row)]
   return account ? `${name} (${account})` : name
 }
 
-/** How much goes back by each way. */
-function waysOf(client: BackClient, rows: readonly PaymentRow[]): Array<[name: string, amount: number]> {
-  const ways = new Map<string, number>()
+function amountsByMethod(client: RefundClient, rows: readonly PaymentRow[]): Array<[name: string, amount: number]> {
+  const amounts = new Map<string, number>()
   for (const row of rows) {
-    const name = wayName(client, row)
-    ways.set(name, (ways.get(name) ?? 0) + amountWithExtras(row))
+    const name = paidByLabel(client, row)
+    amounts.set(name, (amounts.get(name) ?? 0) + amountWithExtras(row))
   }
-  return [...ways].filter(([, amount]) => amount !== 0)
+  return [...amounts].filter(([, amount]) => amount !== 0)
 }
 
-export const waysText = (client: BackClient, rows: readonly PaymentRow[]): string =>
-  waysOf(client, rows)
+export const amountsByMethodText = (client: RefundClient, rows: readonly PaymentRow[]): string =>
+  amountsByMethod(client, rows)
     .map(([name, amount]) => `${name} ${client.money(amount)}`)
     .join(' · ')
 
-/** What somebody has to hand over: no debt, deposit or balance. */
-export const handedOver = (rows: readonly PaymentRow[]): number =>
+/** Excludes debts, deposits and balances, which are only booked. */
+export const amountToHandOver = (rows: readonly PaymentRow[]): number =>
   sum(rows, (row) => (isCredit(row) ? 0 : amountWithExtras(row)))
 
 export function moneyBackRows(
-  client: BackClient,
+  client: RefundClient,
   rows: readonly PaymentRow[],
   shift: { staffId: string } | null | undefined,
 ): Markup {
-  const ways = waysOf(client, rows)
+  const amounts = amountsByMethod(client, rows)
   const isCash = rows.some((row) => row.type === 'cash' && amountWithExtras(row) !== 0)
   const name = isCash && shift ? staffName(client.state, shift.staffId) : ''
-  return html`${ways.map(([way, amount]) => html`<div class="summary-row"><span>${way}</span><b class="amount">${client.money(amount)}</b></div>`)}${
-    ways.length === 0 && html`<p>${t('refund.nothing')}</p>`
+  return html`${amounts.map(([method, amount]) => html`<div class="summary-row"><span>${method}</span><b class="amount">${client.money(amount)}</b></div>`)}${
+    amounts.length === 0 && html`<p>${t('refund.nothing')}</p>`
   }${name && html`<p class="refund-drawer">${t('refund.drawer', { name })}</p>`}`
 }
 
-/** Whose bills are lower for it, since what a guest had may be an agency's to pay by now; and what nobody had to pay any more. */
-export function offBills({ state, money }: BackClient, bills: ReadonlyArray<Omit<MovedDebt, 'outs'>>): Markup {
-  const lost = sum(bills, (bill) => (bill.writtenOff ? bill.amount : 0))
+/**
+ * Lists the accounts whose bills are reduced, since an agency may owe what a guest had, and the amount that is written
+ * off.
+ */
+export function loweredBills({ state, money }: RefundClient, bills: ReadonlyArray<Omit<MovedDebt, 'outs'>>): Markup {
+  const writtenOffTotal = sum(bills, (bill) => (bill.writtenOff ? bill.amount : 0))
   return html`${bills.map(
     ({ accountId, amount, writtenOff }) =>
       !writtenOff &&
       html`<p class="refund-drawer">${t('refund.offBill', { name: accountTitle(state, accountId), amount: money(amount) })}</p>`,
-  )}${lost > 0 && html`<p class="refund-drawer">${t('refund.writtenOff', { amount: money(lost) })}</p>`}`
+  )}${writtenOffTotal > 0 && html`<p class="refund-drawer">${t('refund.writtenOff', { amount: money(writtenOffTotal) })}</p>`}`
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { setLanguage } from '../i18n.ts'
-import { currencySymbol, groupDigits, shownNumber } from './money-field.ts'
+import { currencySymbol, groupDigits, readableNumber } from './money-field.ts'
 
 test.each([
   ['35000', 'id', '35.000'],
@@ -24,5 +24,5 @@ test('a currency shows its own sign, or its code when it is none', () => {
 
 test('a weight keeps its digits together, with the decimal sign of the language', () => {
   setLanguage('id')
-  expect([shownNumber('1250.5', true), shownNumber('1250.5', false)]).toEqual(['1.250,5', '1250,5'])
+  expect([readableNumber('1250.5', true), readableNumber('1250.5', false)]).toEqual(['1.250,5', '1250,5'])
 })

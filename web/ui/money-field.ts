@@ -4,12 +4,12 @@ import { installDateFields } from './date-field.ts'
 import { installNumberFields, isNumberField } from './number-field.ts'
 import { setText } from './set-text.ts'
 
-/** Their amounts have no decimals, so a phone shows its plain number keys. */
+/** Currencies without decimals, for which a phone shows its plain number keys. */
 const WHOLE_CURRENCIES = new Set(['IDR', 'JPY', 'KRW', 'VND', 'CLP', 'ISK', 'UGX', 'XAF', 'XOF'])
 
 let currency = (): string => 'IDR'
 
-/** The shop's currency is read at every money field, since the owner may change it while the page is open. */
+/** Currency is a function because the owner may change it while the page is open. */
 export function configureKit(options: { currency?: (() => string) | undefined }): void {
   if (typeof options.currency === 'function') currency = options.currency
 }
@@ -41,7 +41,7 @@ const decimalSign = (language: string): string =>
     .formatToParts(1.1)
     .find((part) => part.type === 'decimal')?.value ?? '.'
 
-/** Digits as people read them ("35.000"), exact at any length; what is no plain number comes back as typed. */
+/** Groups digits ("35.000"), exactly at any length. Returns anything but a plain number as typed. */
 export function groupDigits(value: unknown, language: string = getLanguage()): string {
   const text = String(value ?? '').trim()
   const [, minus = '', whole = '', point, decimals = ''] = PLAIN_NUMBER.exec(text) ?? []
@@ -50,20 +50,20 @@ export function groupDigits(value: unknown, language: string = getLanguage()): s
   return minus + groups + (point ? decimalSign(language) + decimals : '')
 }
 
-/** What lies over a number field: an amount in groups, any other number with the decimal sign that people expect. */
-export const shownNumber = (value: string, money: boolean): string =>
+/** The text of the mirror over a number field. */
+export const readableNumber = (value: string, money: boolean): string =>
   money ? groupDigits(value) : value.replace('.', decimalSign(getLanguage()))
 
-/** Redraws the digits that lie over a number field; the field itself keeps the plain number. */
+/** Updates the mirror; the field itself keeps the plain number. */
 export function syncMoneyField(input: HTMLInputElement): void {
   const mirror = input.parentElement?.querySelector('.tf-mirror')
   if (!mirror) return
-  setText(mirror, shownNumber(input.value, input.dataset.number === 'money'))
+  setText(mirror, readableNumber(input.value, input.dataset.number === 'money'))
 }
 
 const installed = new WeakSet<Document>()
 
-/** Keeps the digits over every number field in step with its value, whether a person or the code writes it. */
+/** Also updates mirrors when code sets a field's value. */
 export function installKit(page: Document | undefined = globalThis.document): void {
   if (!page || installed.has(page)) return
   installed.add(page)
@@ -74,11 +74,11 @@ export function installKit(page: Document | undefined = globalThis.document): vo
   const inputs = page.defaultView?.HTMLInputElement.prototype
   const value = inputs && Object.getOwnPropertyDescriptor(inputs, 'value')
   if (!value?.set || !value.configurable) return
-  const write = value.set
+  const setValue = value.set
   Object.defineProperty(inputs, 'value', {
     ...value,
     set(this: HTMLInputElement, text: string) {
-      write.call(this, text)
+      setValue.call(this, text)
       if (isNumberField(this)) syncMoneyField(this)
     },
   })

@@ -6,7 +6,7 @@ const usual = getLanguage()
 afterEach(() => setLanguage(usual))
 
 test.each([
-  // As typed, then read where digits are grouped, and where they have decimals.
+  // The typed text, then the number in a grouped field and in one with decimals.
   ['0,85', '0.85', '0.85'],
   ['0.85', '0.85', '0.85'],
   ['1.000', '1000', '1.000'],
@@ -15,7 +15,7 @@ test.each([
   ['25.000,50', '25000.50', '25000.50'],
   ['0.125', '0.125', '0.125'],
   ['Rp 12.500', '12500', '12.500'],
-  // On the way to a whole one.
+  // Still being typed.
   ['12,', '12.', '12.'],
   ['1.2.', '1.2', '1.2'],
   ['0..8', '0.8', '0.8'],
@@ -31,7 +31,7 @@ test('an amount typed digit by digit ends where its digits say', () => {
 })
 
 test.each([
-  // As typed, then what it is in Indonesian, in English, in pieces, and of what is sold by weight.
+  // The typed text, then the number in Indonesian, in English, for pieces, and for goods by weight.
   ['1.000', '1000', '1', '1000', '1'],
   ['1,000', '1', '1000', '1000', '1'],
   ['12,450', '12.45', '12450', '12.450', '12.45'],

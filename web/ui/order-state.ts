@@ -5,14 +5,15 @@ import { t } from '../i18n.ts'
 import type { Markup } from './html.ts'
 import { statusLine } from './kit.ts'
 
-/** What a colleague did to an order that was at hand, and is gone. */
-export function goneText(state: State, id: string | null, name = ''): string {
-  const whole = findMergeTarget(state, id)
-  const named = name || t('common.openTicket')
-  return whole ? t('ticket.joined', { name: named, whole: whole.name }) : t('ticket.closedElsewhere', { name: named })
+/** Explains why an open ticket disappeared: a colleague joined or closed it. */
+export function closedTicketText(state: State, id: string | null, name = ''): string {
+  const mergedTicket = findMergeTarget(state, id)
+  const ticketName = name || t('common.openTicket')
+  return mergedTicket
+    ? t('ticket.joined', { name: ticketName, whole: mergedTicket.name })
+    : t('ticket.closedElsewhere', { name: ticketName })
 }
 
-/** What was already paid on an open ticket. */
 export function ticketPaidLine(
   { paid, due }: { paid: number; due: number },
   { money }: Pick<Client, 'money'>,

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { openPage, pageWith } from './fake-page.ts'
 import { html, type Markup } from './html.ts'
 import { live, longList } from './live.ts'
-import { createPageDrawer, update } from './page-drawer.ts'
+import { createPageDrawer, updatePiece } from './page-drawer.ts'
 
 const drawn = (markup?: Markup) => pageWith(markup).body
 
@@ -34,7 +34,7 @@ test('a page brought up to date reads like one drawn anew', () => {
   ]
   const page = drawn(steps[0] as Markup)
   for (const [at, next] of steps.entries()) {
-    if (at) update(page.children[0] as Element, steps[at - 1] as Markup, next)
+    if (at) updatePiece(page.children[0] as Element, steps[at - 1] as Markup, next)
     expect(page.innerHTML).toBe(drawn(next).innerHTML)
   }
 })
@@ -45,7 +45,7 @@ test('what did not change stays the very element', () => {
   const linesOf = () => [...(page.children[0]?.children[0]?.children ?? [])]
   const [tea, cake] = linesOf()
   const name = cake?.children[0]
-  update(page.children[0] as Element, before, after)
+  updatePiece(page.children[0] as Element, before, after)
   expect(linesOf()).toEqual([tea, cake])
   expect(linesOf()[0]).toBe(tea)
   expect(linesOf()[1]?.children[0]).toBe(name)

@@ -1,63 +1,62 @@
 import { type Attributes, fill, html, Markup } from './html.ts'
-import { atFirst, LiveMarkup, watchSpace } from './live.ts'
-import { FIELDS, keepFocus, retype, type Typed, typedIn } from './typed-fields.ts'
+import { createSpaceMeter, firstScreens, LiveMarkup } from './live.ts'
+import { captureFocus, editedFieldsIn, FIELD_SELECTOR, restoreTyped, type TypedField } from './typed-fields.ts'
 import { updateElement } from './update-element.ts'
-import { retell } from './update-words.ts'
+import { updateTexts } from './update-words.ts'
 
-/** Brings a page from what it shows to what it is to show. */
+/** Updates the page to new markup, touching only what changed. */
 
-/** The page that is being drawn, for whoever has to look there. */
-let drawing = ''
+/** The page being drawn, for error messages. */
+let drawnKey = ''
 
-/** Whatever a piece holds beside its one element would be lost, as the second half of a page. */
+/** Throws if a piece isn't exactly one element, because the rest would be lost. */
 function elementsOf(pieces: readonly Markup[], page: Document): readonly Element[] {
   const template = page.createElement('template')
   fill(template, html`${pieces}`)
   const elements = [...template.content.children]
   if (elements.length !== pieces.length) {
     const names = elements.map(({ localName }) => `<${localName}>`).join('')
-    throw new Error(`Page "${drawing}": each of its pieces is one element, such as <main class="main">, not ${names}`)
+    throw new Error(`Page "${drawnKey}": each of its pieces is one element, such as <main class="main">, not ${names}`)
   }
   return elements
 }
 
 const elementOf = (markup: Markup, page: Document): Element => elementsOf([markup], page)[0] as Element
 
-/** What somebody typed into fields that leave the page; null while another page takes its place. */
-let typed: Typed[] | null = null
+/** Fields with typed text that this update removes; null if another page opens. */
+let removedFields: TypedField[] | null = null
 
-/** Another page opens. */
-let turning = false
+let isPageChange = false
 
-/** Only what goes is looked through: most taps replace a few words. */
-function leave(element: Element | undefined): void {
-  if (typed && element) typed.push(...typedIn(element))
+/** Searches only removed elements: most taps replace a few words. */
+function collectTyped(element: Element | undefined): void {
+  if (removedFields && element) removedFields.push(...editedFieldsIn(element))
 }
 
-/** Two tabs are never the same place, nor is a field that was typed into another one. */
-const isSamePlace = (element: Element, next: Element): boolean =>
+/** False between two tabs, and for fields, which could hold text typed into another one. */
+const canUpdate = (element: Element, next: Element): boolean =>
   element.localName === next.localName &&
   element.getAttribute('data-page') === next.getAttribute('data-page') &&
-  !element.matches(FIELDS)
+  !element.matches(FIELD_SELECTOR)
 
-/** What stays of a piece keeps its scroll place, and a button the press that is under way on it. */
-function put(element: Element, next: Element): void {
-  if (typed && element.childNodes.length && isSamePlace(element, next)) updateElement(element, next)
+/** Updating in place keeps scroll positions, and the press on a button that is under way. */
+function updateOrReplace(element: Element, next: Element): void {
+  if (removedFields && element.childNodes.length && canUpdate(element, next)) updateElement(element, next)
   else element.replaceWith(next)
 }
 
 function replace(element: Element, next: Markup): void {
-  leave(element)
-  put(element, elementOf(next, element.ownerDocument))
+  collectTyped(element)
+  updateOrReplace(element, elementOf(next, element.ownerDocument))
 }
 
-/** Draws several pieces anew at once: the browser reads one long text faster than many short ones. */
+/** Parses all pieces as one text, which is faster than many short ones. */
 function replaceAll(pieces: ReadonlyMap<Element, Markup>, page: Document): void {
   if (!pieces.size) return
-  // All before the first goes: a choice drawn anew takes the mark off the others of its group.
-  for (const element of pieces.keys()) leave(element)
-  const drawn = elementsOf([...pieces.values()], page)
-  for (const [at, element] of [...pieces.keys()].entries()) put(element, drawn[at] as Element)
+  // Collect from all before replacing any: a new radio button unchecks the others of its group.
+  for (const element of pieces.keys()) collectTyped(element)
+  const elements = elementsOf([...pieces.values()], page)
+  for (const [index, element] of [...pieces.keys()].entries()) updateOrReplace(element, elements[index] as Element)
 }
 
 function setAttributes(element: Element, before: Attributes, after: Attributes): void {
@@ -73,49 +72,49 @@ function setAttributes(element: Element, before: Attributes, after: Attributes):
 
 function updateChildren(element: Element, before: readonly Markup[], after: readonly Markup[]): void {
   if (before.length === after.length) {
-    // Hundreds of tiles stay as they are: those elements aren't even looked up.
-    const anew = new Map<Element, Markup>()
-    for (const [at, is] of after.entries()) {
-      const was = before[at] as Markup
-      if (was !== is) update(element.children[at] as Element, was, is, anew)
+    // Skip unchanged pieces without looking up their elements: there may be hundreds of tiles.
+    const replaced = new Map<Element, Markup>()
+    for (const [index, newMarkup] of after.entries()) {
+      const oldMarkup = before[index] as Markup
+      if (oldMarkup !== newMarkup) updatePiece(element.children[index] as Element, oldMarkup, newMarkup, replaced)
     }
-    replaceAll(anew, element.ownerDocument)
+    replaceAll(replaced, element.ownerDocument)
     return
   }
   const elements = [...element.children]
   const shorter = Math.min(before.length, after.length)
-  const same = (a: Markup | undefined, b: Markup | undefined) => a === b || a?.text === b?.text
+  const isSameMarkup = (a: Markup | undefined, b: Markup | undefined) => a === b || a?.text === b?.text
   let tail = 0
-  while (tail < shorter && same(before.at(-1 - tail), after.at(-1 - tail))) tail++
+  while (tail < shorter && isSameMarkup(before.at(-1 - tail), after.at(-1 - tail))) tail++
   const [oldEnd, newEnd] = [before.length - tail, after.length - tail]
-  const place = elements[oldEnd] ?? null
-  for (let at = 0; at < Math.max(oldEnd, newEnd); at++) {
-    const [was, is, child] = [before[at], after[at], elements[at]]
-    if (at >= newEnd) {
-      leave(child)
+  const nextSibling = elements[oldEnd] ?? null
+  for (let index = 0; index < Math.max(oldEnd, newEnd); index++) {
+    const [oldMarkup, newMarkup, child] = [before[index], after[index], elements[index]]
+    if (index >= newEnd) {
+      collectTyped(child)
       child?.remove()
-    } else if (at >= oldEnd) element.insertBefore(elementOf(is as Markup, element.ownerDocument), place)
-    else update(child as Element, was as Markup, is as Markup)
+    } else if (index >= oldEnd) element.insertBefore(elementOf(newMarkup as Markup, element.ownerDocument), nextSibling)
+    else updatePiece(child as Element, oldMarkup as Markup, newMarkup as Markup)
   }
 }
 
-const placeOf = ({ attrs }: LiveMarkup) => (attrs instanceof Markup ? undefined : attrs['data-page'])
+const tabOf = ({ attrs }: LiveMarkup) => (attrs instanceof Markup ? undefined : attrs['data-page'])
 
-/** Another page begins at its top, wherever the last one was scrolled to; so does another tab of it that `data-page` names. */
-const opensAnew = (before: LiveMarkup, after: LiveMarkup): boolean =>
-  (turning && after.tag === 'main') || placeOf(before) !== placeOf(after)
+/** True for another page, and for another tab named by `data-page`: their scroll position isn't kept. */
+const startsAtTop = (before: LiveMarkup, after: LiveMarkup): boolean =>
+  (isPageChange && after.tag === 'main') || tabOf(before) !== tabOf(after)
 
-/** Brings an element from the markup it was made of to the next one, or notes in `anew` that it is to be replaced. */
-export function update(element: Element, before: Markup, after: Markup, anew?: Map<Element, Markup>): void {
+/** Updates an element that was drawn from `before`. Adds it to `replaced` instead if it has to be drawn again. */
+export function updatePiece(element: Element, before: Markup, after: Markup, replaced?: Map<Element, Markup>): void {
   if (before === after) return
   if (!(before instanceof LiveMarkup && after instanceof LiveMarkup)) {
-    if (before.text === after.text || retell(element, before, after)) return
-    if (anew) anew.set(element, after)
+    if (before.text === after.text || updateTexts(element, before, after)) return
+    if (replaced) replaced.set(element, after)
     else replace(element, after)
     return
   }
-  // Somebody else may have put something in, or this is another page: then the piece is drawn anew.
-  if (before.tag !== after.tag || opensAnew(before, after) || element.childElementCount !== before.children.length) {
+  // Other code may have added children, or this is another page.
+  if (before.tag !== after.tag || startsAtTop(before, after) || element.childElementCount !== before.children.length) {
     replace(element, after)
     return
   }
@@ -123,7 +122,7 @@ export function update(element: Element, before: Markup, after: Markup, anew?: M
   updateChildren(element, before.children, after.children)
 }
 
-/** After the next paint, and soon in any case: somebody may scroll. */
+/** After the next paint, and within 200 ms, since the user may scroll. */
 export function whenIdle(work: () => void): void {
   requestAnimationFrame(() => {
     if (globalThis.requestIdleCallback) globalThis.requestIdleCallback(work, { timeout: 200 })
@@ -131,109 +130,106 @@ export function whenIdle(work: () => void): void {
   })
 }
 
-const PAUSE = 500
+const TYPING_PAUSE_MS = 500
 
-/** Once somebody stops typing, or looks further down. */
-function whenStill(view: Window | null | undefined, work: () => void): void {
-  const go = () => {
+/** Runs work once the user stops typing, or scrolls. */
+function afterPauseOrScroll(view: Window | null | undefined, work: () => void): void {
+  const run = () => {
     clearTimeout(timer)
-    view?.removeEventListener('scroll', go, true)
+    view?.removeEventListener('scroll', run, true)
     work()
   }
-  const timer = setTimeout(go, PAUSE)
-  view?.addEventListener('scroll', go, true)
+  const timer = setTimeout(run, TYPING_PAUSE_MS)
+  view?.addEventListener('scroll', run, true)
 }
 
-/** What follows a page's first screen, at a time: no tap waits for all of it. */
-const SCREENS = 3
+/** Screens drawn per step after the first one, so that taps are answered in between. */
+const SCREENS_PER_STEP = 3
 
-/** The page itself, without the tab of it that is open. */
-const pageIn = (key = '') => key.split('/', 1)[0]
+/** Keys are `page` or `page/tab`. */
+const pageOf = (key = '') => key.split('/', 1)[0]
 
-interface Drawn {
+interface DrawnPage {
   key: string
   markup: Markup
   element: Element
-  /** How far its lists are drawn. */
+  /** The number of screens drawn so far. */
   screens: number
 }
 
-/** Draws a page in its frame, and from then on touches only the pieces that changed. */
+/** Draws whole pages, and later only the pieces that changed. */
 export function createPageDrawer(root: () => Element) {
-  let last: Drawn | null = null
-  let changing = false
-  let asked: (() => void) | null = null
-  let room: ReturnType<typeof watchSpace> | undefined
+  let last: DrawnPage | null = null
+  let isUpdating = false
+  let queuedDraw: (() => void) | null = null
+  let spaceFor: ReturnType<typeof createSpaceMeter> | undefined
 
-  function change(markup: Markup, kept: Typed[] | null = null, turns = false): void {
-    changing = true
-    turning = turns
-    typed = kept
+  function updatePage(markup: Markup, typedFields: TypedField[] | null = null, isOtherPage = false): void {
+    isUpdating = true
+    isPageChange = isOtherPage
+    removedFields = typedFields
     try {
-      if (last?.element.isConnected) update(last.element, last.markup, markup)
+      if (last?.element.isConnected) updatePiece(last.element, last.markup, markup)
       else {
-        leave(root())
+        collectTyped(root())
         fill(root(), markup)
       }
     } finally {
-      typed = null
-      changing = turning = false
+      removedFields = null
+      isUpdating = isPageChange = false
     }
   }
 
-  function catchUp(): void {
-    const next = asked
-    asked = null
+  function runQueuedDraw(): void {
+    const next = queuedDraw
+    queuedDraw = null
     next?.()
   }
 
-  function part(markup: Markup, screens: number): Markup {
+  function partOf(markup: Markup, screens: number): Markup {
     if (screens === Infinity) return markup
-    room ??= watchSpace(root().ownerDocument.defaultView)
-    return atFirst(markup, room(screens))
+    spaceFor ??= createSpaceMeter(root().ownerDocument.defaultView)
+    return firstScreens(markup, spaceFor(screens))
   }
 
-  /** Draws what one doesn't see yet. */
-  function goOn(drawn: Drawn, markup: Markup): void {
-    // Something else may stand there by now, such as the lock.
+  /** Draws the next screens of the page's lists. */
+  function drawMore(drawn: DrawnPage, markup: Markup): void {
+    // Another page, or the lock screen, may have replaced it.
     if (last !== drawn || !drawn.element.isConnected) return
-    drawn.screens += SCREENS
-    const next = part(markup, drawn.screens)
-    change(next)
+    drawn.screens += SCREENS_PER_STEP
+    const next = partOf(markup, drawn.screens)
+    updatePage(next)
     drawn.markup = next
     if (next === markup) drawn.screens = Infinity
-    else whenIdle(() => goOn(drawn, markup))
-    catchUp()
+    else whenIdle(() => drawMore(drawn, markup))
+    runQueuedDraw()
   }
 
-  /**
-   * The key names the page: what was typed into one never lands in another. After a search its lists are other ones,
-   * which come as far as one sees them first, as on a page that opens.
-   */
-  return function draw(key: string, markup: LiveMarkup, searched = false): void {
-    if (changing) {
-      // A field that leaves the page reports at once what was typed into it, and who hears that draws the page again.
-      asked = () => draw(key, markup, searched)
+  /** Typed text is kept only while the key stays the same. After a search, lists start again at their first screen. */
+  return function draw(key: string, markup: LiveMarkup, isSearch = false): void {
+    if (isUpdating) {
+      // A removed field fires its change event during the update, and its listener may draw the page again.
+      queuedDraw = () => draw(key, markup, isSearch)
       return
     }
-    asked = null
-    drawing = key
-    const refocus = keepFocus(root())
-    const opens = last?.key !== key
-    const kept: Typed[] = []
-    const screens = opens || searched ? 1 : (last?.screens ?? 1)
-    const first = part(markup, screens)
-    change(first, opens ? null : kept, pageIn(last?.key) !== pageIn(key))
+    queuedDraw = null
+    drawnKey = key
+    const refocus = captureFocus(root())
+    const isOtherKey = last?.key !== key
+    const typedFields: TypedField[] = []
+    const screens = isOtherKey || isSearch ? 1 : (last?.screens ?? 1)
+    const first = partOf(markup, screens)
+    updatePage(first, isOtherKey ? null : typedFields, pageOf(last?.key) !== pageOf(key))
     const element = root().firstElementChild as Element
     const drawn = { key, markup: first, element, screens: first === markup ? Infinity : screens }
     last = drawn
-    retype(root(), kept)
+    restoreTyped(root(), typedFields)
     refocus()
     if (first !== markup) {
-      const next = () => goOn(drawn, markup)
-      if (searched && !opens) whenStill(root().ownerDocument.defaultView, next)
+      const next = () => drawMore(drawn, markup)
+      if (isSearch && !isOtherKey) afterPauseOrScroll(root().ownerDocument.defaultView, next)
       else whenIdle(next)
     }
-    catchUp()
+    runQueuedDraw()
   }
 }

@@ -1,20 +1,21 @@
-/** Where the keys go on when what they were on has left the page. */
+/** Sets the focus after the focused element was removed. */
 
-/** By a finger: a keyboard would cover what there is to tap. */
-export const isTouched = (page: Document): boolean => page.defaultView?.matchMedia('(pointer: coarse)').matches === true
+/** True if focusing a field opens the screen keyboard. */
+export const hasTouchInput = (page: Document): boolean =>
+  page.defaultView?.matchMedia('(pointer: coarse)').matches === true
 
-/** To what the page is there for, past the menu and the bar. */
-export function focusPage(page: Document): void {
+/** Skips the menu and the top bar. */
+export function focusMain(page: Document): void {
   const main = page.querySelector<HTMLElement>('.main')
   if (!main) return
   main.tabIndex = -1
   main.focus({ preventScroll: true })
 }
 
-/** At the till: to the cash that opens it, or to the search. */
-export function startAtWork(page: Document): void {
-  if (isTouched(page)) return
+/** Focuses the field for opening cash, or the search. */
+export function focusWorkField(page: Document): void {
+  if (hasTouchInput(page)) return
   const field = page.querySelector<HTMLElement>('#shift-open-form input:not([type="hidden"]), .till #search')
   if (field) field.focus()
-  else focusPage(page)
+  else focusMain(page)
 }

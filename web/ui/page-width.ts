@@ -1,6 +1,7 @@
-/** In pixels, as the style sheets have them. */
-const SIDEBAR = 240
-const RAIL = 84
+/** In pixels, as in the style sheets. */
+const SIDEBAR_WIDTH = 240
+const RAIL_WIDTH = 84
 
-/** What the menu leaves of a window for the page beside it. */
-export const pageWidth = (window: number): number => window - (window > 1100 ? SIDEBAR : window > 699 ? RAIL : 0)
+/** The width beside the menu. */
+export const pageWidth = (windowWidth: number): number =>
+  windowWidth - (windowWidth > 1100 ? SIDEBAR_WIDTH : windowWidth > 699 ? RAIL_WIDTH : 0)

@@ -20,7 +20,7 @@ test('a longer text is refused', () => {
 })
 
 test('a camera reads what was written', () => {
-  // Both drawings were read back by a decoder once; a version above 6 also carries its own number.
+  // Both drawings were verified with a decoder. Versions above 6 also encode their number.
   const link = 'https://till.example/?enroll=1#code='
   const drawn = [link, link.repeat(5)].map((text) =>
     createHash('sha256').update(qrSvg(text).text).digest('hex').slice(0, 16),

@@ -1,11 +1,11 @@
-/** Gives what was made last, as long as it follows from the same. */
-export function remembered<Made>() {
-  let last: { from: readonly unknown[]; made: Made } | undefined
-  return (from: readonly unknown[], make: () => Made): Made => {
-    if (!last?.from.every((one, at) => one === from[at])) last = { from, made: make() }
+/** Keeps the last result until one of its inputs changes. */
+export function createMemo<Made>() {
+  let last: { inputs: readonly unknown[]; made: Made } | undefined
+  return (inputs: readonly unknown[], make: () => Made): Made => {
+    if (!last?.inputs.every((input, index) => input === inputs[index])) last = { inputs, made: make() }
     return last.made
   }
 }
 
-/** As much of an instant as names its minute: what follows the clock is worked out once in it. */
+/** A memo input for values that change with the time of day. */
 export const minuteOf = (instant: string): string => instant.slice(0, 16)

@@ -2,13 +2,13 @@ import type { Store } from '../../shared/schemas/stores.ts'
 import { t } from '../i18n.ts'
 import { chips } from './kit.ts'
 
-/** The shops that a report may be about: a member with an account of their own reads only the figures of theirs. */
+/** The stores whose reports a member may read. */
 export function reportStores(stores: readonly Store[], storeAllowed: (storeId: string) => boolean, all: string) {
   const readsAll = stores.every(({ id }) => storeAllowed(id))
   return {
     reads: (storeId: string | undefined): storeId is string =>
       storeId === all ? readsAll : stores.some(({ id }) => id === storeId && storeAllowed(id)),
-    /** A closed shop is offered as long as it is the one shown. */
+    /** Includes a closed store only while it is shown. */
     options: (shown: string) => [
       ...(readsAll ? [{ id: all, name: t('reports.allStores') }] : []),
       ...stores.filter(({ id, active }) => storeAllowed(id) && (active !== false || id === shown)),
@@ -16,7 +16,7 @@ export function reportStores(stores: readonly Store[], storeAllowed: (storeId: s
   }
 }
 
-/** The same shops side by side; nothing where there is only one. */
+/** False if there is only one store. */
 export function shopChips(shops: ReadonlyArray<Pick<Store, 'id' | 'name'>>, action: string, value: string) {
   const options = shops.map(({ id, name }) => ({ id, label: id ? name || id : t('accounts.allStores') }))
   return shops.filter(({ id }) => id).length > 1 && chips({ label: t('accounts.store'), action, value, options })

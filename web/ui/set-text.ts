@@ -1,4 +1,4 @@
-/** Changes a text in its place. A new one makes the browser judge the whole sheet again, which a long list feels. */
+/** Changes an existing text node: a new one makes the browser restyle the whole sheet, which is slow in long lists. */
 export function setText(element: Element | null | undefined, text: string): void {
   const node = element?.firstChild
   if (node?.nodeType === 3) {

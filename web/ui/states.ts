@@ -3,10 +3,10 @@ import { attributes, type Content, classes, html, type Markup } from './html.ts'
 import { type IconName, uiIcon } from './icons.ts'
 import { type Tone, textButton } from './kit.ts'
 
-/** Rows that a list draws at first, and adds at each "Show more": all at once make every tap slower on a till. */
+/** Rows that a list shows at first and adds with each "Show more". More would slow down every tap. */
 export const PAGE_SIZE = 120
 
-/** A list or a page without content: what is missing, and the one thing to do about it. */
+/** Says what is missing, and offers the one action that helps. */
 export function empty(
   title: Content,
   description: Content = t('list.emptyDefault'),
@@ -39,28 +39,28 @@ export function notice(content: Content, tone: Tone | 'info' = 'info', options: 
   }${content}</div>${actions && html`<div class="notice-actions wrap">${actions}</div>`}</div>`
 }
 
-/** A word on the state of a row. Plain says it is so, orange that it waits, red that it failed, green that it is done. */
+/** Orange means waiting, red failed, green done. */
 export const tag = (text: Content, colour?: 'orange' | 'red' | 'green'): Markup =>
   html`<span class="${classes('tag', colour)}">${text}</span>`
 
-/** The shape of what is being loaded, so that nothing jumps when it comes. */
+/** Has the shape of the content that is loading, so that nothing moves when it arrives. */
 export const skeleton = (kind: 'rows' | 'text' = 'rows', count = 4): Markup =>
   html`<div class="skeleton skeleton-${kind} stack" aria-hidden="true">${Array.from({ length: count }, () => html`<i></i>`)}</div>`
 
-/** A line that a phone shows in the place of what follows it, and a wider screen leaves out. */
+/** On a phone, folds the elements that follow it. Hidden on wider screens. */
 export const phoneFold = (summary: Content, open = false): Markup =>
   html`<details class="phone-fold" ${open && html`open`}><summary>${summary}${uiIcon('expand')}</summary></details>`
 
 export function searchBox(value: string, placeholder = t('common.search'), id = 'search'): Markup {
-  const own = attributes({ id, value, placeholder, 'aria-label': placeholder })
-  return html`<label class="search">${uiIcon('search')}<input type="search" ${own} autocomplete="off" enterkeyhint="search"></label>`
+  const attrs = attributes({ id, value, placeholder, 'aria-label': placeholder })
+  return html`<label class="search">${uiIcon('search')}<input type="search" ${attrs} autocomplete="off" enterkeyhint="search"></label>`
 }
 
-/** Searches the page as somebody types. Its text is no part of the markup, so the field stays in their hands. */
+/** The text isn't part of the markup, so redrawing leaves the field alone. */
 export const pageSearch = (placeholder: string): Markup =>
   html`<div class="toolbar" data-page-search>${searchBox('', placeholder)}</div>`
 
-/** Under a list that is longer than what is drawn of it. */
+/** Empty if all rows are drawn. */
 export function showMore(total: number, shown: number): Markup | '' {
   if (total <= shown) return ''
   const next = textButton(t('list.showMore', { count: Math.min(PAGE_SIZE, total - shown) }), 'show-more')

@@ -9,11 +9,10 @@ interface StepRow {
   action: string
   value: number
   max: number
-  /** The least that stays chosen. */
   min?: number
 }
 
-/** A line of which some part is taken: nothing moves under the finger that steps. */
+/** A row with a stepper for how many of it are chosen. Its layout stays the same while stepping. */
 export function stepRow({ id, title, subtitle, action, value, max, min = 0 }: StepRow): Markup {
   const button = (label: string, step: 1 | -1, disabled: boolean) => {
     return { action, label, attrs: { 'data-step': step, disabled } }

@@ -1,22 +1,22 @@
-import { TELLS } from './facet.ts'
+import { SHOWN_WHEN_FOLDED } from './facet.ts'
 import { switchRow } from './fields.ts'
 import { attributes, type Content, html, type Markup } from './html.ts'
 
-/** A switch with what it opens: while it is off, that is neither seen nor checked. */
-interface SwitchPart {
+/** A switch and the fields that it enables. While it is off, they are hidden and not validated. */
+interface SwitchSection {
   name: string
   label: string
   help?: string
   checked: boolean
 }
 
-export function switchPart({ name, label, help, checked }: SwitchPart, inside: Content): Markup {
-  const row = switchRow({ name, label, help, checked, attrs: { 'data-opens': true, ...TELLS } })
-  const part = attributes({ hidden: !checked, disabled: !checked })
-  return html`<div class="switches">${row}</div><fieldset class="switched-part stack" ${part}>${inside}</fieldset>`
+export function switchSection({ name, label, help, checked }: SwitchSection, content: Content): Markup {
+  const row = switchRow({ name, label, help, checked, attrs: { 'data-opens': true, ...SHOWN_WHEN_FOLDED } })
+  const sectionAttrs = attributes({ hidden: !checked, disabled: !checked })
+  return html`<div class="switches">${row}</div><fieldset class="switched-part stack" ${sectionAttrs}>${content}</fieldset>`
 }
 
-export function syncPart(control: HTMLInputElement): void {
-  const part = control.closest('.switches')?.nextElementSibling as HTMLFieldSetElement | null
-  if (part) Object.assign(part, { hidden: !control.checked, disabled: !control.checked })
+export function updateSwitchSection(control: HTMLInputElement): void {
+  const section = control.closest('.switches')?.nextElementSibling as HTMLFieldSetElement | null
+  if (section) Object.assign(section, { hidden: !control.checked, disabled: !control.checked })
 }

@@ -5,33 +5,32 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { SheetListener } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { formText } from './forms.ts'
-import { nameAmount } from './submit-amount.ts'
+import { setSubmitAmount } from './submit-amount.ts'
 
-/** The fields of an amount, and of the way by which it comes. */
-const ONE = [{ amount: 'amount', method: 'methodId' }] as const
+const DEFAULT_FIELDS = [{ amount: 'amount', method: 'methodId' }] as const
 
-/** A sheet that takes money names all of it on its button: a method with a fee collects that beside the amount. */
-export function namesTaken(
+/** Keeps the total on the submit button in step with the fields, including the payment method's fee. */
+export function createSubmitTotal(
   methods: () => readonly PaymentMethod[],
   money: (amount: number) => string,
-  fields: ReadonlyArray<{ amount: string; method: string }> = ONE,
+  fields: ReadonlyArray<{ amount: string; method: string }> = DEFAULT_FIELDS,
 ) {
-  function tell(form: HTMLFormElement | null): void {
+  function updateTotal(form: HTMLFormElement | null): void {
     if (!form) return
-    let whole = 0
+    let total = 0
     for (const names of fields) {
       const amount = Math.max(0, Number(formText(form, names.amount)) || 0)
       const method = findById(methods(), formText(form, names.method))
       const fee = surchargeFor(method, amount)
-      whole += amount + fee
+      total += amount + fee
       const line = form.querySelector(`[data-fee="${names.method}"]`)
       const rate = formatNumber(method ? surchargeRate(method) : 0)
       if (line)
         line.textContent = fee ? t('checkout.feeLine', { rate, fee: money(fee), charge: money(amount + fee) }) : ''
     }
-    nameAmount(form, whole > 0 ? money(whole) : '')
+    setSubmitAmount(form, total > 0 ? money(total) : '')
   }
   const on = fields.map(({ amount, method }) => `[name="${amount}"], [name="${method}"]`).join(', ')
-  const input: readonly SheetListener[] = [{ on, run: ({ form }) => tell(form) }]
-  return { tell, input }
+  const input: readonly SheetListener[] = [{ on, run: ({ form }) => updateTotal(form) }]
+  return { updateTotal, input }
 }

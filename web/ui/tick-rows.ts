@@ -1,7 +1,7 @@
 import { switchRow } from './fields.ts'
 import type { Markup } from './html.ts'
 
-/** Any number of choices as switches, one under the other. */
+/** Switches of which several may be on. */
 export const tickRows = (
   name: string,
   options: ReadonlyArray<{ id: string; name: string; help?: string }>,

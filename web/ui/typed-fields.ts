@@ -1,11 +1,11 @@
-/** What somebody types and where their keys are, while the page around it is drawn anew. */
+/** Keeps typed text and focus while the page is drawn again. */
 
 export type FieldElement = HTMLInputElement & HTMLSelectElement
-export const FIELDS = 'input, select, textarea'
+export const FIELD_SELECTOR = 'input, select, textarea'
 
-export interface Typed {
+export interface TypedField {
   field: FieldElement
-  /** Once it is taken out of the page, a field no longer knows its form. */
+  /** The form's id: a removed field no longer has a form. */
   form: string | undefined
   value: string
   checked: boolean
@@ -13,67 +13,72 @@ export interface Typed {
 
 const isChoice = ({ type }: { type: string }) => type === 'checkbox' || type === 'radio'
 
-/** Whether a field says something else than the page was drawn with. */
-export function isTyped(field: FieldElement): boolean {
+/** True if the value differs from the one that was drawn. */
+export function isEdited(field: FieldElement): boolean {
   if (field.options) {
     const options = [...field.options]
-    // Where nothing was chosen, the browser shows the first.
+    // Without a selected option, the browser shows the first.
     return !(options.find((option) => option.defaultSelected) ?? options[0])?.selected
   }
   return isChoice(field) ? field.checked !== field.defaultChecked : field.value !== field.defaultValue
 }
 
-/** The same field drawn anew, and for a choice the same value; some have no name, and are known by their place. */
-export const isSameField = (field: HTMLInputElement, one: HTMLInputElement): boolean =>
-  one.id === field.id &&
-  one.name === field.name &&
-  one.type === field.type &&
-  (!isChoice(field) || one.value === field.value)
+/** Choices must have the same value, too. Some fields have no name and are matched by their position. */
+export const isSameField = (field: HTMLInputElement, other: HTMLInputElement): boolean =>
+  other.id === field.id &&
+  other.name === field.name &&
+  other.type === field.type &&
+  (!isChoice(field) || other.value === field.value)
 
-const twinOf = (field: HTMLInputElement, form: string | undefined, root: Element): HTMLInputElement | undefined =>
+const findSameField = (
+  field: HTMLInputElement,
+  form: string | undefined,
+  root: Element,
+): HTMLInputElement | undefined =>
   field.id || field.name
-    ? [...root.querySelectorAll<HTMLInputElement>(FIELDS)].find(
-        (one) => isSameField(field, one) && one.form?.id === form,
+    ? [...root.querySelectorAll<HTMLInputElement>(FIELD_SELECTOR)].find(
+        (candidate) => isSameField(field, candidate) && candidate.form?.id === form,
       )
     : undefined
 
-/** What somebody typed into a piece that is about to leave the page. */
-export function typedIn(element: Element): Typed[] {
-  const fields = [...element.querySelectorAll<FieldElement>(FIELDS)]
-  if (element.matches(FIELDS)) fields.push(element as FieldElement)
+export function editedFieldsIn(element: Element): TypedField[] {
+  const fields = [...element.querySelectorAll<FieldElement>(FIELD_SELECTOR)]
+  if (element.matches(FIELD_SELECTOR)) fields.push(element as FieldElement)
   return fields
-    .filter(isTyped)
+    .filter(isEdited)
     .map((field) => ({ field, form: field.form?.id, value: field.value, checked: field.checked }))
 }
 
-/** What somebody typed into a page and hasn't sent yet: drawing the page again, after a sync, must not wipe it. */
-export function retype(root: Element, kept: readonly Typed[]): void {
-  for (const { field, form, value, checked } of kept) {
-    const next = twinOf(field, form, root)
+/** Puts unsent text into the redrawn fields, so that a sync doesn't wipe it. */
+export function restoreTyped(root: Element, typedFields: readonly TypedField[]): void {
+  for (const { field, form, value, checked } of typedFields) {
+    const next = findSameField(field, form, root)
     if (!next) continue
     if (isChoice(field)) next.checked = checked
     else next.value = value
-    // What stands beside it (grouped digits, a preview) follows.
+    // Updates what depends on the field, such as grouped digits or a preview.
     if (!isChoice(field) && !field.options) next.dispatchEvent(new Event('input', { bubbles: true }))
   }
 }
 
-/** Whoever works with the keys goes on where they were: no letter, and no digit of a scanned code, gets lost. */
-export function keepFocus(root: Element): () => void {
+/** Returns a function that restores the focus after a redraw, so that no key and no digit of a scanned code is lost. */
+export function captureFocus(root: Element): () => void {
   const focused = root.ownerDocument.activeElement as HTMLInputElement | null
-  // A tap needs no focus, and giving it would lay out the page at once.
+  // Taps need no focus, and setting it would force a layout.
   if (!focused || !root.contains(focused) || !focused.matches(':focus-visible')) return () => {}
   const { id, selectionStart, selectionEnd } = focused
-  const { action, id: row, step } = focused.dataset
+  const { action, id: rowId, step } = focused.dataset
   const isButton = ({ dataset }: HTMLElement) =>
-    dataset.action === action && dataset.id === row && dataset.step === step
-  const isSame = (one: HTMLElement) => (id ? one.id === id : isButton(one))
+    dataset.action === action && dataset.id === rowId && dataset.step === step
+  const isSame = (element: HTMLElement) => (id ? element.id === id : isButton(element))
 
   return () => {
     if ((focused.isConnected && !focused.disabled) || !(id || action)) return
-    const same = [...root.querySelectorAll<HTMLInputElement>(id ? '[id]' : '[data-action]')].find(isSame)
-    // At the last piece "+" is off: the keys stay beside it.
-    const next = same?.disabled ? same.parentElement?.querySelector<HTMLInputElement>('button:not(:disabled)') : same
+    const sameElement = [...root.querySelectorAll<HTMLInputElement>(id ? '[id]' : '[data-action]')].find(isSame)
+    // "+" is disabled at the maximum: focus the button beside it.
+    const next = sameElement?.disabled
+      ? sameElement.parentElement?.querySelector<HTMLInputElement>('button:not(:disabled)')
+      : sameElement
     next?.focus({ preventScroll: true })
     if (typeof selectionStart === 'number') next?.setSelectionRange(selectionStart, selectionEnd)
   }

@@ -1,8 +1,8 @@
 import { fill, type Markup } from './html.ts'
-import { FIELDS, type FieldElement, isSameField, isTyped } from './typed-fields.ts'
+import { FIELD_SELECTOR, type FieldElement, isEdited, isSameField } from './typed-fields.ts'
 
 /** Replaced whole, since their attributes don't hold all of their state. */
-const REPLACED_WHOLE = `${FIELDS}, canvas, svg, video`
+const REPLACED_WHOLE = `${FIELD_SELECTOR}, canvas, svg, video`
 
 /** Set by the user and not by drawing: an opened `details`, a field's selected digits. */
 const isUserState = (element: Element, name: string) =>
@@ -20,11 +20,11 @@ function copyAttributes(element: Element, next: Element): void {
 const isElement = (node: Node): node is Element => node.nodeType === node.ELEMENT_NODE
 
 const isFocusedField = (node: Element): node is FieldElement =>
-  node === node.ownerDocument.activeElement && node.matches(FIELDS)
+  node === node.ownerDocument.activeElement && node.matches(FIELD_SELECTOR)
 
 /** Keeps focus, caret and half-typed text. */
 function updateFocusedField(field: FieldElement, next: FieldElement): void {
-  const { value, checked } = isTyped(field) ? field : next
+  const { value, checked } = isEdited(field) ? field : next
   updateElement(field, next)
   if (field.value !== value) field.value = value
   if (field.checked !== checked) field.checked = checked
@@ -72,11 +72,11 @@ export function updateElement(element: Element, next: Element): void {
   copyAttributes(element, next)
   const [oldNodes, newNodes] = [[...element.childNodes], [...next.childNodes]]
   const field = element.ownerDocument.activeElement
-  const focusedIndex = field?.matches(FIELDS) ? oldNodes.findIndex((node) => node.contains(field)) : -1
+  const focusedIndex = field?.matches(FIELD_SELECTOR) ? oldNodes.findIndex((node) => node.contains(field)) : -1
   const sameFields =
     focusedIndex < 0
       ? []
-      : [...next.querySelectorAll<FieldElement>(FIELDS)].filter((candidate) =>
+      : [...next.querySelectorAll<FieldElement>(FIELD_SELECTOR)].filter((candidate) =>
           isSameField(field as FieldElement, candidate),
         )
   // Several fields may have this name: then nodes are matched by position.

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { html, type Markup, raw } from './html.ts'
-import { retell } from './update-words.ts'
+import { updateTexts } from './update-words.ts'
 
-/** The page's words after the change, or null where the piece must be drawn anew. */
+/** The page's texts after the change, or null if the piece must be redrawn. */
 function retold(shown: readonly string[], before: Markup, after: Markup): string[] | null {
   const childNodes = shown.map((data) => ({ nodeType: 3, TEXT_NODE: 3, data }))
-  return retell({ childNodes } as never, before, after) ? childNodes.map(({ data }) => data) : null
+  return updateTexts({ childNodes } as never, before, after) ? childNodes.map(({ data }) => data) : null
 }
 
 test('new words are written in place, as a person reads them', () => {

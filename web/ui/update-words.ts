@@ -1,16 +1,16 @@
 import { type Markup, unescaped } from './html.ts'
 
-/** Drawn anew instead: what a person may have opened or filled in, and signs that only the browser can read. */
-const TOO_MUCH = /<(?:input|select|textarea|details)\b|&(?!(?:amp|lt|gt|quot|#39);)/
-/** With it, `split` gives texts and tags by turns. */
+/** Markup with user state, or with entities that only the browser can decode. */
+const NEEDS_REDRAW = /<(?:input|select|textarea|details)\b|&(?!(?:amp|lt|gt|quot|#39);)/
+/** Splits markup into alternating texts and tags. */
 const TAG = /(<[^>]*>)/
 
-/** What a piece says now is what it said before, at the next tap. */
-const known = new WeakMap<Markup, readonly string[]>()
+/** Each markup is compared twice: as the new one, and as the old one at the next tap. */
+const partsCache = new WeakMap<Markup, readonly string[]>()
 
 function textsAndTags(markup: Markup): readonly string[] {
-  const parts = known.get(markup) ?? markup.text.split(TAG)
-  known.set(markup, parts)
+  const parts = partsCache.get(markup) ?? markup.text.split(TAG)
+  partsCache.set(markup, parts)
   return parts
 }
 
@@ -23,22 +23,22 @@ function textNodes(node: Node, found: Text[] = []): Text[] {
 }
 
 /**
- * Where a piece says something else and is otherwise the same, only its words are written: an amount at a tap costs no
- * new picture, and a button stays under the finger. False when there is more to change.
+ * Updates only texts if the tags are the same, so that a changed amount is cheap and a button stays under the finger.
+ * Returns false if more has changed.
  */
-export function retell(element: Element, before: Markup, after: Markup): boolean {
-  const [was, is] = [textsAndTags(before), textsAndTags(after)]
-  if (was.length !== is.length || TOO_MUCH.test(after.text)) return false
+export function updateTexts(element: Element, before: Markup, after: Markup): boolean {
+  const [oldParts, newParts] = [textsAndTags(before), textsAndTags(after)]
+  if (oldParts.length !== newParts.length || NEEDS_REDRAW.test(after.text)) return false
   const texts: Array<[was: string, is: string]> = []
-  for (const [at, text] of was.entries()) {
-    const next = is[at] as string
-    const isTag = at % 2 === 1
+  for (const [index, text] of oldParts.entries()) {
+    const next = newParts[index] as string
+    const isTag = index % 2 === 1
     if (isTag ? text !== next : !text !== !next) return false
     if (!isTag && text) texts.push([unescaped(text), unescaped(next)])
   }
   const nodes = textNodes(element)
-  // Somebody else may have written there.
-  if (nodes.length !== texts.length || nodes.some(({ data }, at) => data !== texts[at]?.[0])) return false
-  for (const [at, [old, next]] of texts.entries()) if (old !== next) (nodes[at] as Text).data = next
+  // Other code may have changed the texts.
+  if (nodes.length !== texts.length || nodes.some(({ data }, index) => data !== texts[index]?.[0])) return false
+  for (const [index, [old, next]] of texts.entries()) if (old !== next) (nodes[index] as Text).data = next
   return true
 }

@@ -1,6 +1,6 @@
-/** Web addresses as people type them: most leave out how they begin. */
+/** Web addresses as people type them, mostly without `https://`. */
 
-/** Nothing for what is no address. Safari has `URL.canParse` since 17, Chrome since 120. */
+/** `URL.canParse` needs Safari 17 or Chrome 120. */
 export function parsedAddress(text: string): URL | null {
   try {
     return new URL(text)
@@ -9,14 +9,14 @@ export function parsedAddress(text: string): URL | null {
   }
 }
 
-const complete = (typed: string) => (typed.includes('://') ? typed : `https://${typed}`)
+const withProtocol = (typed: string) => (typed.includes('://') ? typed : `https://${typed}`)
 
-/** With its `https://`, so that it can be opened; empty where somebody typed something else, such as a mail address. */
+/** Adds `https://` if it is missing. Returns an empty text for anything else, such as a mail address. */
 export function webAddress(typed: string): string {
-  const address = complete(typed.trim())
+  const address = withProtocol(typed.trim())
   const url = parsedAddress(address)
   if (!url) return ''
   const { protocol, hostname, username } = url
-  const isPlace = hostname.includes('.') || hostname.includes(':') || hostname === 'localhost'
-  return /^https?:$/.test(protocol) && isPlace && !username ? address : ''
+  const isHostName = hostname.includes('.') || hostname.includes(':') || hostname === 'localhost'
+  return /^https?:$/.test(protocol) && isHostName && !username ? address : ''
 }

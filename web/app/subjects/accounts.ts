@@ -25,20 +25,20 @@ async function folios({ client, platform }: Core, { dispatch, chatSheet, receipt
 }
 
 export const accounts: Subject = {
-  atOnce({ client, adds, platform }, { payment, askApproval, act }) {
+  start({ client, extensions, platform }, { payment, askApproval, act }) {
     const { page: document } = platform
     const picker = createAccountPicker(client, document)
     const gate = createLimitGate(client, { document, askApproval })
     const charge = createChargeRow(client, { ...gate, picker, sheet: payment })
-    adds.add('payment', charge)
-    adds.add('settingsRow', () => accountSettingsRow(client))
-    adds.add('customer', (id) => customerFolios(client, id))
+    extensions.add('payment', charge)
+    extensions.add('settingsRow', () => accountSettingsRow(client))
+    extensions.add('customer', (id) => customerFolios(client, id))
     const credit = createMovedCredit(client, (id) => act('tf-checkout', { id }))
-    adds.add('receipt', credit.receiptNote)
-    adds.add('receiptAction', (sale) => unsettleButton(client, sale))
+    extensions.add('receipt', credit.receiptNote)
+    extensions.add('receiptAction', (sale) => unsettleButton(client, sale))
     return [picker, gate, charge, credit, createCharging(client)]
   },
-  whenAsked: (core, till) => [
+  lateScreens: (core, till) => [
     whenOpened(['folios'], () => folios(core, till)),
     whenOpened(['accounts', 'receivables'], async () => {
       const { createAccountsUI } = await import('../../accounts/accounts-office.ts')

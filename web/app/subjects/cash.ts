@@ -12,11 +12,11 @@ type CashDeps = Reasons &
   Pick<ZSheetDeps, 'ensureShift' | 'dispatch' | 'shareText'> &
   Pick<ShiftDeps & CashMovesDeps, 'pickPhoto'>
 
-/** The cash of a shift, from its opening to its count and its report. */
-export function createCashScreens({ client, adds }: Core, deps: CashDeps) {
+/** Wires the screens for shifts: opening, cash movements, count and report. */
+export function createCashScreens({ client, extensions }: Core, deps: CashDeps) {
   const cashOuts = createCashOutList(client, deps)
-  const aboutShift = (shift: Shift) => adds.to('shift').map((draw) => draw(shift))
-  const openMoney = (shiftId: string) => adds.to('openMoney').flatMap((rows) => rows(shiftId))
+  const aboutShift = (shift: Shift) => extensions.at('shift').map((draw) => draw(shift))
+  const openMoney = (shiftId: string) => extensions.at('openMoney').flatMap((rows) => rows(shiftId))
   const zSheet = createZSheet(client, { ...deps, ...cashOuts, openMoney, more: aboutShift })
   const shifts = createShiftUI(client, {
     ...deps,

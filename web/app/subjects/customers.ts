@@ -6,20 +6,20 @@ import { newPerson } from './new-person.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-async function pages({ client, adds, slots, platform }: Core, { older, basket }: Till) {
+async function pages({ client, extensions, slots, platform }: Core, { older, basket }: Till) {
   const { createCustomerPages } = await import('../../customers/customers.ts')
   return createCustomerPages(client, {
     document: platform.page,
     ensureCustomer: older.ensureCustomer,
     sellTo: basket.sellTo,
-    past: (id) => adds.to('customerPast').map((draw) => draw(id)),
+    past: (id) => extensions.at('customerPast').map((draw) => draw(id)),
     more: (customer) =>
-      html`${adds.to('customer').map((draw) => draw(customer.id))}${slots.render('customer.panel', { customer })}`,
+      html`${extensions.at('customer').map((draw) => draw(customer.id))}${slots.render('customer.panel', { customer })}`,
     newCustomer: (typed, saved) =>
       newPerson(client, 'customers', { prefill: typed.trim() ? customerDraft(typed) : {}, saved }),
   })
 }
 
 export const customers: Subject = {
-  whenAsked: (core, till) => [whenOpened(['customers'], () => pages(core, till))],
+  lateScreens: (core, till) => [whenOpened(['customers'], () => pages(core, till))],
 }

@@ -12,7 +12,7 @@ import { createSettingsForm } from '../../settings/settings-form.ts'
 import type { Core } from '../core.ts'
 import type { Till } from './till.ts'
 
-/** The pages about this device and its printers. */
+/** Wires the pages about this device and its printers. */
 
 export function printJobs({ client, platform }: Core, till: Till) {
   const scanner = createScannerChoice(client, { ...till, ...till.scan })
@@ -23,7 +23,7 @@ export function printJobs({ client, platform }: Core, till: Till) {
 export const stations = ({ client }: Core, { hardware, printers }: Till) =>
   createStations(client, createStationPrinters(hardware, printers))
 
-export function thisDevice({ client, platform, adds }: Core, { hardware, receipts, training }: Till) {
+export function thisDevice({ client, platform, extensions }: Core, { hardware, receipts, training }: Till) {
   const { bridge, page } = platform
   const printer = createPrinterPanel(client, bridge)
   const device = createDevicePage(client, {
@@ -32,7 +32,7 @@ export function thisDevice({ client, platform, adds }: Core, { hardware, receipt
     printer,
     stationRows: [() => stationsRow(client)],
     trainingRow: training.navRow,
-    more: () => adds.to('device').map((draw) => draw()),
+    more: () => extensions.at('device').map((draw) => draw()),
   })
   const actions = createPrinterActions(client, {
     bridge,

@@ -8,13 +8,13 @@ import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
-import { broughtOnce } from '../late-part.ts'
+import { loadOnce } from '../late-part.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-/** The screen that faces the customer. A till without one loads nothing of it. */
+/** Connects the customer display. Its code is loaded only if one is paired. */
 
-/** The address of a display that pairs with this code, which no server sees before it is claimed. */
+/** The code is in the fragment, which isn't sent to the server. */
 function displayUrl({ platform }: Core, code: string, server = platform.apiUrl()): string {
   const folder = new URL(`${server.replace(/\/+$/, '')}/`, platform.page.baseURI)
   return new URL(`?mode=display#code=${encodeURIComponent(code)}`, folder).href
@@ -26,7 +26,7 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
     import('../../device/display/link.ts'),
     import('../../device/display/pictures.ts'),
   ])
-  const { client, platform, adds } = core
+  const { client, platform, extensions } = core
   const { page, preferences: store } = platform
   const { request, render, showError } = client
 
@@ -45,7 +45,7 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
     page,
     render,
     showError,
-    snapshot: () => adds.to('customerSees').reduce((shown, change) => change(shown), displaySnapshot()),
+    snapshot: () => extensions.at('customerSees').reduce((snapshot, change) => change(snapshot), displaySnapshot()),
     tillId: () => client.envelope?.deviceId ?? '',
     storeId: () => client.page.activeStore,
     enabled: () =>
@@ -60,44 +60,44 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
   return link
 }
 
-function follow(core: Core, till: Till): void {
-  const { client, adds, platform } = core
-  let billShown: ShownBill | null = null
+function connectDisplay(core: Core, till: Till): void {
+  const { client, extensions, platform } = core
+  let shownBill: ShownBill | null = null
   let link: DisplayLink | undefined
-  const open = broughtOnce(async () => {
-    link = await openLink(core, till, () => billShown)
+  const loadLink = loadOnce(async () => {
+    link = await openLink(core, till, () => shownBill)
   })
 
-  /** The device may have been paired long before this start. */
-  function shown(): void {
+  /** Also connects a display that was paired earlier. */
+  function updateLink(): void {
     const isPaired = platform.host === 'app' && platform.preferences?.getItem(LINK_KEY)
     if (link) link.update()
-    else if (isPaired && client.envelope) open().catch(console.error)
+    else if (isPaired && client.envelope) loadLink().catch(console.error)
   }
 
   function showBillOnDisplay(bill: PrintedBill): void {
-    billShown = { ...bill, at: Date.parse(client.now()) }
+    shownBill = { ...bill, at: Date.parse(client.now()) }
     link?.update()
   }
 
   function panel(): Content {
     if (link) return link.panel()
-    open().then(client.render, client.showError)
+    loadLink().then(client.render, client.showError)
     return skeleton()
   }
 
-  adds.add('session', { shown })
-  // The office may pair it in another window.
-  platform.page.defaultView?.addEventListener('storage', ({ key }) => key === LINK_KEY && shown())
-  adds.add('paymentWatcher', { update: () => link?.update(), paid: (sale) => link?.paid(sale) })
-  adds.add('bill', showBillOnDisplay)
-  adds.add('device', () => !client.hidden('device', 'display') && panel())
-  adds.add('settingsPages', { display: { icon: 'display', title: () => t('settings.tab.display'), body: panel } })
+  extensions.add('session', { shown: updateLink })
+  // The display may be paired in another window.
+  platform.page.defaultView?.addEventListener('storage', ({ key }) => key === LINK_KEY && updateLink())
+  extensions.add('paymentWatcher', { update: () => link?.update(), paid: (sale) => link?.paid(sale) })
+  extensions.add('bill', showBillOnDisplay)
+  extensions.add('device', () => !client.hidden('device', 'display') && panel())
+  extensions.add('settingsPages', { display: { icon: 'display', title: () => t('settings.tab.display'), body: panel } })
 }
 
 export const display: Subject = {
-  atOnce(core, till) {
-    follow(core, till)
+  start(core, till) {
+    connectDisplay(core, till)
     return []
   },
 }

@@ -8,18 +8,18 @@ import { printBrowser } from '../../documents/dispatch.ts'
 import type { Core } from '../core.ts'
 
 interface EquipmentDeps extends Pick<HardwareDeps, 'scanned'> {
-  /** Papers of the kitchen that wait to be printed here. */
+  /** Kitchen slips that wait to be printed here. */
   slipsHere(): readonly unknown[]
 }
 
-/** What a till has beside its screens: printers, scanner and drawer, the version it runs, and what its owner reads of them. */
+/** Wires printers, scanner, drawer and version, and the reports on them. */
 export function createEquipment({ client, platform }: Core, { slipsHere, scanned }: EquipmentDeps) {
   const { page, bridge, preferences } = platform
   const hardware = createHardware(client, { bridge, page, preferences, onChange: () => showPrints(), scanned })
   const printers = createPrinters(client, hardware, bridge.offers)
   const prints = createPrintRows(hardware, () => (client.envelope ? slipsHere().length : 0))
   let toCheck = 0
-  /** A print goes through several states while somebody sells: only what is to be seen of it draws the page again. */
+  /** Redraws only if the number of prints to check changes, since each print passes through several states. */
   function showPrints(): void {
     const before = toCheck
     toCheck = prints.attentionCount()

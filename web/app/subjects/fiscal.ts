@@ -3,12 +3,12 @@ import { meteraiNotice, outageBanner } from '../../plugins/l10n_id/notices.ts'
 import type { Subject } from './subject.ts'
 
 export const fiscal: Subject = {
-  atOnce({ client, adds }) {
-    adds.add('banner', () => outageBanner(client), 'l10n_id')
-    adds.add('payment', { name: 'meterai', headline: ({ total }) => meteraiNotice(client, total) }, 'l10n_id')
+  start({ client, extensions }) {
+    extensions.add('banner', () => outageBanner(client), 'l10n_id')
+    extensions.add('payment', { name: 'meterai', headline: ({ total }) => meteraiNotice(client, total) }, 'l10n_id')
     return []
   },
-  whenAsked: ({ client, platform }) => [
+  lateScreens: ({ client, platform }) => [
     whenOpened(['fiscal'], async () => {
       const { createFiscalUI } = await import('../../plugins/l10n_id/fiscal.ts')
       return createFiscalUI(client, { document: platform.page, bridge: platform.bridge })

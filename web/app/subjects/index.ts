@@ -1,4 +1,4 @@
-/** What wires its own screens, a file each. The till comes before them all: they are handed what it made. */
+/** Each subject wires its own screens. The till is created first and passed to all of them. */
 export { accounts } from './accounts.ts'
 export { customers } from './customers.ts'
 export { display } from './display.ts'

@@ -1,7 +1,7 @@
 import type { EditOptions } from '../../catalogue/entity-forms.ts'
 import type { Client } from '../../client/client.ts'
 
-/** The office's own form of a person, which comes when somebody asks for it. */
+/** Opens the office's form for a customer or member, whose code is loaded on demand. */
 export async function newPerson(client: Client, entity: 'customers' | 'staff', options: EditOptions): Promise<void> {
   const [{ createEntityForms }, { createPeopleForms }] = await Promise.all([
     import('../../catalogue/entity-forms.ts'),

@@ -4,7 +4,7 @@ import type { Core } from '../core.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-async function reports({ client, identity, platform, slots, adds }: Core, till: Till) {
+async function reports({ client, identity, platform, slots, extensions }: Core, till: Till) {
   const [served, reports, digest, overview] = await Promise.all([
     import('../../reports/served-reports.ts'),
     import('../../reports/reports.ts'),
@@ -18,7 +18,7 @@ async function reports({ client, identity, platform, slots, adds }: Core, till: 
     ...deps,
     storeAllowed,
     more: () => slots.render('report.tab'),
-    own: () => adds.to('reports')[0],
+    own: () => extensions.at('reports')[0],
     reasonLabel: till.reasons.reasonLabel,
     digest: digest.createDigestPanel(client, { document: page, openExternal: till.openExternal, storeAllowed }),
   })
@@ -50,7 +50,7 @@ async function catalogue({ client, identity, platform, slots }: Core, till: Till
   return { parts: [createCatalogue(client, deps), printing] } satisfies Screen
 }
 
-/** One item's stock, which the till shows too. */
+/** Also used by the till. */
 export async function itemPanel({ client, platform }: Core) {
   const [{ createItemPanel }, { createStockElsewhere }] = await Promise.all([
     import('../../stock/item-panel.ts'),
@@ -81,9 +81,9 @@ async function replenish({ client, platform }: Core, { hardware: queue }: Till) 
   return { parts: [restocking, createStockElsewhere(client, platform.page)] } satisfies Screen
 }
 
-/** The pages of the office. Each brings its code when it is first opened, so that a till starts without them. */
+/** Office pages, whose code is loaded when they are first opened. */
 export const office: Subject = {
-  whenAsked: (core, till) => [
+  lateScreens: (core, till) => [
     whenOpened(['settings'], async () => (await import('./settings.ts')).createSettingsScreen(core, till)),
     whenOpened(['dashboard', 'reports'], () => reports(core, till)),
     whenOpened(['device'], async () => (await import('./devices.ts')).thisDevice(core, till)),

@@ -26,16 +26,16 @@ async function pages(
     sale: basket.safeSale,
     freezeCatalog: basket.freezeCatalog,
     scheduleCart: cart.schedule,
-    // The app has no files to save to.
+    // The app can't save files.
     exportOrders: bridge.native() ? null : createOrderExport(client, { document, apiUrl }),
   })
 }
 
 export const orders: Subject = {
-  atOnce({ client, adds }) {
-    adds.add('customer', (customerId) => customerOrders(client, customerId))
-    adds.add('payment', createPickupPayment(client))
+  start({ client, extensions }) {
+    extensions.add('customer', (customerId) => customerOrders(client, customerId))
+    extensions.add('payment', createPickupPayment(client))
     return []
   },
-  whenAsked: (core, till) => [whenOpened(['orders'], () => pages(core, till))],
+  lateScreens: (core, till) => [whenOpened(['orders'], () => pages(core, till))],
 }

@@ -10,8 +10,8 @@ import type { Core } from '../core.ts'
 
 type PapersDeps = Pick<ReceiptsDeps, 'bridge' | 'queue' | 'printBrowser' | 'reasonLabel'> & Pick<IssuedDeps, 'isBusy'>
 
-/** What guests get on paper or on their phone: the bill of a table, the receipt of a sale. */
-export function createPapers({ client, platform, adds }: Core, deps: PapersDeps) {
+/** Wires bills and receipts, printed or sent to a phone. */
+export function createPapers({ client, platform, extensions }: Core, deps: PapersDeps) {
   const { page, bridge, preferences } = platform
   const dispatch = createDispatch(client, deps)
   const shareText = createShareText(client, bridge, globalThis.navigator, page)
@@ -20,7 +20,7 @@ export function createPapers({ client, platform, adds }: Core, deps: PapersDeps)
   const ticketTotal = createOpenTotals(client)
   const bills = createBills(client, {
     onBill(bill) {
-      for (const told of adds.to('bill')) told(bill)
+      for (const observer of extensions.at('bill')) observer(bill)
     },
     dispatch,
     chatSheet,
@@ -32,8 +32,8 @@ export function createPapers({ client, platform, adds }: Core, deps: PapersDeps)
     ...voidRules,
     issued: createIssued(client, { preferences, isBusy: deps.isBusy }),
     document: page,
-    more: (sale) => adds.to('receipt').map((draw) => draw(sale)),
-    moreActions: (sale) => adds.to('receiptAction').map((draw) => draw(sale)),
+    more: (sale) => extensions.at('receipt').map((draw) => draw(sale)),
+    moreActions: (sale) => extensions.at('receiptAction').map((draw) => draw(sale)),
     shareText,
   })
   const parts = [bills, receipts, createWhatsApp(client, { chatSheet, backToReceipt: receipts.backToReceipt })]

@@ -10,7 +10,7 @@ import { createTicketShares, type SharesDeps } from '../../checkout/ticket-share
 import { createCustomerPicker } from '../../customers/customer-picker.ts'
 import { reportSettled } from '../../device/refused/tell-settled.ts'
 import { createPaperInHand } from '../../documents/paper-in-hand.ts'
-import { takenOffText } from '../../shell/refused-advice.ts'
+import { removedDishesText } from '../../shell/refused-advice.ts'
 import { createRefusedNews } from '../../shell/refused-news.ts'
 import type { createTickets } from '../../tickets/tickets.ts'
 import { createBasketOptions } from '../../till/basket-options.ts'
@@ -25,37 +25,41 @@ type PayingDeps = Reasons &
   Pick<CheckoutDeps, 'inHand' | 'openDrawerFor' | 'openShift' | 'resetBasket'> &
   Pick<SharesDeps, 'releaseClaim'> & { selling: Selling; papers: Papers; tickets: ReturnType<typeof createTickets> }
 
-/** What becomes of sales once they are made: the shop may refuse some, or part of them. */
-export function followSales({ client, platform, adds, identity }: Core, { ticketTotal }: Papers, open: () => unknown) {
-  const paidThoughRemoved = (saleId: string) => takenOffText(client, saleId)
+/** Follows sales after they are made, since the shop may refuse them or parts of them. */
+export function followSales(
+  { client, platform, extensions, identity }: Core,
+  { ticketTotal }: Papers,
+  open: () => unknown,
+) {
+  const paidThoughRemoved = (saleId: string) => removedDishesText(client, saleId)
   const refused = createRefusedNews(client, { locked: identity.locked, open })
   const news = createSaleNews(client, {
     document: platform.page,
     ticketTotal,
     paidThoughRemoved,
-    refusedText: refused.textOf,
-    showRefused: refused.way,
+    refusedText: refused.refusalText,
+    showRefused: refused.openAction,
   })
-  adds.add('receipt', ({ id }) => paidThoughRemoved(id) && notice(paidThoughRemoved(id), 'warn'))
-  adds.add('session', {
+  extensions.add('receipt', ({ id }) => paidThoughRemoved(id) && notice(paidThoughRemoved(id), 'warn'))
+  extensions.add('session', {
     afterSync() {
-      refused.check()
+      refused.announceNew()
       reportSettled(client).catch(console.error)
     },
   })
-  adds.add('banner', refused.banner)
-  adds.add('paymentWatcher', { update() {}, paid: ({ sale, table }) => news.followSale(sale, table) })
+  extensions.add('banner', refused.banner)
+  extensions.add('paymentWatcher', { update() {}, paid: ({ sale, table }) => news.followSale(sale, table) })
   return news
 }
 
-/** The payment, what it has to know first, and how money goes back. */
-export function createPaying({ client, platform, adds, slots, identity }: Core, deps: PayingDeps) {
+/** Wires payments and refunds. */
+export function createPaying({ client, platform, extensions, slots, identity }: Core, deps: PayingDeps) {
   const { selling, papers, tickets } = deps
   const { basket } = selling
   const { receipts } = papers
   const { page: document } = platform
-  adds.add('session', {
-    // Whoever takes no money shows no code.
+  extensions.add('session', {
+    // Only tills show payment codes.
     afterSync: () => void (identity.profile() === 'till' && cacheQrisImages(client).catch(() => undefined)),
   })
   const split = createSplitBill(client, { document })
@@ -64,11 +68,11 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
     ...selling,
     ...tickets,
     ...createTicketShares(client, deps),
-    watchers: () => adds.to('paymentWatcher'),
+    watchers: () => extensions.at('paymentWatcher'),
     pluginMethods: () => slots.render('checkout.method'),
     requireBill: papers.bills.requireBill,
     openSplit: split.openSplit,
-    extras: () => adds.to('payment'),
+    extras: () => extensions.at('payment'),
     showReceipt: (id, done) => receipts.showReceipt(id, done),
     printSale: receipts.printReceipt,
     view: createPayView(document),
@@ -95,14 +99,14 @@ export function createPaying({ client, platform, adds, slots, identity }: Core, 
     nameOrder: tickets.saveTicket,
     loadTicket: tickets.loadTicket,
   })
-  adds.add('payment', needs)
+  extensions.add('payment', needs)
   const inHand = createPaperInHand(client, { ...papers, ...papers.bills, ...basket, ...tickets, ...checkout })
-  adds.add('payment', inHand)
+  extensions.add('payment', inHand)
   const refunds = createRefundUI(client, {
     document,
     ...deps,
     ...papers.voidRules,
-    vouchers: () => adds.to('vouchers')[0],
+    vouchers: () => extensions.at('vouchers')[0],
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })

@@ -23,14 +23,17 @@ import { createPspReconcile } from '../../plugins/psp/reconcile.ts'
 import { pspRow } from '../../plugins/psp/settings-row.ts'
 import { methodName } from '../../ui/method-name.ts'
 import type { Core } from '../core.ts'
-import { broughtOnce } from '../late-part.ts'
+import { loadOnce } from '../late-part.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-const MOST_CUSTOMERS = 40
+const MAX_CUSTOMERS = 40
 
-/** Payments that a provider confirms, from the payment sheet to what is left of them. */
-function provided({ client, platform, adds, identity, sheets }: Core, { payment: sheet, inHand, payOut }: Till) {
+/** Wires payments through providers, from the payment sheet to payments without a sale. */
+function createProviderPayments(
+  { client, platform, extensions, identity, sheets }: Core,
+  { payment: sheet, inHand, payOut }: Till,
+) {
   const { page: document, bridge, online, preferences } = platform
   const { page, request, money } = client
   const store = createAttemptStore(preferences)
@@ -46,7 +49,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     auth,
     leftPath: () => leftMoneyPath(client.envelope),
     onChange: () => client.render(),
-    onNews: (rows) => left.announce(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
+    onNews: (rows) => leftOver.announce(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
     onRefusals({ settled = [] }) {
       const [actor, at] = [client.actor(), client.now()]
       if (!settled.length) return
@@ -57,7 +60,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     },
   })
   const terminal = createAttemptSheet({ status, document, money, methodName: nameOfMethod, storeName })
-  const left = createLeftOver(client, {
+  const leftOver = createLeftOver(client, {
     status,
     document,
     methodName: nameOfMethod,
@@ -65,27 +68,27 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     locked: identity.locked,
   })
 
-  const shown = () => {
-    for (const watcher of adds.to('paymentWatcher')) watcher.update()
+  const notifyWatchers = () => {
+    for (const watcher of extensions.at('paymentWatcher')) watcher.update()
   }
-  const own: Omit<PspDeps, 'chime' | 'speak'> = {
+  const pspDeps: Omit<PspDeps, 'chime' | 'speak'> = {
     store,
     auth,
     document,
     online: () => online() && !client.networkDown(),
     storeName,
-    onChange: shown,
+    onChange: notifyWatchers,
     now: Date.now,
   }
-  const psp = broughtOnce(async () => {
+  const psp = loadOnce(async () => {
     const [{ createPspCheckout }, voice] = await Promise.all([
       import('../../plugins/psp/qris.ts'),
       import('../../plugins/psp/voice.ts'),
     ])
     voice.openByTap(document)
     const speak = (text: string, language: string) => voice.speak(text, language, bridge)
-    const checkout = createPspCheckout(client, { ...own, chime: voice.chime, speak })
-    adds.add('customerSees', checkout.display)
+    const checkout = createPspCheckout(client, { ...pspDeps, chime: voice.chime, speak })
+    extensions.add('customerSees', checkout.display)
     return checkout
   })
 
@@ -95,8 +98,8 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     own: () => inHand.openPayments().map(({ attempt }) => attempt.id),
     keepShare: sheet.keepShare,
   })
-  adds.add('payment', tables.extra)
-  adds.add('paymentWatcher', { update: tables.update, paid() {} })
+  extensions.add('payment', tables.extra)
+  extensions.add('paymentWatcher', { update: tables.update, paid() {} })
 
   const row = createProviderRow(client, {
     sheet,
@@ -105,59 +108,59 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     terminal,
     psp: {
       warm: () => void psp().catch(() => undefined),
-      pay: async (...asked) => (await psp()).pay(...asked),
+      pay: async (...args) => (await psp()).pay(...args),
     },
     knows: tables.announcedIds,
     payOut,
     isBusy: () => page.busy || identity.locked() || sheets.modalOpen(),
   })
-  adds.add('payment', row.extra)
-  const reconcile = createPspReconcile(client, left.openList)
-  adds.add('settingsRow', () => pspRow(client, status.exceptions()))
-  adds.add('topBar', left.chip)
-  adds.add('openMoney', (shiftId) => openMoneyOf(shiftId, inHand.openPayments(), status.allExceptions()))
+  extensions.add('payment', row.extra)
+  const reconcile = createPspReconcile(client, leftOver.openList)
+  extensions.add('settingsRow', () => pspRow(client, status.exceptions()))
+  extensions.add('topBar', leftOver.chip)
+  extensions.add('openMoney', (shiftId) => openMoneyOf(shiftId, inHand.openPayments(), status.allExceptions()))
   const takesMoney = () => identity.profile() === 'till'
   const recover = () => void (takesMoney() && row.recover().catch(console.error))
   let wasIdle = true
-  adds.add('session', {
+  extensions.add('session', {
     holdsMoney: () => inHand.paymentsForOrder(page.basket).some(isSeenAttempt),
     afterSync() {
       recover()
       inHand.afterSync()
       if (takesMoney()) void tables.refresh()
     },
-    // Whoever has just signed in sees money that is there already, before they take it once more.
+    // After signing in, show money that was already received, so that it isn't taken twice.
     shown({ idle }) {
-      // Money may be left of orders that ended while this till was off.
+      // Orders may have ended while this till was off, and left money behind.
       if (wasIdle && !idle) setTimeout(() => void inHand.start())
       if (wasIdle && !idle && online()) setTimeout(recover)
       wasIdle = idle
     },
   })
-  return [left, reconcile, row.extra, tables.extra]
+  return [leftOver, reconcile, row.extra, tables.extra]
 }
 
 export const payments: Subject = {
-  atOnce(core, till) {
-    const { client, adds } = core
+  start(core, till) {
+    const { client, extensions } = core
     const { page: document } = core.platform
     const { takePhoto } = till.photos
     const proofs = createReceiptProof(client, {
       document,
       takePhoto,
-      findCustomers: (query) => searchCustomers(client.state.customers, query, { limit: MOST_CUSTOMERS }).rows,
+      findCustomers: (query) => searchCustomers(client.state.customers, query, { limit: MAX_CUSTOMERS }).rows,
     })
     const proof = createRowProof(client, { sheet: till.payment, takePhoto, view: proofs.view })
     const tips = createTipRow(client, till.payment)
-    for (const extra of [proof, ...tips]) adds.add('payment', extra)
-    const later = createTipLater(client, { document, backToReceipt: till.receipts.backToReceipt })
-    adds.add('receipt', later.button)
-    adds.add('receipt', proofs.section)
-    adds.add('customerPast', (id) => customerPaymentsSection(client, id))
-    adds.add('session', { afterSync: proofs.afterSync })
-    return [proof, proofs, ...tips, later, ...provided(core, till)]
+    for (const extra of [proof, ...tips]) extensions.add('payment', extra)
+    const tipLater = createTipLater(client, { document, backToReceipt: till.receipts.backToReceipt })
+    extensions.add('receipt', tipLater.button)
+    extensions.add('receipt', proofs.section)
+    extensions.add('customerPast', (id) => customerPaymentsSection(client, id))
+    extensions.add('session', { afterSync: proofs.afterSync })
+    return [proof, proofs, ...tips, tipLater, ...createProviderPayments(core, till)]
   },
-  whenAsked: (core, { older }) => [
+  lateScreens: (core, { older }) => [
     whenOpened(['payment-review'], async () => {
       const { createPaymentReview } = await import('../../payments/review-page.ts')
       return createPaymentReview(core.client, { document: core.platform.page, older })

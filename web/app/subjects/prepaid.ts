@@ -18,7 +18,7 @@ import type { Till } from './till.ts'
 const FACE_CSS =
   '.card-face{margin:0 0 24px;text-align:center}.card-face svg{display:block;width:60%;margin:0 auto 8px}'
 
-function faces({ client }: Core, { dispatch, chatSheet, receipts }: Till) {
+function createFaces({ client }: Core, { dispatch, chatSheet, receipts }: Till) {
   return createCardFaces(client, {
     codes,
     print(markup, text, qr) {
@@ -29,7 +29,7 @@ function faces({ client }: Core, { dispatch, chatSheet, receipts }: Till) {
       chatSheet({
         ...message,
         mark: 'data-card-message',
-        // Who got a card's code is written down nowhere.
+        // Don't record who received a card's code.
         record: async () => undefined,
         opened: () => receipts.showReceipt(saleId),
       }),
@@ -49,12 +49,12 @@ async function office({ client, identity, platform }: Core) {
 }
 
 export const prepaid: Subject = {
-  atOnce(core, till) {
-    const { client, adds, platform, cart } = core
+  start(core, till) {
+    const { client, extensions, platform, cart } = core
     const { basket, payment } = till
     const { page: document, bridge } = platform
     const cards = createCardSheet(client, { document, bridge, more: () => batches.button() })
-    const cardFaces = faces(core, till)
+    const cardFaces = createFaces(core, till)
     const value = createCustomerValue(client, {
       reopen: (id) => till.act('customer-detail', { id }),
       leave: (id) => till.act('tf-checkout', { id }),
@@ -67,20 +67,23 @@ export const prepaid: Subject = {
       cards,
       sale: () => basket.safeSale(),
     })
-    adds.add('payment', methods)
-    adds.add('customer', value.section)
-    adds.add('receipt', value.restNotice)
-    adds.add('receipt', cardFaces.onReceipt)
-    adds.add('vouchers', cardFaces.vouchers)
-    adds.add('soldLines', punches.lines)
-    adds.add('basketLine', punches.linePill)
+    extensions.add('payment', methods)
+    extensions.add('customer', value.section)
+    extensions.add('receipt', value.restNotice)
+    extensions.add('receipt', cardFaces.onReceipt)
+    extensions.add('vouchers', cardFaces.vouchers)
+    extensions.add('soldLines', punches.lines)
+    extensions.add('basketLine', punches.linePill)
     const chooseCustomer = () => till.act('choose-customer')
-    adds.add('valueItem', createIssueSheet(client, { ...basket, codes, chooseCustomer, scheduleCart: cart.schedule }))
-    adds.add('tillTool', () => {
+    extensions.add(
+      'valueItem',
+      createIssueSheet(client, { ...basket, codes, chooseCustomer, scheduleCart: cart.schedule }),
+    )
+    extensions.add('tillTool', () => {
       if (!client.state.settings.prepaid?.enabled || !client.can('sale.complete')) return ''
       return listRow({ leading: uiIcon('prepaid'), title: t('prepaid.verify.title'), action: 'card-check' })
     })
     return [cards, cardFaces, value, punches, batches, methods] satisfies readonly Screen[]
   },
-  whenAsked: (core) => [whenOpened(['prepaid'], () => office(core))],
+  lateScreens: (core) => [whenOpened(['prepaid'], () => office(core))],
 }

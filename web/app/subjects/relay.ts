@@ -6,11 +6,11 @@ import { html } from '../../ui/html.ts'
 import type { Core } from '../core.ts'
 import type { Subject } from './subject.ts'
 
-/** The tills of one room, which go on together while the internet is away. */
+/** Lets the tills of one room work together while the internet is down. */
 
-const SOON = 16
+const RENDER_DELAY_MS = 16
 
-function follow({ client, syncer, platform, adds }: Core, news: () => void): ActionTable {
+function startRelay({ client, syncer, platform, extensions }: Core, news: () => void): ActionTable {
   const { page } = client
   const relay = createLocalRelay({
     ...(platform.page.defaultView && { win: platform.page.defaultView }),
@@ -18,42 +18,42 @@ function follow({ client, syncer, platform, adds }: Core, news: () => void): Act
     deviceId: () => client.envelope?.deviceId ?? '',
     syncer,
     now: () => Date.parse(client.now()),
-    onChange: changed,
+    onChange: scheduleRender,
   })
   syncer.attachRelay(relay)
 
-  let shown: unknown
-  let due = false
+  let drawnState: unknown
+  let isScheduled = false
 
-  /** One drawing for all that arrives at once, and none while somebody waits for their own step. */
-  function changed(): void {
-    if (due) return
-    due = true
+  /** Redraws once for changes that arrive together, and not during a command. */
+  function scheduleRender(): void {
+    if (isScheduled) return
+    isScheduled = true
     setTimeout(() => {
-      due = false
+      isScheduled = false
       const { envelope } = client
       if (!envelope) return
-      if (page.busy) return changed()
-      const seen = `${relay.mode()} ${envelope.writeId}`
-      if (seen === shown) return
-      shown = seen
+      if (page.busy) return scheduleRender()
+      const newState = `${relay.mode()} ${envelope.writeId}`
+      if (newState === drawnState) return
+      drawnState = newState
       news()
       client.render()
-    }, SOON)
+    }, RENDER_DELAY_MS)
   }
 
   const isShop = () =>
     Boolean(client.envelope) && !client.envelope?.demo && client.envelope?.principal?.kind === 'device'
 
-  adds.add('session', {
+  extensions.add('session', {
     shown() {
       if (isShop()) relay.start().catch(console.error)
       else void relay.stop()
     },
     stop: () => void relay.stop(),
   })
-  adds.add('topBar', () => relay.available() && html`<span data-relay-chip-slot>${relayChip(relay)}</span>`)
-  adds.add('device', () =>
+  extensions.add('topBar', () => relay.available() && html`<span data-relay-chip-slot>${relayChip(relay)}</span>`)
+  extensions.add('device', () =>
     isShop()
       ? relaySection(relay, {
           canDesignate: runsShop(client.role()),
@@ -77,5 +77,5 @@ function follow({ client, syncer, platform, adds }: Core, news: () => void): Act
 }
 
 export const relay: Subject = {
-  atOnce: (core, { news }) => [{ actions: follow(core, news.check) }],
+  start: (core, { news }) => [{ actions: startRelay(core, news.check) }],
 }

@@ -1,4 +1,4 @@
-import { isCovered } from '../../shell/covered.ts'
+import { isPageBlocked } from '../../shell/covered.ts'
 import { type AvailabilityDeps, createAvailabilityUI } from '../../till/availability.ts'
 import { type BasketDeps, createBasketController } from '../../till/basket.ts'
 import { createDiscounts } from '../../till/discounts.ts'
@@ -6,29 +6,29 @@ import { createTicketOps } from '../../till/line-editor.ts'
 import { createMenuSuggestUI } from '../../till/menu-suggest.ts'
 import { createOrderTypeUI } from '../../till/order-type.ts'
 import { createTillPreferences } from '../../till/preferences.ts'
-import { ranOutSince } from '../../till/ran-out.ts'
+import { createRanOutMark } from '../../till/ran-out.ts'
 import type { Reasons } from '../../till/reasons.ts'
 import { createScan } from '../../till/scan.ts'
 import { createPosUI, type PosDeps } from '../../till/till-screen.ts'
 import type { Core } from '../core.ts'
 
 type SellingDeps = Reasons &
-  Pick<BasketDeps, 'resetBasket' | 'moneyHere' | 'pendingVoids' | 'checkout'> &
+  Pick<BasketDeps, 'resetBasket' | 'unbookedMoney' | 'pendingVoids' | 'checkout'> &
   Pick<AvailabilityDeps, 'askApproval' | 'editItem' | 'showStock'> &
   Pick<PosDeps, 'needsShift' | 'shiftGate'>
 
-/** Goods on their way into the basket: the page of the till, its scanner, and what is said of a line. */
+/** Wires the till's page, basket and scanner. */
 export function createSelling(core: Core, deps: SellingDeps) {
-  const { client, platform, adds, slots, identity } = core
+  const { client, platform, extensions, slots, identity } = core
   const { page, bridge, preferences: store } = platform
   const scheduleCart = core.cart.schedule
   const preferences = createTillPreferences({ preferences: store, viewport: page.defaultView, native: bridge.native })
   const basket = createBasketController(client, {
     ...deps,
-    availabilityCheck: (...asked) => availability.check(...asked),
+    availabilityCheck: (...args) => availability.check(...args),
     orderType: () => orderTypes.payload(),
-    soldLines: (lines) => adds.to('soldLines').reduce((all, sold) => sold(all), lines),
-    sellValue: (item) => adds.to('valueItem').map((sell) => sell(item)),
+    soldLines: (lines) => extensions.at('soldLines').reduce((changedLines, change) => change(changedLines), lines),
+    sellValue: (item) => extensions.at('valueItem').map((sell) => sell(item)),
     editLine: (index, itemId, preset) => editor.editLine(index, itemId, preset),
     scheduleCart,
   })
@@ -40,15 +40,15 @@ export function createSelling(core: Core, deps: SellingDeps) {
     itemVisual: (item) => pos.itemVisual(item),
     priceLabel: (item) => pos.priceLabel(item),
   })
-  adds.add('basketLine', ranOutSince(client, basket.limitsBeside))
+  extensions.add('basketLine', createRanOutMark(client, basket.limitsBeside))
   const availability = createAvailabilityUI(client, { ...deps, document: page, limitsBeside: basket.limitsBeside })
   const sets = createMenuSuggestUI(client, { basket, scheduleCart })
   const pos = createPosUI(client, {
     ...deps,
     panels: () => slots.render('till.panel'),
     menuChip: sets.chip,
-    aboutLine: (index) => adds.to('basketLine').map((draw) => draw(index)),
-    moreTools: () => adds.to('tillTool').map((draw) => draw()),
+    aboutLine: (index) => extensions.at('basketLine').map((draw) => draw(index)),
+    moreTools: () => extensions.at('tillTool').map((draw) => draw()),
     availability,
     tilesIn: core.motion.tilesIn,
     orderTypeControl: orderTypes.control,
@@ -61,7 +61,7 @@ export function createSelling(core: Core, deps: SellingDeps) {
     basket,
     bridge,
     sheets: core.sheets,
-    locked: () => identity.locked() || isCovered(page),
+    locked: () => identity.locked() || isPageBlocked(page),
     needsShift: deps.needsShift,
     tillShown: core.tillShown,
     scheduleCart,

@@ -36,8 +36,8 @@ import type { Core } from '../core.ts'
 import { newPerson } from './new-person.ts'
 import type { Till } from './till.ts'
 
-/** The owner's settings, put together: their pages, and what other screens bring to the list of them. */
-export function createSettingsScreen({ client, identity, platform, slots, adds }: Core, till: Till) {
+/** Wires the owner's settings, including pages that other parts add. */
+export function createSettingsScreen({ client, identity, platform, slots, extensions }: Core, till: Till) {
   const { inviteRow, ...invitations } = createAccountInvites(client)
   const { securityRow, ...account } = createAccountSecurity(client)
   const access = createStaffAccess(client)
@@ -70,7 +70,7 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
   })
   const enrolling = createEnrollScreen(client, () => new URL(platform.apiUrl() || '/', platform.page.baseURI).href)
 
-  const added: Partial<SettingsPages> = Object.assign({}, ...adds.to('settingsPages'))
+  const extensionPages: Partial<SettingsPages> = Object.assign({}, ...extensions.at('settingsPages'))
   const pages: SettingsPages = {
     display: null,
     ...shopPages,
@@ -92,7 +92,7 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
     customization: custom.page,
     printers: createPrinterPanel(client, platform.bridge),
     team: createTeamPage(client, { ...access, ...fleet, roleList: roles.list }),
-    ...added,
+    ...extensionPages,
   }
   const settings = createSettings(client, {
     ...createSettingsForm(client),
@@ -107,7 +107,7 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
       plugins.navRow,
       () => tablesRow(client),
       () => stationsRow(client),
-      () => adds.to('settingsRow').map((row) => row()),
+      () => extensions.at('settingsRow').map((row) => row()),
     ],
   })
   return {

@@ -5,9 +5,9 @@ import type { Core } from '../core.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-type Requested = Awaited<ReturnType<Parameters<typeof createStaffUI>[1]['reviewTransfer']>>
+type ReviewedTransfer = Awaited<ReturnType<Parameters<typeof createStaffUI>[1]['reviewTransfer']>>
 
-/** As in the settings, whose buttons come with their own code. */
+/** The same page as in the settings, where the code for its buttons is loaded separately. */
 async function teamPage(client: Core['client']) {
   const [{ createStaffAccess }, { createRolesUI }, { createTeamPage }] = await Promise.all([
     import('../../access/staff-access.ts'),
@@ -18,7 +18,7 @@ async function teamPage(client: Core['client']) {
   return createTeamPage(client, { rolesSummary, roleList: createRolesUI(client).list, enrollRow: () => false })
 }
 
-async function staffApp({ client, platform, adds }: Core, { photos, scan }: Till) {
+async function staffApp({ client, platform, extensions }: Core, { photos, scan }: Till) {
   const [{ createStaffUI: createApp }, { createTasksPage }, team] = await Promise.all([
     import('../../staff/staff.ts'),
     import('../../staff/tasks-page.ts'),
@@ -34,26 +34,26 @@ async function staffApp({ client, platform, adds }: Core, { photos, scan }: Till
       if (!envelope || envelope.demo || client.networkDown()) return null
       const staffId = client.actor()
       const grant = page.currentGrant?.staffId === staffId ? page.currentGrant.grant : undefined
-      const asked = { id, staffId, deviceId: envelope.deviceId, ...(grant && { grant }) }
-      return (await client.request('POST', '/api/staff/transfer-review', asked)) as Requested
+      const body = { id, staffId, deviceId: envelope.deviceId, ...(grant && { grant }) }
+      return (await client.request('POST', '/api/staff/transfer-review', body)) as ReviewedTransfer
     },
   })
-  adds.add('session', { saveDrafts: app.flush })
-  // Whoever puts the phone away, or runs out of battery, finds what was typed.
-  const leaves = () => void app.flush().catch(console.error)
-  document.addEventListener('visibilitychange', () => document.hidden && leaves())
-  document.defaultView?.addEventListener('pagehide', leaves)
+  extensions.add('session', { saveDrafts: app.flush })
+  // Save input when the app goes to the background, since the phone may run out of battery.
+  const saveDrafts = () => void app.flush().catch(console.error)
+  document.addEventListener('visibilitychange', () => document.hidden && saveDrafts())
+  document.defaultView?.addEventListener('pagehide', saveDrafts)
   return { parts: [app, createTasksPage(client, { ...photos, team })] } satisfies Screen
 }
 
 export const staff: Subject = {
-  atOnce({ client, adds }) {
-    adds.add('session', {
+  start({ client, extensions }) {
+    extensions.add('session', {
       pendingTasks: (staffId) => staffPendingCount(client.state, staffId, client.page.activeStore),
     })
     return []
   },
-  whenAsked: (core, till) => [
+  lateScreens: (core, till) => [
     whenOpened(
       ['staff-stockops', 'staff-counts', 'staff-deliveries', 'staff-transfers', 'staff-activity', 'tasks'],
       () => staffApp(core, till),

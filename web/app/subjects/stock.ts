@@ -15,7 +15,7 @@ import { createStockTransfer } from '../../stock/stock-transfer.ts'
 import type { Core } from '../core.ts'
 import type { Till } from './till.ts'
 
-/** The pages about stock: what is there, and the papers by which it comes and goes. */
+/** Wires the pages for stock and its documents. */
 export function stockPages({ client, platform }: Core, { photos }: Till, panel: ItemPanel) {
   const place = { document: platform.page }
   const adjust = createStockAdjust(client)

@@ -2,10 +2,10 @@ import type { LateScreen, Screen } from '../../client/screen.ts'
 import type { Core } from '../core.ts'
 import type { Till } from './till.ts'
 
-/** How a subject puts its own screens together: nobody else opens its file to add one. */
+/** Wires the screens of one subject, in a file of its own. */
 export interface Subject {
-  /** What stands at the till, or on pages of others, from the start on. */
-  atOnce?(core: Core, till: Till): readonly Screen[]
-  /** What comes when one of its pages is opened. */
-  whenAsked?(core: Core, till: Till): readonly LateScreen[]
+  /** Runs when the shop's code has loaded. Returns the screens that are needed from the start. */
+  start?(core: Core, till: Till): readonly Screen[]
+  /** Screens whose code is loaded when one of their pages is opened. */
+  lateScreens?(core: Core, till: Till): readonly LateScreen[]
 }

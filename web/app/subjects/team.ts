@@ -31,14 +31,14 @@ async function earnings({ client, platform }: Core, { openExternal }: Till) {
 }
 
 export const team: Subject = {
-  atOnce({ client, adds, platform }) {
-    adds.add('lock', punchButton, 'team')
-    if (platform.host === 'app') adds.add('topBar', punchIcon, 'team')
-    adds.add('settingsRow', () => commissionsRow(client), 'team')
-    adds.add('shift', (shift) => shiftAttendanceHtml(client.state, shift, Date.parse(client.now())))
+  start({ client, extensions, platform }) {
+    extensions.add('lock', punchButton, 'team')
+    if (platform.host === 'app') extensions.add('topBar', punchIcon, 'team')
+    extensions.add('settingsRow', () => commissionsRow(client), 'team')
+    extensions.add('shift', (shift) => shiftAttendanceHtml(client.state, shift, Date.parse(client.now())))
     return []
   },
-  whenAsked: (core, till) => [
+  lateScreens: (core, till) => [
     whenOpened(['timeclock'], () => timeclock(core, till)),
     whenOpened(['service-pool'], () => earnings(core, till)),
   ],

@@ -25,35 +25,36 @@ import { createPaying, followSales } from './paying.ts'
 import { createSelling } from './selling.ts'
 import { createUnmade } from './unmade.ts'
 
-export interface TillHands {
-  /** Does what a tap on a button with this data would. */
+export interface TillServices {
+  /** Runs an action as a button with this data would. */
   act(action: string, data?: DOMStringMap): unknown
   askApproval(needs: readonly object[]): Promise<Approval>
   verifyStaffPin: StaffGrants['verifyStaffPin']
-  /** Shows how much of an item the shop has, and how it came to be. */
+  /** Shows an item's stock and its history. */
   showStock(itemId: string): void
 }
 
-/** The screens of the day at the till, each handed what it needs of the others. */
-export function createTill(core: Core, hands: TillHands) {
-  const { client, platform, adds, identity, sheets } = core
+/** Wires the screens of the till with each other. */
+export function createTill(core: Core, services: TillServices) {
+  const { client, platform, extensions, identity, sheets } = core
   const { page, bridge } = platform
   const reasons = createReasons(client)
   const photos = createPhotos({ page, bridge, toast: client.toast, showError: client.showError })
   const older = createOlderReceipts(client)
-  adds.add('banner', older.banner)
+  extensions.add('banner', older.banner)
   const isBusy = () => client.page.busy || identity.locked()
   const checkout = () => paying.checkout.checkout()
 
   const claimedTable = createTicketClaim(client)
-  adds.add('session', claimedTable.watcher)
+  extensions.add('session', claimedTable.watcher)
   const inHand = createMoneyInHand(client, createAttemptStore(platform.preferences), {
     windows: createWindows(page.defaultView?.navigator.locks),
     isTyping: () => page.activeElement?.matches('[data-edc]') === true,
   })
-  adds.add('session', {
+  extensions.add('session', {
     async saveDrafts() {
-      // Whoever comes next finds the table as others do. An order with unsaved dishes stays at this till, with its money.
+      // Book payments before another member signs in, so that they see the table like everyone else. With unsaved
+      // dishes, order and money stay at this till.
       if (isBasketUnchanged(client.page)) await inHand.bookPayments(true)
     },
   })
@@ -78,7 +79,7 @@ export function createTill(core: Core, hands: TillHands) {
     isSaving: () => ['ticket-save', 'ticket-conflict'].includes(sheets.modalName()),
     hasPrinter: () => equipment.printers.profiles().length > 0,
   })
-  adds.add('session', { afterSync: production.tellLateVoids })
+  extensions.add('session', { afterSync: production.tellLateVoids })
   const kitchen = createKitchen(client, {
     ...production,
     productionSheet: production.send,
@@ -89,18 +90,19 @@ export function createTill(core: Core, hands: TillHands) {
   const { shifts, cash } = money
 
   const selling = createSelling(core, {
-    ...hands,
+    ...services,
     ...reasons,
     ...shifts,
     resetBasket,
-    moneyHere: () => sum(inHand.paymentsForOrder(client.page.basket).filter(hasCome), ({ attempt }) => attempt.amount),
+    unbookedMoney: () =>
+      sum(inHand.paymentsForOrder(client.page.basket).filter(hasCome), ({ attempt }) => attempt.amount),
     pendingVoids: () => tickets.pendingVoids(),
     checkout,
     editItem: (id) =>
-      id ? hands.act('edit-entity', { entity: 'items', id }) : hands.act('new-entity', { id: 'items' }),
+      id ? services.act('edit-entity', { entity: 'items', id }) : services.act('new-entity', { id: 'items' }),
   })
   const tickets = createTickets(client, { ...production, ...bills, ...selling.basket, ...reasons, resetBasket })
-  const news = followSales(core, papers, () => hands.act('sync-status'))
+  const news = followSales(core, papers, () => services.act('sync-status'))
   const paying = createPaying(core, {
     ...reasons,
     ...claimedTable,
@@ -133,10 +135,10 @@ export function createTill(core: Core, hands: TillHands) {
     restoreBasket: (envelope) => restoreCart(client.page, envelope),
   })
 
-  const rest = [reasons, tickets, kitchen, production, sales, training, createEntities(client)]
+  const otherScreens = [reasons, tickets, kitchen, production, sales, training, createEntities(client)]
   return {
-    screens: [selling, papers, paying, money, unmade, ...rest],
-    ...hands,
+    screens: [selling, papers, paying, money, unmade, ...otherScreens],
+    ...services,
     ...equipment,
     ...papers,
     ...selling,
@@ -157,5 +159,5 @@ export function createTill(core: Core, hands: TillHands) {
   }
 }
 
-/** What pages of the office may ask of the till's. */
+/** Passed to all other subjects. */
 export type Till = ReturnType<typeof createTill>

@@ -7,7 +7,7 @@ import { html } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
-import { broughtOnce } from '../late-part.ts'
+import { loadOnce } from '../late-part.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
@@ -36,11 +36,11 @@ async function loadOffice({ client, identity, platform, motion }: Core, { older,
 
 type Office = Awaited<ReturnType<typeof loadOffice>>
 
-/** What the owner reads and everybody collects with comes when it is first asked for. */
-function lateOffice(core: Core, till: Till) {
+/** The overview and collecting are loaded on demand. */
+function createOfficeLoader(core: Core, till: Till) {
   let office: Office | undefined
   let failed = false
-  const load = broughtOnce(async () => {
+  const load = loadOnce(async () => {
     try {
       office = await loadOffice(core, till)
       return office
@@ -52,27 +52,27 @@ function lateOffice(core: Core, till: Till) {
   return { load, now: () => office, failed: () => failed }
 }
 
-const offices = new WeakMap<Core, ReturnType<typeof lateOffice>>()
-function officeOf(core: Core, till: Till) {
-  const known = offices.get(core) ?? lateOffice(core, till)
-  offices.set(core, known)
-  return known
+const loaders = new WeakMap<Core, ReturnType<typeof createOfficeLoader>>()
+function loaderOf(core: Core, till: Till) {
+  const loader = loaders.get(core) ?? createOfficeLoader(core, till)
+  loaders.set(core, loader)
+  return loader
 }
 
 export const trade: Subject = {
-  atOnce(core, till) {
-    const { client, adds } = core
-    const office = officeOf(core, till)
+  start(core, till) {
+    const { client, extensions } = core
+    const office = loaderOf(core, till)
     const ways = createTradeUI(client)
     const home = createTradeHome(client, till.shifts)
-    /** The till stands where the home of the staff was. */
+    /** True while the till is shown instead of the home page. */
     let selling = false
 
-    adds.add('hides', ways.hides, 'trade')
-    adds.add('navLabel', ways.navLabel, 'trade')
-    adds.add('everywhere', ways.everywhere, 'trade')
-    adds.add('reports', ways, 'trade')
-    adds.add('mark', () => {
+    extensions.add('hides', ways.hides, 'trade')
+    extensions.add('navLabel', ways.navLabel, 'trade')
+    extensions.add('everywhere', ways.everywhere, 'trade')
+    extensions.add('reports', ways, 'trade')
+    extensions.add('mark', () => {
       const { activeStore } = client.page
       const ready = tradeConfig(client).inventoryReady
       return {
@@ -84,30 +84,30 @@ export const trade: Subject = {
       selling = false
       client.render()
     }
-    adds.add(
+    extensions.add(
       'page',
       {
         key: 'pos',
-        covers: () => !selling,
-        cover: goHome,
-        open() {
+        isShown: () => !selling,
+        show: goHome,
+        hide() {
           selling = true
         },
         draw: (till) => (selling ? till() : home()),
       },
       'trade',
     )
-    adds.add(
+    extensions.add(
       'page',
       {
         key: 'dashboard',
-        covers: () => true,
-        cover: () => undefined,
+        isShown: () => true,
+        show: () => undefined,
         draw(normal) {
           const { load, now, failed } = office
           const loaded = now()
           if (loaded) return loaded.renderOverview()
-          // Without the network the usual page says what is missing, and asks for it again.
+          // The usual page explains the error and offers to retry.
           if (failed()) return normal()
           load().then(client.render, client.render)
           return html`<main class="main"><section class="panel">${skeleton('rows')}</section></main>`
@@ -115,7 +115,7 @@ export const trade: Subject = {
       },
       'trade',
     )
-    adds.add(
+    extensions.add(
       'banner',
       () =>
         core.tillShown() &&
@@ -128,5 +128,5 @@ export const trade: Subject = {
     const actions = { 'trade-home': goHome, 'trade-sale': () => client.navigate('pos') }
     return [{ plugin: 'trade', actions }] satisfies Screen[]
   },
-  whenAsked: (core, till) => [whenOpened([], async () => (await officeOf(core, till).load()).screen)],
+  lateScreens: (core, till) => [whenOpened([], async () => (await loaderOf(core, till).load()).screen)],
 }

@@ -4,20 +4,20 @@ import type { createProductionUI } from '../../plugins/production/production.ts'
 import { createUnsent } from '../../plugins/production/unsent.ts'
 import type { Core } from '../core.ts'
 
-/** Dishes that guests wait for in vain: a station cancelled them, or was never told. */
+/** Warns about dishes that won't be made, because a station cancelled them or never received them. */
 export function createUnmade(
-  { client, adds }: Core,
+  { client, extensions }: Core,
   production: ReturnType<typeof createProductionUI>,
   deps: NotMadeDeps,
 ) {
   const unmade = createNotMade(client, deps)
-  adds.add('banner', unmade.banner)
-  adds.add('basketLine', unmade.onLine)
-  adds.add('payment', unmade.payment)
-  adds.add('session', unmade.session)
+  extensions.add('banner', unmade.banner)
+  extensions.add('basketLine', unmade.onLine)
+  extensions.add('payment', unmade.payment)
+  extensions.add('session', unmade.session)
   const unsent = createUnsent(client, { ...production, payment: deps.payment })
-  adds.add('payment', unsent.payment, 'production')
-  adds.add('paymentWatcher', unsent.watcher, 'production')
+  extensions.add('payment', unsent.payment, 'production')
+  extensions.add('paymentWatcher', unsent.watcher, 'production')
   const kitchenNews: KitchenNews = {
     cancelled: ({ id }) => unmade.mark(id),
     aboutCancelled: ({ id }) => unmade.about(id),

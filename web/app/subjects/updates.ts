@@ -1,11 +1,11 @@
 import type { Subject } from './subject.ts'
 
-/** New versions of this till, which never get in the way of a sale. */
+/** Updates the till, but never during a sale. */
 export const updates: Subject = {
-  atOnce({ adds }, { appUpdate }) {
-    adds.add('session', { shown: appUpdate.rendered })
-    adds.add('banner', appUpdate.notice)
-    adds.add('device', appUpdate.panel)
+  start({ extensions }, { appUpdate }) {
+    extensions.add('session', { shown: appUpdate.rendered })
+    extensions.add('banner', appUpdate.notice)
+    extensions.add('device', appUpdate.panel)
     return []
   },
 }

@@ -6,7 +6,7 @@ import { finishSheet } from '../../client/sheet-done.ts'
 import { formatDate, t, tIf } from '../../i18n.ts'
 import { fieldGroup } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
-import { type Content, html, joined, type Markup } from '../../ui/html.ts'
+import { type Content, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice, skeleton } from '../../ui/states.ts'
@@ -114,7 +114,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     return listRow({
       leading: uiIcon('alert'),
       title: `${tIf(`fleet.kind.${kind}`) ?? kind} · ${cause}`,
-      subtitle: `${joined(details)} — ${tIf(`fleet.action.${action}`) ?? action}`,
+      subtitle: `${joinFacts(details)} — ${tIf(`fleet.action.${action}`) ?? action}`,
     })
   }
 

@@ -2,7 +2,7 @@ import type { ActionTable, Client } from '../../client/client.ts'
 import type { FieldListener, Screen } from '../../client/screen.ts'
 import { formatDate, type TextKey, t, tIf } from '../../i18n.ts'
 import { fieldGroup, switchRow } from '../../ui/fields.ts'
-import { html, joined, type Markup } from '../../ui/html.ts'
+import { html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
@@ -77,7 +77,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
 
   function details(row: PrintRow): string {
     const { destination, profileId, attempts = 0, copyOf, copyIndex, createdAt } = row
-    return joined([
+    return joinFacts([
       destination && (tIf(`hw.dest.${destination}`) ?? destination),
       profileId && t('hw.row.profile', { name: profileName(profileId) }),
       attempts > 1 && t('hw.row.attempt', { count: attempts }),

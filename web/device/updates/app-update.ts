@@ -2,7 +2,7 @@ import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { Client } from '../../client/client.ts'
 import { formatDate, getLanguage, t } from '../../i18n.ts'
 import { fieldGroup } from '../../ui/fields.ts'
-import { type Content, html, joined, type Markup } from '../../ui/html.ts'
+import { type Content, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
 import { askApp, type BridgeHost, createBridge } from '../hardware/bridge.ts'
@@ -232,7 +232,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
       builtAt && t('update.panel.builtAt', { date: formatDate(builtAt) }),
     ]
     const title = t('update.panel.version', { version: versionName || app.versionName || '—' })
-    return listRow({ title, subtitle: joined(details) })
+    return listRow({ title, subtitle: joinFacts(details) })
   }
 
   function latestRow(app: NonNullable<ReturnType<typeof facts>>): Markup {

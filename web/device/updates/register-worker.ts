@@ -1,4 +1,4 @@
-import { FIELDS, type FieldElement, isTyped } from '../../ui/typed-fields.ts'
+import { FIELD_SELECTOR, type FieldElement, isEdited } from '../../ui/typed-fields.ts'
 import { appRoot } from '../app-root.ts'
 import { askWorker } from './ask-worker.ts'
 
@@ -33,7 +33,7 @@ export function createOffline() {
   /** Reloads the page if a newer release is downloaded, and otherwise checks for one. */
   function updatePage(): void {
     if (ownWorker && workers.controller && workers.controller !== ownWorker) {
-      if ([...document.querySelectorAll<FieldElement>(FIELDS)].some(isTyped)) return
+      if ([...document.querySelectorAll<FieldElement>(FIELD_SELECTOR)].some(isEdited)) return
       clearInterval(idleTimer)
       location.reload()
     } else if (Date.now() - checkedAt > UPDATE_CHECK_MS) {

@@ -5,7 +5,7 @@ import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
-import { html, joined, type Markup } from '../../ui/html.ts'
+import { html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, statusLine, summaryRow } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
@@ -39,7 +39,7 @@ export function createAccesses(client: AccessClient, { document, known, reload }
     const rows = accesses.map((access) =>
       listRow({
         title: access.label,
-        subtitle: joined([
+        subtitle: joinFacts([
           `${access.prefix}…`,
           shopNames(access.storeIds),
           x('access.lastUsed', { when: moment(access.lastUsedAt) }),
@@ -64,7 +64,7 @@ export function createAccesses(client: AccessClient, { document, known, reload }
     const rows = calls.map(({ at, route, status, storeId, code, rows: found }) =>
       listRow({
         title: `${route} · ${status}`,
-        subtitle: joined([
+        subtitle: joinFacts([
           moment(at),
           storeId && shopNames([storeId]),
           code,
@@ -143,7 +143,7 @@ export function createAccesses(client: AccessClient, { document, known, reload }
       summaryRow(x('access.stores'), shopNames(storeIds)),
       summaryRow(x('access.createdAt'), moment(createdAt)),
       summaryRow(x('access.expiresAt'), moment(expiresAt)),
-      summaryRow(x('access.lastUsedLabel'), lastUsedAt ? joined([moment(lastUsedAt), lastIp]) : x('access.never')),
+      summaryRow(x('access.lastUsedLabel'), lastUsedAt ? joinFacts([moment(lastUsedAt), lastIp]) : x('access.never')),
     ]
     const revoke = async () => {
       await client.request('DELETE', `${ROOT}/auditors/${encodeURIComponent(access.id)}`)

@@ -10,7 +10,7 @@ import { type ServerError, withParams } from '../../device/transport.ts'
 import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
-import { type Content, classes, html, joined, type Markup } from '../../ui/html.ts'
+import { type Content, classes, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { ghost, listGroup, listRow } from '../../ui/kit.ts'
 import { live, type Piece } from '../../ui/live.ts'
 import { notice, skeleton } from '../../ui/states.ts'
@@ -169,7 +169,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
       ),
       shopFold(),
       folded('access', x('access'), auditors, ({ auditors: rows = [] }) => [
-        joined(rows.filter((row) => !row.revokedAt).map((row) => row.label)),
+        joinFacts(rows.filter((row) => !row.revokedAt).map((row) => row.label)),
         accesses.list(rows),
       ]),
       folded('log', x('log'), log, ({ rows = [] }) => [

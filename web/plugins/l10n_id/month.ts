@@ -2,7 +2,7 @@ import { ppnTable } from '../../../shared/plugins/l10n_id/exports.ts'
 import type { Gap, GapReport } from '../../../shared/plugins/l10n_id/gaps.ts'
 import type { PpnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
 import { signedMoney, tIf } from '../../i18n.ts'
-import { type Content, html, joined, type Markup } from '../../ui/html.ts'
+import { type Content, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine, summaryRow } from '../../ui/kit.ts'
 import type { ClosedMonth, Monthly, Verified } from './answers.ts'
@@ -86,7 +86,7 @@ function gapRow({ number, justified, code, message, at }: Gap): Markup {
   const why = (code && tIf(`error.${code}`)) || message
   return listRow({
     title: number,
-    subtitle: justified ? joined([code, why, moment(at)]) : x('gaps.unexplained'),
+    subtitle: justified ? joinFacts([code, why, moment(at)]) : x('gaps.unexplained'),
     trailing: justified ? statusLine(x('gaps.justified')) : statusLine(x('gaps.open'), 'error'),
     className: justified ? '' : 'is-open',
   })

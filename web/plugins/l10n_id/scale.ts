@@ -19,7 +19,7 @@ import { t } from '../../i18n.ts'
 import { saveEntity } from '../../shell/entities.ts'
 import { switchRow } from '../../ui/fields.ts'
 import { checkedValues } from '../../ui/forms.ts'
-import { type Content, html, joined, type Markup } from '../../ui/html.ts'
+import { type Content, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
@@ -52,7 +52,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
 
   function scaleRows(scale: Scale | null, regency: string): Content {
     const change = x('scale.change')
-    const since = scale && joined([x('scale.from', { date: dayName(scale.from) }), scale.source, change])
+    const since = scale && joinFacts([x('scale.from', { date: dayName(scale.from) }), scale.source, change])
     const head = listRow({
       title: scale?.name ?? regencyOf(regency)?.name ?? x('scale.none'),
       subtitle: since ?? (regency ? x('scale.notYet') : change),
@@ -166,7 +166,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const due = dueRows(facts().proposal).map((row) => `${row.label} ${percent(row.rate)}`)
     const apply = ghost(x('proposal.apply'), 'l10n-apply', { small: true })
     return [
-      ...(due.length ? [notice(joined(due), 'warn', { title: x('proposal.group'), actions: apply })] : []),
+      ...(due.length ? [notice(joinFacts(due), 'warn', { title: x('proposal.group'), actions: apply })] : []),
       ...(reachesNothing() ? [classNotice()] : []),
     ]
   }
@@ -181,7 +181,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     if (bare) {
       return html`<section class="panel tax-scale"><h3>${x('scale.group')}</h3>${body}</section>`
     }
-    return fold('scale', x('scale.group'), joined([name, rate != null && percent(rate)]), body)
+    return fold('scale', x('scale.group'), joinFacts([name, rate != null && percent(rate)]), body)
   }
 
   function applyProposal(): void {
@@ -193,7 +193,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
         name: 'classes',
         id: `field-scale-${taxClass}`,
         label: `${label} ${percent(rate)}`,
-        help: joined([taxClassName(taxClass), confirm && x('scale.confirm')]),
+        help: joinFacts([taxClassName(taxClass), confirm && x('scale.confirm')]),
         checked: !confirm,
         attrs: { value: taxClass },
       }),

@@ -6,7 +6,7 @@ import type { Screen } from '../../client/screen.ts'
 import type { Bridge } from '../../device/hardware/bridge.ts'
 import type { PrintQueue } from '../../documents/dispatch.ts'
 import { type TextKey, t } from '../../i18n.ts'
-import { html, joined, type Markup } from '../../ui/html.ts'
+import { html, joinFacts, type Markup } from '../../ui/html.ts'
 import { primary } from '../../ui/kit.ts'
 import { createAutoSend } from './auto-send.ts'
 import { createMessageSheet } from './message-sheet.ts'
@@ -55,7 +55,7 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
       unprinted.length > 0 && t('plugin.production.send.unprinted', { stations: stationNames(unprinted) }),
     ]
     client.render()
-    client.toast(joined(words), { error: unheard.length + unprinted.length > 0 })
+    client.toast(joinFacts(words), { error: unheard.length + unprinted.length > 0 })
     void printSlips(slips)
   }
 

@@ -7,7 +7,7 @@ import { type Station, type StationPrinter, stationList } from '../../../shared/
 import type { Client, OpensSheets } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
-import { FieldRefused } from '../../shell/form-check.ts'
+import { FieldError } from '../../shell/form-check.ts'
 import { field, fieldGroup, textField, tickChips } from '../../ui/fields.ts'
 import { checkedValues, type FormValues, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -127,7 +127,7 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
     async function save(form: HTMLFormElement): Promise<void> {
       const values = formValues(form)
       const typed = String(values.name).trim()
-      if (!typed) throw new FieldRefused('name', t('plugin.production.stations.nameRequired'))
+      if (!typed) throw new FieldError('name', t('plugin.production.stations.nameRequired'))
       const stored = findById(stationList(client.state), id)
       const changes = printing(values, stored)
       // A seeded station is shown in the language of the device; only another word is a name of its own.

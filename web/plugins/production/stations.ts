@@ -11,7 +11,7 @@ import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
-import { html, joined, type Markup } from '../../ui/html.ts'
+import { html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { notice, tag } from '../../ui/states.ts'
@@ -29,7 +29,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
     const off = active === false
     return listRow({
       title: stationName(state, id),
-      subtitle: joined([categories, stationAddress(station) || printers.nameFor(id)]),
+      subtitle: joinFacts([categories, stationAddress(station) || printers.nameFor(id)]),
       trailing: tag(
         t(off ? 'plugin.production.stations.inactive' : 'plugin.production.stations.active'),
         off ? undefined : 'green',

@@ -7,8 +7,8 @@ import type { PayScreen, PayStep } from '../../shell/pay-screen.ts'
 import {
   type AskedPayment,
   createPaySheet,
-  type Followed,
-  type PaymentNews,
+  type FollowedPayment,
+  type PaymentCallbacks,
   type PayWay,
 } from '../../shell/pay-sheet.ts'
 import { methodName } from '../../ui/method-name.ts'
@@ -37,8 +37,8 @@ export interface PspDeps extends Omit<RequestDeps, 'request'> {
   now(): number
 }
 
-export interface PspTold extends Omit<PaymentNews, 'onSucceeded'> {
-  onSucceeded(payment: Followed, reference: string): Promise<unknown>
+export interface PspTold extends Omit<PaymentCallbacks, 'onSucceeded'> {
+  onSucceeded(payment: FollowedPayment, reference: string): Promise<unknown>
   /** The printed code takes its place. */
   onFallback(method: PaymentMethod): void
 }
@@ -63,8 +63,8 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
   )
   let fallBack: (method: PaymentMethod) => void = () => undefined
 
-  const fallbackOf = ({ body }: Followed) => staticFallback(client.state.paymentMethods, body.methodId)
-  const screenOf = (payment: Followed) => intentScreen({ ...payment, fallback: fallbackOf(payment) }, deps.now())
+  const fallbackOf = ({ body }: FollowedPayment) => staticFallback(client.state.paymentMethods, body.methodId)
+  const screenOf = (payment: FollowedPayment) => intentScreen({ ...payment, fallback: fallbackOf(payment) }, deps.now())
 
   function steps({ phase, actions }: ReturnType<typeof screenOf>): PayStep[] {
     const isAlone = phase === 'unknown' || phase === 'cancelling'
@@ -76,7 +76,7 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
     ]
   }
 
-  function view(payment: Followed): PayScreen {
+  function view(payment: FollowedPayment): PayScreen {
     const { body, intent, paid } = payment
     const shown = screenOf(payment)
     const { phase, qrContent, countdown } = shown
@@ -141,7 +141,7 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
 
   function pay(body: AskedPayment, told: PspTold, saved?: unknown): Promise<void> {
     fallBack = told.onFallback
-    const onSucceeded = (payment: Followed) => told.onSucceeded(payment, pspReference(payment.intent))
+    const onSucceeded = (payment: FollowedPayment) => told.onSucceeded(payment, pspReference(payment.intent))
     const isTicking = sheet.current() !== null
     const started = sheet.pay(body, { ...told, onSucceeded }, saved)
     if (!isTicking) setTimeout(tick, SECOND)

@@ -7,7 +7,7 @@ import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { type SyncingClient, syncBriefly } from '../../client/hear-others.ts'
 import { finishSheet } from '../../client/sheet-done.ts'
 import { t } from '../../i18n.ts'
-import { FieldRefused } from '../../shell/form-check.ts'
+import { FieldError } from '../../shell/form-check.ts'
 import { ticketById } from '../../tickets/ticket-words.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
@@ -45,7 +45,7 @@ function coversPad(value: number): Markup {
 function readCovers(form: HTMLFormElement): number {
   const covers = Number(formValues(form).covers)
   if (!Number.isInteger(covers) || covers < 0 || covers > MAX_COVERS)
-    throw new FieldRefused('covers', t('error.COVERS_INVALID'))
+    throw new FieldError('covers', t('error.COVERS_INVALID'))
   return covers
 }
 

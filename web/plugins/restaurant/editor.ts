@@ -3,7 +3,7 @@ import type { Table, Zone } from '../../../shared/schemas/floor.ts'
 import { ticketSeries } from '../../../shared/tickets/ticket-names.ts'
 import type { ActionTable, Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
-import { FieldRefused } from '../../shell/form-check.ts'
+import { FieldError } from '../../shell/form-check.ts'
 import { field, fieldGroup, textField } from '../../ui/fields.ts'
 import { formText, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -81,7 +81,7 @@ export function createTableEditor(client: EditorClient) {
     const save = async (form: HTMLFormElement) => {
       const { name, sortOrder, active } = formValues(form)
       const trimmed = String(name).trim()
-      if (!trimmed) throw new FieldRefused('name', t('plugin.restaurant.nameRequired'))
+      if (!trimmed) throw new FieldError('name', t('plugin.restaurant.nameRequired'))
       const data = { id, storeId: storeId(), name: trimmed, sortOrder: Number(sortOrder) || 0 }
       await client.command('restaurant.zone.save', { ...data, ...(zone && { active: active === true }) })
       saved()
@@ -130,7 +130,7 @@ export function createTableEditor(client: EditorClient) {
     const add = async (form: HTMLFormElement): Promise<void> => {
       const { prefix, from, to, capacity } = formValues(form)
       const series = ticketSeries(String(prefix), Number(from), Number(to))
-      if (!series) throw new FieldRefused('to', t('store.ticketRange'))
+      if (!series) throw new FieldError('to', t('store.ticketRange'))
       const taken = new Set(
         tables()
           .filter(isActive)

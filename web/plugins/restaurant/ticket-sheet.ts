@@ -12,10 +12,10 @@ import { goToTill } from '../../client/on-screen.ts'
 import { formatDate, t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { dishSummary, ticketById } from '../../tickets/ticket-words.ts'
-import { html, joined, type Markup } from '../../ui/html.ts'
+import { html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
-import { goneText, ticketPaidLine } from '../../ui/order-state.ts'
+import { closedTicketText, ticketPaidLine } from '../../ui/order-state.ts'
 import { CLOCK, type Tables } from './tables.ts'
 
 /** What a tap on a table leads to: its order, or the choice among several. */
@@ -46,8 +46,8 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
     return listRow({
       title: ticket.name || table.name,
       subtitle: [
-        joined([t('common.lines', { count: ticket.lines.length }), dishSummary(state, ticket)]),
-        joined(opened),
+        joinFacts([t('common.lines', { count: ticket.lines.length }), dishSummary(state, ticket)]),
+        joinFacts(opened),
       ],
       trailing: html`<b class="amount">${client.money(deps.ticketTotal(ticket))}</b>`,
       action: 'floor-ticket',
@@ -101,7 +101,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
       })
     const lines = t('common.lines', { count: ticket.lines.length })
     return {
-      title: joined([place, client.money(total)]),
+      title: joinFacts([place, client.money(total)]),
       body: html`<p class="muted">${t('plugin.restaurant.openedBy', { name: servedBy(ticket) })} · ${lines}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}${deps.aboutCancelled(ticket)}${listGroup([open, send, covers, move])}`,
     }
   }
@@ -113,7 +113,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
       const now = findById(client.state.tickets, ticket.id)
       if (!now) {
         client.closeModal()
-        client.toast(goneText(client.state, ticket.id, ticket.name))
+        client.toast(closedTicketText(client.state, ticket.id, ticket.name))
         return
       }
       const next = sheetOf(now)

@@ -18,7 +18,7 @@ import { download } from '../../shell/files.ts'
 import { showInForm } from '../../shell/form-check.ts'
 import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
-import { attributes, type Content, html, joined, type Markup } from '../../ui/html.ts'
+import { attributes, type Content, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
@@ -57,7 +57,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
         : t('plugin.team.commission.perUnit', { amount: client.money(value) })
     const since = t('plugin.team.commission.since', { day: dayMonth(effectiveFrom) })
     const facts = [rate, t(`plugin.team.commission.basis.${basis}`), scope, since]
-    return joined([...facts, active === false && t('roles.inactive')])
+    return joinFacts([...facts, active === false && t('roles.inactive')])
   }
 
   function rules(): Markup {
@@ -109,7 +109,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
   }
 
   function statementRow({ id, from, to, status, total, reference, voidReason }: CommissionStatement): Markup {
-    const note = joined([reference, voidReason])
+    const note = joinFacts([reference, voidReason])
     const steps =
       status === 'validated' &&
       html`<div class="statement-steps"><button type="button" class="ghost" ${runs('pay', id)}>${t('plugin.team.commission.pay')}</button><button type="button" class="ghost danger" ${runs('void', id)}>${t('plugin.team.commission.void')}</button></div>`

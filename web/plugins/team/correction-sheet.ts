@@ -13,7 +13,7 @@ import { field, switchRow } from '../../ui/fields.ts'
 import { formText, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
-import { tellChanged } from '../../ui/list-changed.ts'
+import { dispatchChange } from '../../ui/list-changed.ts'
 import { notice } from '../../ui/states.ts'
 import { clockAction, dayWithWeekday, timeText } from './clock-words.ts'
 
@@ -127,7 +127,7 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
     const rows = document.querySelector<HTMLElement>('#modal-root .break-rows')
     if (!rows) return
     rows.insertAdjacentHTML('beforeend', breakRow(rows.childElementCount).text)
-    tellChanged(rows)
+    dispatchChange(rows)
   }
 
   return { openCorrection, addBreak }

@@ -7,7 +7,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { formatDate, type TextKey, t } from '../../i18n.ts'
 import { attributes, type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { tag } from '../../ui/states.ts'
-import { buttonsHead } from '../../ui/tables.ts'
+import { actionsHeader } from '../../ui/tables.ts'
 import { clockAction, dayWithWeekday, duration, noon, timeText } from './clock-words.ts'
 
 /** The week as whoever pays it reads it: a person a row, a day a column; then each entry by itself. */
@@ -111,5 +111,5 @@ export function entryList(view: WeekView): Markup | '' {
       html`<th class="${(key === 'timeclock.breaks' || key === 'timeclock.worked') && 'amount'}" ${key === 'timeclock.breaks' && html`data-optional`}>${key ? t(key) : html`<span class="visually-hidden">${t('common.status')}</span>`}</th>`,
   )
   const rows = sheet.entries.toReversed().map((entry) => entryRow(view, entry))
-  return html`<section class="entries"><h2>${t('timeclock.entries')}</h2><div class="table-wrap as-cards dense"><table><thead><tr>${heads}${corrects && buttonsHead()}</tr></thead><tbody>${rows}</tbody></table></div></section>`
+  return html`<section class="entries"><h2>${t('timeclock.entries')}</h2><div class="table-wrap as-cards dense"><table><thead><tr>${heads}${corrects && actionsHeader()}</tr></thead><tbody>${rows}</tbody></table></div></section>`
 }

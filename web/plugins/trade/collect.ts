@@ -20,12 +20,12 @@ import { t } from '../../i18n.ts'
 import { dayText } from '../../reports/periods.ts'
 import { field } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
-import { attributes, type Content, fill, html, joined, type Markup } from '../../ui/html.ts'
+import { attributes, type Content, fill, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { ghost, iconButton, listGroup, listRow } from '../../ui/kit.ts'
-import { tellChanged } from '../../ui/list-changed.ts'
+import { dispatchChange } from '../../ui/list-changed.ts'
 import { methodChoice } from '../../ui/method-choice.ts'
 import { searchBox } from '../../ui/states.ts'
-import { namesTaken } from '../../ui/taken-money.ts'
+import { createSubmitTotal } from '../../ui/taken-money.ts'
 import '../../ui/styles/trade.css'
 
 /** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
@@ -104,7 +104,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
         kind === 'charge'
           ? `#${receiptNumber({ id: saleId, ...(number && { number }) })}`
           : lineTitle({ kind, about }, t)
-      const what = joined([dayText(dayOf(at)), lineDetail({ about }, t, money)])
+      const what = joinFacts([dayText(dayOf(at)), lineDetail({ about }, t, money)])
       return html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">${name} <small>${what}</small></span><b class="amount">${money(remaining)}</b></label>`
     }
     return (
@@ -180,7 +180,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       client.toast(t('plugin.trade.paid'))
     }
 
-    const taken = namesTaken(() => methods, money)
+    const taken = createSubmitTotal(() => methods, money)
 
     /** The amount is that of the ticked notas, else the whole debt, unless somebody typed another. */
     let offered = due
@@ -207,7 +207,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       input: taken.input,
       change: [{ on: '[name="notas"]', run: follow }],
     })
-    taken.tell(document.querySelector('#modal-form'))
+    taken.updateTotal(document.querySelector('#modal-form'))
   }
 
   function setPhoto(chosen: string | null): void {
@@ -215,7 +215,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
     if (!place) return
     photo = chosen
     fill(place, html`${proofPart()}`)
-    tellChanged(place)
+    dispatchChange(place)
   }
 
   const actions: ActionTable = {

@@ -7,7 +7,7 @@ import { stockOf } from '../../../shared/stock/ledger.ts'
 import type { Client } from '../../client/client.ts'
 import { canCloseShift } from '../../client/money-shift.ts'
 import { formatNumber, t } from '../../i18n.ts'
-import { type Content, classes, html, joined, type Markup } from '../../ui/html.ts'
+import { type Content, classes, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { dataAttr, ghost, listGroup, listRow, textButton } from '../../ui/kit.ts'
 import { notice, showMore } from '../../ui/states.ts'
@@ -67,7 +67,7 @@ export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
   return function renderHome(): Markup {
     const { settings, staff } = client.state
     const shift = client.currentShift()
-    const who = joined([settings.businessName, findById(staff, client.actor())?.name])
+    const who = joinFacts([settings.businessName, findById(staff, client.actor())?.name])
     return html`<main class="main trade-home">
       <header class="trade-head"><h2>${t('plugin.trade.home')}</h2><p class="muted">${who}</p></header>${shiftLine()}
       <div class="deeds">

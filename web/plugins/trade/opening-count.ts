@@ -9,8 +9,8 @@ import { type SyncingClient, syncBriefly } from '../../client/hear-others.ts'
 import { formatNumber, t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { fill, html, type Markup } from '../../ui/html.ts'
-import { tellChanged } from '../../ui/list-changed.ts'
-import { countStep } from '../../ui/number-field.ts'
+import { dispatchChange } from '../../ui/list-changed.ts'
+import { quantityStep } from '../../ui/number-field.ts'
 import { notice, searchBox } from '../../ui/states.ts'
 import '../../ui/styles/trade.css'
 
@@ -54,7 +54,7 @@ export function openOpeningCount(
   /** Of the others, nobody has said yet how much there is. */
   const isKnown = (slot: Slot) => stockAt(slot) > 0
 
-  const stepOf = (slot: Slot) => countStep(slot.item.soldByWeight || !Number.isInteger(stockAt(slot)))
+  const stepOf = (slot: Slot) => quantityStep(slot.item.soldByWeight || !Number.isInteger(stockAt(slot)))
 
   /** Those that match: first the one that was scanned, or what was counted so far. */
   function rows(query: string, scanned?: Slot): Markup {
@@ -82,7 +82,7 @@ export function openOpeningCount(
     if (!list) return null
     fill(list, rows(query, scanned))
     // A number that the search hides was typed all the same.
-    if (typed.size) tellChanged(list)
+    if (typed.size) dispatchChange(list)
     return list.querySelector('input')
   }
 

@@ -15,7 +15,7 @@ import { noticesOf } from '../../reports/served-notice.ts'
 import type { Served, ServedReports } from '../../reports/served-reports.ts'
 import type { Motion } from '../../shell/motion.ts'
 import { field } from '../../ui/fields.ts'
-import { attributes, type Content, classes, html, joined, type Markup } from '../../ui/html.ts'
+import { attributes, type Content, classes, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { chips, dataAttr, ghost, listGroup, listRow, panel, primary, stat, textButton } from '../../ui/kit.ts'
 import { live } from '../../ui/live.ts'
 import { countNotice, itemFace, tradeConfig } from './home.ts'
@@ -188,7 +188,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
         const when = formatDate(at, { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' })
         return listRow({
           title: buyerName({ id: customerId, name: findById(state.customers, customerId)?.name || customerName || '' }),
-          subtitle: joined([`#${receiptName(state, sale)}`, when, paidHow(sale)]),
+          subtitle: joinFacts([`#${receiptName(state, sale)}`, when, paidHow(sale)]),
           trailing: type === 'REFUND' ? `−${money(total)}` : money(total),
           action: 'receipt',
           id,
